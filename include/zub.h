@@ -1,0 +1,7 @@
+// Everything that plug-ins and outside tests see of the system.
+#pragma once
+
+#include "zub/base.h"
+#include "zub/commonsyms.h"
+#include "zub/post.h"
+#include "zub/symbol.h"

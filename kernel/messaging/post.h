@@ -1,0 +1,17 @@
+// What the console and the start-up need of posting.
+#pragma once
+
+#include "zub/post.h"
+
+// Kinds of console lines.
+enum { POST_KIND_POST = 0, POST_KIND_ERROR = 1, POST_KIND_WARNING = 2, POST_KIND_BUG = 3 };
+
+extern "C" {
+void object_postdictionary(void* x, void* dictionary);
+
+// The console calls these for the lines that it receives; `name` is how it calls the object.
+void error_dispatch(void* x, const char* name, const char* line);
+void post_dispatch(void* x, const char* name, const char* line);
+
+void error_initclass(); // the "error" box
+}
