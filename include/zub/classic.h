@@ -1,0 +1,33 @@
+// The classic way to define an object class: setup, then one call for each method. The loader turns
+// the result into a class when the bundle's entry point returns.
+//
+// Main thread, and only while a class is being installed.
+#pragma once
+
+#include "zub/base.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+// `table` is the class's own variable; it receives the message table. The argument types of the
+// constructor, ATYPE_ codes, end with 0. Classes with a menu function are refused.
+void setup(messlist** table, method constructor, method free_function, long size,
+           method menu_function, int type, ...);
+
+// Argument types end with 0.
+void addmess(method function, const char* selector, int type, ...);
+void addbang(method function);
+void addint(method function);
+void addfloat(method function);
+void addinx(method function, short inlet); // "in1" to "in9"
+void addftx(method function, short inlet); // "ft1" to "ft9"
+
+void alias(const char* name);
+symbol* class_setname(const char* name, const char* filename); // returns the file name
+void class_noinlet(messlist* table);
+messlist* qnew_getclass(void);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,23 @@
+// Text forms of dictionaries that only the kernel and its upper layers use.
+#pragma once
+
+#include "zub/dictionary_files.h"
+
+extern "C" {
+int dictionary_copy_to_existing(_dictionary* source, _dictionary* target, void* unused);
+
+_dictionary* dictionary_fromtext(const char* text);
+_dictionary* dictionary_vsprintf(const char* format, va_list arguments);
+_dictionary* dictionary_fromjson(const char* text); // null unless the text holds an object
+
+// The JSON text in a new sysmem handle, with its zero byte.
+int dictionary_serializeblob(_dictionary* dictionary, char*** blob);
+// The contents stay as they are when the text doesn't parse.
+int dictionary_deserializeblob(_dictionary* dictionary, long length, const char* text);
+
+// Replaces "#1" to "#9" in the stored atoms of a key. When any text changed, answers 1 and gives
+// the caller the atoms as they were, to free with sysmem_freeptr.
+int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_count,
+                           atom* arguments, char placeholder, long keep_unmatched, long* count,
+                           atom** atoms);
+}
