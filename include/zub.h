@@ -3,7 +3,12 @@
 
 #include "zub/attr.h"
 #include "zub/base.h"
+#include "zub/classic.h"
 #include "zub/commonsyms.h"
+#include "zub/dictionary_files.h"
+#include "zub/funcall.h"
+#include "zub/json.h"
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
+#include "zub/typedmess.h"
