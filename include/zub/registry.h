@@ -27,30 +27,30 @@ void* object_register(symbol* name_space, symbol* name, void* x);
 symbol* object_register_unique(symbol* name_space, symbol* name, void* x);
 
 // Drops one registration. KERR_GENERIC while others remain.
-int object_unregister(void* x);
+long object_unregister(void* x);
 
 void* object_findregistered(symbol* name_space, symbol* name);
-int object_findregisteredbyptr(symbol** name_space, symbol** name, void* x);
-int object_register_getnames(symbol* name_space, long* count, symbol*** names);
+long object_findregisteredbyptr(symbol** name_space, symbol** name, void* x);
+long object_register_getnames(symbol* name_space, long* count, symbol*** names);
 struct _hashtab* reg_object_namespace_lookup(symbol* name_space);
 
 symbol* symbol_unique(void); // "u" and nine digits
 
-int object_retain(void* x);
-int object_release(void* x); // frees the object with the last reference
+long object_retain(void* x);
+long object_release(void* x); // frees the object with the last reference
 
 // The object's extension, made when it has none yet; null when its class can have none.
 struct _hashtab* object_obex_enforce(void* x);
 
 void* object_attach(symbol* name_space, symbol* name, void* client); // returns the server
-int object_detach(symbol* name_space, symbol* name, void* client);
-int object_attach_byptr(void* client, void* server);
-int object_attach_byptr_register(void* client, void* server, symbol* name_space);
-int object_detach_byptr(void* client, void* server);
+long object_detach(symbol* name_space, symbol* name, void* client);
+long object_attach_byptr(void* client, void* server);
+long object_attach_byptr_register(void* client, void* server, symbol* name_space);
+long object_detach_byptr(void* client, void* server);
 
 // `class_name` may be null: any class. Returns the server when there is one already.
 void* object_subscribe(symbol* name_space, symbol* name, symbol* class_name, void* client);
-int object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, void* client);
+long object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, void* client);
 
 #ifdef __cplusplus
 }

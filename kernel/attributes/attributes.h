@@ -9,8 +9,8 @@ extern "C" {
 void attr_init();
 
 // A value of its own for every thread.
-object* attribute_threadspecific_new(const char* name, symbol* type, long flags, method getter,
-                                     method setter);
+void* attribute_threadspecific_new(const char* name, symbol* type, long flags, method getter,
+                                   method setter);
 
 // The four attribute classes of the kernel. Nothing overrides their methods, so their records may
 // be read directly where asking the attribute by message costs too much.
@@ -22,16 +22,16 @@ void object_attr_parameter_process(void* x, _dictionary* d);
 long object_attr_attr_getlong(void* x, symbol* name, symbol* attrname);
 symbol* object_attr_attr_getsym(void* x, symbol* name, symbol* attrname);
 
-int object_attr_setinvisible(void* x, symbol* name, long invisible);
+long object_attr_setinvisible(void* x, symbol* name, long invisible);
 
 // A frozen attribute reports the value that it had when it was frozen.
-int object_attr_freeze(void* x, symbol* name, long frozen);
-int object_attr_getvalueof_frozen(void* x, symbol* name, long frozen_only, long* count,
-                                  atom** atoms);
+long object_attr_freeze(void* x, symbol* name, long frozen);
+long object_attr_getvalueof_frozen(void* x, symbol* name, long frozen_only, long* count,
+                                   atom** atoms);
 
 // Which of an attribute's enumerated values can be chosen on this object.
-int object_attr_getenumenabled(void* x, symbol* name, long* count, atom** atoms);
-int object_attr_setenumenabled(void* x, symbol* name, long count, atom* atoms);
+long object_attr_getenumenabled(void* x, symbol* name, long* count, atom** atoms);
+long object_attr_setenumenabled(void* x, symbol* name, long count, atom* atoms);
 }
 
 // The record of an attribute of those four classes, else null.

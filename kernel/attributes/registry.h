@@ -6,9 +6,6 @@
 
 extern "C" {
 
-// Posts the registry's trace lines when non-zero.
-extern long g_zub_debug;
-
 // The registration of one object under one name. The object's extension record points to it.
 struct reg_object {
     object header;
@@ -29,7 +26,7 @@ struct obex_notification {
 // Start of the object system, in this order. registry_init makes the registry's mutex and its
 // tables once the container classes exist: KERR_GENERIC when memory runs out. reg_object_init makes
 // the registry's classes.
-int registry_init();
+long registry_init();
 void reg_object_init();
 
 reg_object* object_findregistered_regob(symbol* name_space, symbol* name);
@@ -37,19 +34,19 @@ _hashtab* reg_object_namespace_fromsym(symbol* name_space); // made on first use
 
 // "obj:", the name space, ":" and the name: one symbol that stands for a registered object.
 symbol* reg_object_singlesym(symbol* name_space, symbol* name);
-int reg_object_singlesym_split(symbol* single, symbol** name_space, symbol** name);
+long reg_object_singlesym_split(symbol* single, symbol** name_space, symbol** name);
 long symbol_is_unique(symbol* name);
 
 // Drops one reference: 1 when it was the last one, so the object may be freed.
 long object_release_canfree(void* x);
-int object_decrement_registered(void* x);
+long object_decrement_registered(void* x);
 
 // Marks an object while it is being freed; such an object can't be registered.
-int object_infree(void* x, long freeing);
+long object_infree(void* x, long freeing);
 
-int object_obex_autostimulate_set(void* x, long on);
-int object_notify_specific(void* sender, symbol* message, void* data, void* client);
-int object_obex_notify_fn(void* client, obex_notification* notification);
+long object_obex_autostimulate_set(void* x, long on);
+long object_notify_specific(void* sender, symbol* message, void* data, void* client);
+long object_obex_notify_fn(void* client, obex_notification* notification);
 
 // The list of servers that a client keeps in its extension record.
 void object_attach_addserver(void* client, void* server);
