@@ -1,0 +1,24 @@
+// Short texts, comparing and storage of atom lists.
+//
+// Functions that hand back atoms take the address of a count and of an atom pointer. When both are
+// set, the caller supplies the atoms and the count is their number; else the atoms are allocated,
+// and the caller frees them with sysmem_freeptr.
+#pragma once
+
+#include "zub/base.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+const char* atom_string(const atom* a); // until the thread's next call
+long atom_equal(const atom* a, const atom* b); // two objects are never equal
+// Room in `text` is the caller's care. The length with the blank behind the last atom.
+long atoms_totext(char* text, long ac, const atom* av);
+
+long atom_alloc(long* ac, atom** av, char* alloc);
+long atom_alloc_array(long minsize, long* ac, atom** av, char* alloc);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,20 @@
+// What the kernel alone uses of the dictionary.
+#pragma once
+
+#include "zub/dictionary.h"
+
+extern "C" {
+void dictionary_initclass(); // makes and registers both classes
+
+_dictionary* dictionary_new_hashsize(long slotcount); // 0: 59 slots
+void dictionary_free(_dictionary* d);
+long dictionary_readonly(_dictionary* d, long readonly); // takes no locks any more; can be filled
+// KFLAG_CLONE alone stores a clone of an object.
+long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long flags);
+long dictionary_appendattribute_frozen(_dictionary* d, symbol* key, symbol* attrname, long frozen,
+                                       void* obj);
+symbol* dictionary_getorderedkey(_dictionary* d, long position);
+
+_dictionary_entry* dictionary_entry_new(symbol* key, atom* value);
+void dictionary_entry_free(_dictionary_entry* x);
+}

@@ -1,0 +1,22 @@
+// What the kernel alone uses of the hash table.
+#pragma once
+
+#include "zub/hashtab.h"
+
+extern "C" {
+// Makes both classes once; the object system registers them.
+void hashtab_initclass();
+extern zubclass* hashtab_class;
+extern zubclass* hashtab_entry_class;
+
+void hashtab_free(_hashtab* x);
+// The entries in the order of a comparison that sees entries.
+long hashtab_funall_sorted(_hashtab* x, method fun, void* arg, method cmpfn);
+// Appends the values (or the entries) to the list, or to a new one when there is none.
+_linklist* hashtab_tolinklist(_hashtab* x, _linklist* list);
+_linklist* hashtab_entriestolinklist(_hashtab* x, _linklist* list);
+
+_hashtab_entry* hashtab_entry_new(void* key, void* value);
+void hashtab_entry_free(_hashtab_entry* x);
+void hashtab_entry_null(_hashtab_entry* x);
+}
