@@ -1,4 +1,5 @@
-// A list of atoms held by an object: the value of every list in a dictionary and of every JSON array.
+// A list of atoms held by an object: the value of every list in a dictionary and of every JSON
+// array.
 //
 // No lock: the owner guards it. With flag 1 the array owns the objects in its atoms and frees them
 // when it is freed itself, never when atoms are replaced or removed.
@@ -22,7 +23,7 @@ ZUB_STATIC_ASSERT(sizeof(_atomarray) == 56);
 enum { ATOMARRAY_FLAG_FREECHILDREN = 1 };
 
 _atomarray* atomarray_new(long ac, atom* av);
-long atomarray_setatoms(_atomarray* x, long ac, atom* av); // setting no atoms gives KERR_GENERIC
+long atomarray_setatoms(_atomarray* x, long ac, atom* av);   // setting no atoms gives KERR_GENERIC
 long atomarray_getatoms(_atomarray* x, long* ac, atom** av); // its own atoms, until the next change
 long atomarray_copyatoms(_atomarray* x, long* ac, atom** av);
 long atomarray_getindex(_atomarray* x, long index, atom* av);

@@ -11,7 +11,7 @@
 extern "C" {
 #endif
 
-const char* atom_string(const atom* a); // until the thread's next call
+const char* atom_string(const atom* a);        // until the thread's next call
 long atom_equal(const atom* a, const atom* b); // two objects are never equal
 // Room in `text` is the caller's care. The length with the blank behind the last atom.
 long atoms_totext(char* text, long ac, const atom* av);

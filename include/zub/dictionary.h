@@ -26,7 +26,7 @@ extern "C" {
 
 typedef struct _dictionary {
     object ob;
-    _hashtab* table; // from key to _dictionary_entry
+    _hashtab* table;  // from key to _dictionary_entry
     _linklist* order; // the same entries, which it owns
     void* mutex;
     int8_t locking;
@@ -73,8 +73,8 @@ long dictionary_getatomarray(_dictionary* d, symbol* key, void** value);
 long dictionary_getatoms(_dictionary* d, symbol* key, long* argc, atom** argv);
 long dictionary_getatoms_ext(_dictionary* d, symbol* key, long convert, long* argc, atom** argv);
 long dictionary_copyatoms(_dictionary* d, symbol* key, long* argc, atom** argv);
-// Takes paths such as "a::b[1]::c". Set the count to 0 and the atoms to null before. `errstr` may be
-// null or has room for 2048 bytes.
+// Takes paths such as "a::b[1]::c". Set the count to 0 and the atoms to null before. `errstr` may
+// be null or has room for 2048 bytes.
 long dictionary_get_ex(_dictionary* d, symbol* key, long* argc, atom** argv, char* errstr);
 
 // The default is written when the getter fails.

@@ -62,7 +62,7 @@ long hashtab_getsize(_hashtab* x);
 // With a count and an array fills that, else allocates one, to be freed with sysmem_freeptr.
 long hashtab_getkeys(_hashtab* x, long* kc, symbol*** kv);
 
-long hashtab_funall(_hashtab* x, method fun, void* arg); // fun (entry, argument)
+long hashtab_funall(_hashtab* x, method fun, void* arg);    // fun (entry, argument)
 long hashtab_objfunall(_hashtab* x, method fun, void* arg); // fun (value, argument), objects only
 long hashtab_findfirst(_hashtab* x, void** o, method cmpfn, void* cmpdata); // test (value, arg)
 // Reads all seven pointer-size arguments, always: the macro fills up the missing ones.

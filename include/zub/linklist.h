@@ -48,7 +48,7 @@ void linklist_chuck(_linklist* x); // frees the list and leaves what it holds al
 
 long linklist_getsize(_linklist* x);
 void* linklist_getindex(_linklist* x, long index);
-long linklist_objptr2index(_linklist* x, void* p); // -1: absent
+long linklist_objptr2index(_linklist* x, void* p);         // -1: absent
 long linklist_makearray(_linklist* x, void** a, long max); // number copied; -1 when empty
 long linklist_last(_linklist* x, void** item);
 long linklist_next(_linklist* x, void* p, void** next);
@@ -92,19 +92,20 @@ void linklist_clear(_linklist* x); // releases with the lock held
 // Removes every element whose pointer passes the test; flags bit 0: without releasing it.
 void linklist_prune(_linklist* x, method cmpfn, void* cmpdata, long flags);
 
-long linklist_funall(_linklist* x, method fun, void* arg); // fun (pointer, argument)
+long linklist_funall(_linklist* x, method fun, void* arg);       // fun (pointer, argument)
 long linklist_funall_break(_linklist* x, method fun, void* arg); // 1 when a call stopped the walk
 void* linklist_funindex(_linklist* x, long i, method fun, void* arg);
 
 // Read all eight (seven) pointer-size arguments, always: the macros fill up the missing ones.
 void linklist_methodall(_linklist* x, symbol* s, ...);
 void* linklist_methodindex(_linklist* x, long i, symbol* s, ...);
-void linklist_methodall_imp(_linklist* x, void* s, void* p1, void* p2, void* p3, void* p4,
-                            void* p5, void* p6, void* p7, void* p8);
+void linklist_methodall_imp(_linklist* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,
+                            void* p6, void* p7, void* p8);
 void* linklist_methodindex_imp(_linklist* x, long i, void* s, void* p1, void* p2, void* p3,
                                void* p4, void* p5, void* p6, void* p7);
 #define linklist_methodall(x, s, ...) linklist_methodall_imp(x, s, ZUB_WORDS(__VA_ARGS__))
-#define linklist_methodindex(x, i, s, ...) linklist_methodindex_imp(x, i, s, ZUB_WORDS7(__VA_ARGS__))
+#define linklist_methodindex(x, i, s, ...)                                                         \
+    linklist_methodindex_imp(x, i, s, ZUB_WORDS7(__VA_ARGS__))
 
 void linklist_flags(_linklist* x, long flags);
 long linklist_getflags(_linklist* x);

@@ -1,5 +1,5 @@
-// A sequence of data pointers in which the position of a pointer is found in constant time: the rows
-// of a table view.
+// A sequence of data pointers in which the position of a pointer is found in constant time: the
+// rows of a table view.
 //
 // A mutex guards changes and sorting. Reading takes no lock.
 #pragma once
