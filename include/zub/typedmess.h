@@ -5,6 +5,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/words.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -22,13 +23,26 @@ int object_method_typed(void* target, symbol* selector, long count, atom* atoms,
 int object_method_typedfun(void* target, messlist* entry, symbol* selector, long count, atom* atoms,
                            atom* result);
 
-// Messages with C arguments, each one word: use object_method below, which fills up with zeros.
+// Messages with up to eight C arguments, each one word. All eight are always read: the macros fill
+// up the missing ones with zeros and refuse floating-point values.
+void* object_method(void* target, symbol* selector, ...);
 void* object_method_imp(void* target, symbol* selector, void* a1, void* a2, void* a3, void* a4,
                         void* a5, void* a6, void* a7, void* a8);
+#define object_method(target, selector, ...)                                                       \
+    object_method_imp((target), (selector), ZUB_WORDS(__VA_ARGS__))
+
+// The same from inside a method: starts at the superclass of the running method's class, or at that
+// class itself.
+void* object_super_method(void* target, symbol* selector, ...);
 void* object_super_method_imp(void* target, symbol* selector, void* a1, void* a2, void* a3,
                               void* a4, void* a5, void* a6, void* a7, void* a8);
+#define object_super_method(target, selector, ...)                                                 \
+    object_super_method_imp((target), (selector), ZUB_WORDS(__VA_ARGS__))
+void* object_this_method(void* target, symbol* selector, ...);
 void* object_this_method_imp(void* target, symbol* selector, void* a1, void* a2, void* a3, void* a4,
                              void* a5, void* a6, void* a7, void* a8);
+#define object_this_method(target, selector, ...)                                                  \
+    object_this_method_imp((target), (selector), ZUB_WORDS(__VA_ARGS__))
 
 // The function for a selector. On a miss: method_false (null for objects of classic classes).
 method object_getmethod(void* target, symbol* selector);
@@ -54,55 +68,4 @@ int object_setvalueof_ext(void* target, long count, atom* atoms, void* extra);
 
 #ifdef __cplusplus
 }
-
-// object_method(target, selector, ...): up to eight integers, enumerators or pointers, widened to
-// whole words, and zeros for those not given. Numbers with a fraction are refused: pass their
-// address, or call the method through a pointer of its exact type.
-#include <type_traits>
-
-template <class T> inline void* object_method_word(T value) {
-    static_assert(!std::is_floating_point_v<T>, "object_method can't pass floating-point values");
-    if constexpr (std::is_null_pointer_v<T>)
-        return nullptr;
-    else if constexpr (std::is_pointer_v<T>)
-        return (void*)value;
-    else
-        return (void*)(intptr_t)value;
-}
-
-#define ZUB_METHOD_CALLER(name)                                                                    \
-    template <class... Arguments>                                                                  \
-    inline void* name(void* target, symbol* selector, Arguments... arguments) {                    \
-        static_assert(sizeof...(arguments) <= 8, #name " passes at most eight arguments");         \
-        void* words[8] = {object_method_word(arguments)...};                                       \
-        return name##_imp(target, selector, words[0], words[1], words[2], words[3], words[4],      \
-                          words[5], words[6], words[7]);                                           \
-    }
-ZUB_METHOD_CALLER(object_method)
-ZUB_METHOD_CALLER(object_super_method)
-ZUB_METHOD_CALLER(object_this_method)
-#undef ZUB_METHOD_CALLER
-
-#else
-
-struct object_method_cannot_pass_floating_point {
-    int unused;
-};
-#define ZUB_METHOD_WORD(value)                                                                     \
-    ((void*)(intptr_t)_Generic((value),                                                            \
-         float: (struct object_method_cannot_pass_floating_point){0},                              \
-         double: (struct object_method_cannot_pass_floating_point){0},                             \
-         long double: (struct object_method_cannot_pass_floating_point){0},                        \
-         default: (value)))
-#define ZUB_METHOD_CALL(call, target, selector, a1, a2, a3, a4, a5, a6, a7, a8, ...)               \
-    call((target), (selector), ZUB_METHOD_WORD(a1), ZUB_METHOD_WORD(a2), ZUB_METHOD_WORD(a3),      \
-         ZUB_METHOD_WORD(a4), ZUB_METHOD_WORD(a5), ZUB_METHOD_WORD(a6), ZUB_METHOD_WORD(a7),       \
-         ZUB_METHOD_WORD(a8))
-#define object_method(...)                                                                         \
-    ZUB_METHOD_CALL(object_method_imp, __VA_ARGS__, 0, 0, 0, 0, 0, 0, 0, 0, 0)
-#define object_super_method(...)                                                                   \
-    ZUB_METHOD_CALL(object_super_method_imp, __VA_ARGS__, 0, 0, 0, 0, 0, 0, 0, 0, 0)
-#define object_this_method(...)                                                                    \
-    ZUB_METHOD_CALL(object_this_method_imp, __VA_ARGS__, 0, 0, 0, 0, 0, 0, 0, 0, 0)
-
 #endif

@@ -1,0 +1,18 @@
+// What an object's header tells: its class and the kind of its message table. No checks; any thread.
+#pragma once
+
+#include "zub/base.h"
+
+inline zubclass* header_class(const void* x) {
+    return (zubclass*)((const object*)x)->entry[-1].selector;
+}
+
+inline int64_t header_kind(const void* x) {
+    int64_t kind;
+    __builtin_memcpy(&kind, ((const object*)x)->entry[-1].types, sizeof(kind));
+    return kind;
+}
+
+inline bool header_alive(const void* x) {
+    return x && ((const object*)x)->magic == OBJECT_MAGIC;
+}
