@@ -8,8 +8,6 @@ struct kernel_upcalls {
     // The console. The text may be changed in place. By default the lines reach the subscribers
     // to errors and nobody else.
     void (*poststring)(void* x, long kind, long flags, char* text);
-    // Copy console lines to the system log as well: a user's preference.
-    int8_t* mirrortoconsole;
     // The symbol of a text in the user's language. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
 };

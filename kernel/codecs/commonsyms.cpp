@@ -1,10 +1,9 @@
 #include "zub/commonsyms.h"
 
-#include "zub/symbol.h"
-#include "zub/sysmem.h"
-
 #include "kernel/codecs/parametersyms.h"
 #include "kernel/upcalls.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 symbol** _common_symbols;
 symbol* s_param_syms[PARAMETER_SYMBOLS_COUNT];

@@ -1,11 +1,10 @@
 #include "zub/symbol.h"
 
+#include "kernel/text/wholechars.h"
 #include "zub/atomlist.h"
 #include "zub/commonsyms.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
-
-#include "kernel/text/wholechars.h"
 
 #include <algorithm>
 #include <atomic>
@@ -16,7 +15,8 @@
 #include <string_view>
 
 symbol *ps_int, *ps_float, *ps_bang, *ps_list, *ps_symbol, *ps_anything, *ps_set, *ps_in1, *ps_in2,
-    *ps_ft1, *ps_ft2, *ps_assist, *ps_dblclick, *ps_click, *ps_enable, *ps_update, *ps_monitor, *ps_;
+    *ps_ft1, *ps_ft2, *ps_assist, *ps_dblclick, *ps_click, *ps_enable, *ps_update, *ps_monitor,
+    *ps_;
 
 namespace {
 
@@ -278,8 +278,8 @@ symbol* gensym(const char* text) {
 symbol* lookupsym(const char* text, long* chain) {
     const size_t length = kept_length(text);
     const text_ends at = ends(text, length);
-    symbol* found = find(table.load(std::memory_order_acquire), text, length, at,
-                         text_hash(text, length, at));
+    symbol* found =
+        find(table.load(std::memory_order_acquire), text, length, at, text_hash(text, length, at));
     if (!found)
         *chain = long(rawhash(text) % chain_count);
     return found;

@@ -1,0 +1,37 @@
+#include "kernel/upcalls.h"
+
+#include "kernel/messaging/post.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+static const char* name_in_console(void* x) {
+    if (!x || object_isnogood(x))
+        return "";
+    if (method postname = zgetfn(x, gensym("postname")))
+        if (auto* name = static_cast<symbol*>(postname(x)); name && name != ps_)
+            return name->name;
+    return object_classname(x)->name;
+}
+
+static void poststring_without_console(void* x, long kind, long, char* text) {
+    size_t length = strlen(text);
+    while (length && (text[length - 1] == '\r' || text[length - 1] == '\n'))
+        text[--length] = 0;
+    if (kind == POST_KIND_ERROR)
+        error_dispatch(x, name_in_console(x), text);
+    else if (kind == POST_KIND_POST)
+        post_dispatch(x, name_in_console(x), text);
+}
+
+static symbol* untranslated(const char* text) {
+    return gensym(text);
+}
+
+kernel_upcalls g_upcalls = {
+    .poststring = poststring_without_console,
+    .gensym_tr = untranslated,
+};
