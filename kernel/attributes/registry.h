@@ -48,7 +48,7 @@ long object_obex_autostimulate_set(void* x, long on);
 long object_notify_specific(void* sender, symbol* message, void* data, void* client);
 long object_obex_notify_fn(void* client, obex_notification* notification);
 
-// The list of servers that a client keeps in its extension record.
-void object_attach_addserver(void* client, void* server);
+// The list of servers that a client keeps in its extension record; the registry is locked.
+long object_attach_addserver(void* client, void* server);
 void object_detach_removeserver(void* client, void* server);
 }

@@ -1,0 +1,339 @@
+#include "kernel/attributes/registry.h"
+
+#include "kernel/attributes/registry_private.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/hashtab.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+// A client that waits for a name, also while it is attached to the name's present holder.
+struct reg_object_subscriber {
+    object header;
+    symbol* name_space;
+    symbol* name;
+    symbol* class_name; // null or the empty symbol: any class
+    object* client;
+};
+
+// All clients that wait for one name.
+struct reg_object_subscription_entry {
+    object header;
+    symbol* name_space;
+    symbol* name;
+    _hashtab* subscribers; // from client to subscriber
+};
+
+static _hashtab* s_subscriptions; // from name space to a table from name to subscription entry
+static zubclass* s_subscriber_class;
+static zubclass* s_subscription_entry_class;
+static symbol* s_subscribe_attach;
+
+// Notifying
+
+long object_obex_notify_fn(void* client, obex_notification* n) {
+    if (method notify = object_obex_notify_get(client))
+        notify(client, n->name, n->message, n->sender, n->data);
+    return 0;
+}
+
+long object_notify_specific(void* sender, symbol* message, void* data, void* client) {
+    if (object_isnogood(sender) || object_isnogood(client))
+        return KERR_GENERIC;
+    symbol* name;
+    object_findregisteredbyptr(nullptr, &name, sender);
+    obex_notification notification = {message, name, sender, data};
+    object_obex_notify_fn(client, &notification);
+    return KERR_NONE;
+}
+
+static void set_flag(mobex* m, int64_t flag, bool on) {
+    if (on)
+        __atomic_or_fetch(&m->flags, flag, __ATOMIC_RELAXED);
+    else
+        __atomic_and_fetch(&m->flags, ~flag, __ATOMIC_RELAXED);
+}
+
+long object_obex_autostimulate_set(void* x, long on) {
+    if (!object_obex_enforce(x))
+        return KERR_GENERIC;
+    set_flag(object_mobex_get(x), MOBEX_AUTOSTIMULATE, on);
+    return KERR_NONE;
+}
+
+// Servers of a client
+
+long object_attach_addserver(void* client, void* server) {
+    if (!object_obex_enforce(client))
+        return KERR_GENERIC;
+    mobex* m = object_mobex_get(client);
+    if (m->server_count == 0) {
+        m->servers = server;
+    } else {
+        if (m->server_count == 1) {
+            _linklist* list = linklist_new();
+            if (!list)
+                return KERR_OUT_OF_MEMORY;
+            linklist_flags(list, KFLAG_REF);
+            linklist_append(list, m->servers);
+            m->servers = list;
+        }
+        linklist_append((_linklist*)m->servers, server);
+    }
+    ++m->server_count;
+    return KERR_NONE;
+}
+
+void object_detach_removeserver(void* client, void* server) {
+    mobex* m = object_mobex_get(client);
+    if (!m || !m->server_count)
+        return;
+    if (m->server_count == 1) {
+        if (m->servers == server) {
+            m->servers = nullptr;
+            m->server_count = 0;
+        }
+        return;
+    }
+    _linklist* list = (_linklist*)m->servers;
+    if (linklist_chuckobject(list, server))
+        return;
+    if (--m->server_count == 1) {
+        m->servers = linklist_getindex(list, 0);
+        linklist_chuck(list);
+    }
+}
+
+// Attaching
+
+// Returns whether the client is attached now. The registry is locked.
+static bool attach(reg_object* entry, void* client) {
+    object* server = entry->registered;
+    if (client == server)
+        return !object_obex_autostimulate_set(server, 1);
+    if (!entry->clients && !(entry->clients = hashtab_new(13)))
+        return false;
+    void* known;
+    if (!hashtab_lookup(entry->clients, (symbol*)client, &known)) {
+        if (g_zub_debug)
+            post("object_attach: object %p is already attached to object %p", client,
+                 (void*)server);
+        return true;
+    }
+    if (object_attach_addserver(client, server) == KERR_OUT_OF_MEMORY)
+        return false;
+    hashtab_storeflags(entry->clients, (symbol*)client, client, KFLAG_REF);
+    if (mobex* m = object_mobex_get(server))
+        set_flag(m, MOBEX_HASCLIENTS, true);
+    return true;
+}
+
+void* object_attach(symbol* name_space, symbol* name, void* client) {
+    if (!client || !(name = registry_plainname(name_space, name)))
+        return nullptr;
+    RegistryLock hold;
+    reg_object* entry = registry_entry(name_space, name);
+    return entry && attach(entry, client) ? entry->registered : nullptr;
+}
+
+long object_detach(symbol* name_space, symbol* name, void* client) {
+    if (!client || !(name = registry_plainname(name_space, name)))
+        return KERR_GENERIC;
+    RegistryLock hold;
+    reg_object* entry = registry_entry(name_space, name);
+    if (!entry)
+        return KERR_GENERIC;
+    object* server = entry->registered;
+    if (client == server)
+        return object_obex_autostimulate_set(server, 0);
+
+    mobex* m = object_mobex_get(server);
+    bool found = entry->clients && !hashtab_chuckkey(entry->clients, (symbol*)client);
+    if (m && !(entry->clients && hashtab_getsize(entry->clients)))
+        set_flag(m, MOBEX_HASCLIENTS, false);
+    if (!entry->clients)
+        return KERR_GENERIC;
+    if (found)
+        object_detach_removeserver(client, server);
+    else if (g_zub_debug)
+        post("object_detach: object %p wasn't attached to object %p", client, (void*)server);
+    return KERR_NONE;
+}
+
+long object_attach_byptr(void* client, void* server) {
+    symbol *name_space, *name;
+    if (object_findregisteredbyptr(&name_space, &name, server)) {
+        error("object_attach_byptr: %s is not registered. trying to attach %s",
+              object_classname(server)->name, object_classname(client)->name);
+        return KERR_GENERIC;
+    }
+    return object_attach(name_space, name, client) ? KERR_NONE : KERR_GENERIC;
+}
+
+long object_attach_byptr_register(void* client, void* server, symbol* name_space) {
+    symbol* name;
+    if (object_findregisteredbyptr(nullptr, &name, server))
+        object_register(name_space, symbol_unique(), server);
+    return object_attach_byptr(client, server);
+}
+
+long object_detach_byptr(void* client, void* server) {
+    symbol *name_space, *name;
+    if (object_findregisteredbyptr(&name_space, &name, server))
+        return KERR_GENERIC;
+    object_detach(name_space, name, client);
+    return KERR_NONE;
+}
+
+// Subscriptions
+
+static reg_object_subscription_entry* reg_object_subscription_entry_new(symbol* name_space,
+                                                                        symbol* name) {
+    auto* entry = (reg_object_subscription_entry*)object_alloc(s_subscription_entry_class);
+    if (!entry)
+        return nullptr;
+    entry->name_space = name_space;
+    entry->name = name;
+    entry->subscribers = hashtab_new(13);
+    if (!entry->subscribers) {
+        freeobject(entry);
+        return nullptr;
+    }
+    return entry;
+}
+
+static void reg_object_subscription_entry_free(reg_object_subscription_entry* entry) {
+    if (entry->subscribers)
+        freeobject(entry->subscribers);
+}
+
+static reg_object_subscriber* reg_object_subscriber_new(symbol* name_space, symbol* name,
+                                                        symbol* class_name, object* client) {
+    auto* subscriber = (reg_object_subscriber*)object_alloc(s_subscriber_class);
+    if (subscriber) {
+        subscriber->name_space = name_space;
+        subscriber->name = name;
+        subscriber->class_name = class_name;
+        subscriber->client = client;
+    }
+    return subscriber;
+}
+
+void subscriptions_init() {
+    s_subscription_entry_class =
+        class_new("reg_object_subscription_entry", (method)reg_object_subscription_entry_new,
+                  (method)reg_object_subscription_entry_free, sizeof(reg_object_subscription_entry),
+                  nullptr, ATYPE_CANT, 0);
+    class_register(common_sym(nobox), s_subscription_entry_class);
+    s_subscriber_class =
+        class_new("reg_object_subscriber", (method)reg_object_subscriber_new, nullptr,
+                  sizeof(reg_object_subscriber), nullptr, ATYPE_CANT, 0);
+    class_register(common_sym(nobox), s_subscriber_class);
+    s_subscribe_attach = gensym("subscribe_attach");
+}
+
+// The registry is locked around these three.
+
+static reg_object_subscription_entry*
+object_regob_subscription_entry_lookup(symbol* name_space, symbol* name, _hashtab** names) {
+    void *table = nullptr, *entry = nullptr;
+    if (s_subscriptions && !hashtab_lookup(s_subscriptions, name_space, &table))
+        hashtab_lookup((_hashtab*)table, name, &entry);
+    *names = (_hashtab*)table;
+    return (reg_object_subscription_entry*)entry;
+}
+
+static reg_object_subscription_entry* object_regob_subscription_entry_get(symbol* name_space,
+                                                                          symbol* name) {
+    _hashtab* names;
+    if (auto* entry = object_regob_subscription_entry_lookup(name_space, name, &names))
+        return entry;
+    if (!s_subscriptions && !(s_subscriptions = hashtab_new(0)))
+        return nullptr;
+    if (!names) {
+        if (!(names = hashtab_new(0)))
+            return nullptr;
+        hashtab_store(s_subscriptions, name_space, names);
+    }
+    auto* entry = reg_object_subscription_entry_new(name_space, name);
+    if (entry)
+        hashtab_store(names, name, entry);
+    return entry;
+}
+
+static void object_regob_subscription_entry_delete(symbol* name_space, symbol* name) {
+    _hashtab* names;
+    if (object_regob_subscription_entry_lookup(name_space, name, &names))
+        hashtab_delete(names, name);
+}
+
+static bool wants(const reg_object_subscriber* subscriber, void* server) {
+    symbol* wanted = subscriber->class_name;
+    return subscriber->client &&
+           (!wanted || wanted == common_sym(empty) || wanted == object_classname(server));
+}
+
+static long reg_object_subscriber_attach(reg_object_subscriber* subscriber, reg_object* entry) {
+    if (wants(subscriber, entry->registered))
+        attach(entry, subscriber->client);
+    return 0;
+}
+
+void serve_subscriptions(symbol* name_space, symbol* name, void* x) {
+    if (!s_subscriptions)
+        return;
+    {
+        RegistryLock hold;
+        _hashtab* names;
+        auto* waiting = object_regob_subscription_entry_lookup(name_space, name, &names);
+        reg_object* entry = waiting ? registry_entry(name_space, name) : nullptr;
+        if (!entry || entry->registered != x)
+            return;
+        hashtab_objfunall(waiting->subscribers, (method)reg_object_subscriber_attach, entry);
+    }
+    object_notify(x, s_subscribe_attach, x);
+}
+
+void* object_subscribe(symbol* name_space, symbol* name, symbol* class_name, void* client) {
+    if (!client || !name_space || !name)
+        return nullptr;
+    symbol* plain = registry_plainname(name_space, name);
+    void* server = nullptr;
+    {
+        RegistryLock hold;
+        reg_object* present = plain ? registry_entry(name_space, plain) : nullptr;
+        auto* entry = object_regob_subscription_entry_get(name_space, name);
+        void* known;
+        if (!entry || !hashtab_lookup(entry->subscribers, (symbol*)client, &known))
+            return nullptr;
+        auto* subscriber = reg_object_subscriber_new(name_space, name, class_name, (object*)client);
+        if (!subscriber)
+            return nullptr;
+        hashtab_store(entry->subscribers, (symbol*)client, subscriber);
+        if (!present || !wants(subscriber, present->registered) || !attach(present, client))
+            return nullptr;
+        server = present->registered;
+    }
+    object_notify_specific(server, s_subscribe_attach, server, client);
+    return server;
+}
+
+long object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, void* client) {
+    if (!client || !name_space || !name)
+        return KERR_GENERIC;
+    {
+        RegistryLock hold;
+        _hashtab* names;
+        auto* entry = object_regob_subscription_entry_lookup(name_space, name, &names);
+        if (!entry || hashtab_delete(entry->subscribers, (symbol*)client))
+            return KERR_GENERIC;
+        if (!hashtab_getsize(entry->subscribers))
+            object_regob_subscription_entry_delete(name_space, name);
+    }
+    object_detach(name_space, name, client);
+    return KERR_NONE;
+}

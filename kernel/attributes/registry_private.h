@@ -1,0 +1,31 @@
+// Shared by the registry's sources: names on one side, clients and subscriptions on the other.
+#pragma once
+
+#include "kernel/attributes/registry.h"
+#include "zub/systhread.h"
+
+#include <mutex>
+
+// Recursive. Guards every table of the registry, the registration fields of extensions and the
+// lists of servers. Nothing but trace lines calls other code while it is held.
+extern systhread_mutex* g_registry_mutex;
+
+struct RegistryMutex {
+    void lock() { systhread_mutex_lock(g_registry_mutex); }
+    void unlock() { systhread_mutex_unlock(g_registry_mutex); }
+};
+inline RegistryMutex g_registry_lockable;
+
+struct RegistryLock : std::unique_lock<RegistryMutex> {
+    RegistryLock() : unique_lock(g_registry_lockable) {}
+};
+
+reg_object* registry_entry(symbol* name_space, symbol* name);
+
+// The name that a symbol given by a caller stands for: itself, or the name inside "obj:...". Null
+// when it can't name anything in the name space.
+symbol* registry_plainname(symbol* name_space, symbol* name);
+
+void subscriptions_init();
+// Attaches the clients that wait for the name, and tells them.
+void serve_subscriptions(symbol* name_space, symbol* name, void* x);
