@@ -1,0 +1,29 @@
+// Sends the messages that a buffer holds.
+//
+// Without a receiver, the first atom of a message names it; a semicolon ends its turn. "$1" to "$9"
+// stand for arguments. Argument lists begin with the value of "$0", which is unique to each
+// evaluation by binbuf_eval. A message that can't be sent is reported and skipped. The buffer may
+// change while it is evaluated; the atoms it held at the start are sent. Every function returns the
+// result of the last message.
+#pragma once
+
+#include "zub/binbuf.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+void* binbuf_eval(binbuf* x, long argc, const atom* argv, void* receiver);   // without "$0"
+void* binbuf_make(binbuf* x, long argc, const atom* argv, void* receiver);   // argv[0] is "$0"
+void* atombuf_eval(atombuf* x, long argc, const atom* argv, void* receiver); // "$0" is 0
+
+// The usual argument list: "$0" and nine arguments, filled up with zeros.
+enum { ARGPAD_COUNT = 10 };
+void argpad(long argc, const atom* argv, long* count, atom* list);
+
+long ispound(const atom* value); // 1 for a symbol such as "#1"
+void helpstring(void);           // does nothing
+
+#ifdef __cplusplus
+}
+#endif

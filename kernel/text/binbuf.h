@@ -1,0 +1,32 @@
+// What only the kernel and the patcher model use of message buffers.
+#pragma once
+
+#include "zub/binbuf.h"
+
+extern "C" {
+void c_binbuf(); // installs the class
+
+extern thread_local char s_binbuf_error; // a buffer could not grow
+
+long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary);
+
+// What is left of a buffer after two positions; `skip` atoms stand before them.
+atombuf* atombuf_frombinbuf(binbuf* from, long type_position, long value_position, long skip);
+// Bit 0: begins with "patcher" or "p". Bit 1: holds a semicolon or comma.
+long atombuf_misc(atombuf* x);
+// Copies at most `maximum` atoms in the form in which boxes are saved: without special types.
+void atombuf_save(atombuf* x, atom* out, long maximum);
+// 1 when a placeholder was replaced.
+long atombuf_replaceargs(atombuf* x, long argc, const atom* argv, char prefix, long flag);
+long atombuf_replacepoundargs(atombuf* x, long argc, const atom* argv);
+
+// "$1", "$1-x", ";", "\\;" and their like become the atoms that they stand for.
+void atoms_fromsymbols(long count, atom* atoms);
+void dollarprocess(atom* value);  // "$1"
+void dollarprocess2(atom* value); // "#1"
+}
+
+// Whether atoms of a type have a value in a binbuf's storage.
+inline bool binbuf_type_has_value(long type) {
+    return type != ATYPE_SEMI && type != ATYPE_COMMA;
+}

@@ -1,0 +1,24 @@
+// Evaluation for the loaders.
+#pragma once
+
+#include "zub/evaluate.h"
+
+extern "C" {
+extern int64_t g_zub_dollzerocount; // the next "$0"
+
+// Messages are built in a list of `size` atoms; 0: as many as the buffer could need.
+void* binbuf_eval_dynamic(binbuf* x, long argc, const atom* argv, void* receiver, long size);
+void* eval(sysmem_handle storage, long type_area, long argc, const atom* argv, void* receiver);
+void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom* argv,
+                    void* receiver, atom* message, long size);
+void* aeval(long count, const atom* atoms, long argc, const atom* argv, void* receiver);
+
+long binbuf_chkload(binbuf* x); // 1 when it begins like a patcher or a table
+// The object that the buffer makes, or null.
+void* binbuf_loadeval(binbuf* x, long argc, const atom* argv, void* receiver);
+
+// The numbers behind `name`, in a new handle. 1 when the atoms don't begin with it, -1 when memory
+// runs out.
+long binbuf_gethandle(binbuf* x, sysmem_handle* numbers, long* count, symbol* name);
+long atombuf_gethandle(long ac, const atom* av, sysmem_handle* numbers, long* count, symbol* name);
+}

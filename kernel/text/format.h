@@ -1,0 +1,12 @@
+#pragma once
+
+#include "zub/format.h"
+
+#include <stdarg.h>
+
+extern "C" {
+long atom_setformat_va(long* ac, atom** av, const char* format, va_list values);
+long atom_getformat_va(long ac, const atom* av, const char* format, va_list destinations);
+void* attribute_new_format_valist(const char* name, symbol* type, long flags, const char* format,
+                                  va_list values);
+}
