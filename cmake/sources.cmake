@@ -1,0 +1,92 @@
+# Sources are found by folder: a new file needs no list. A folder counts from its first source on.
+
+set(base_folders kernel system files platform)
+set(upper_folders app patcher graphics view ui objects parameters apibinding packages browser web
+                  juce-additions)
+
+# The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
+function(find_sources result prefix)
+    set(patterns "")
+    foreach(folder ${ARGN})
+        list(APPEND patterns ${prefix}${folder}/*.cpp ${prefix}${folder}/*.c)
+    endforeach()
+    file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
+    list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
+    set(${result} ${found} PARENT_SCOPE)
+endfunction()
+
+add_library(own_sources INTERFACE)
+target_include_directories(own_sources INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
+if(ZUB_UNFINISHED)
+    target_link_options(own_sources INTERFACE -Wl,--unresolved-symbols=ignore-all)
+endif()
+
+# The lower layers: they need no window and no display.
+pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
+                  icu-uc icu-i18n openssl expat muparser zlib)
+find_sources(base_sources "" ${base_folders})
+add_library(zub_base OBJECT ${base_sources})
+target_link_libraries(zub_base PUBLIC own_sources juce_core PkgConfig::base_needs)
+
+# Everything but main.
+if(ZUB_UNFINISHED)
+    set(unless_unfinished EXCLUDE_FROM_ALL)
+endif()
+find_sources(upper_sources "" ${upper_folders})
+add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
+set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
+target_link_libraries(libzub PUBLIC zub_base juce)
+if(NOT upper_sources)
+    set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
+endif()
+
+add_executable(zub ${unless_unfinished} app/main.cpp)
+target_link_libraries(zub libzub)
+
+# Plug-in bundles: each folder below externals/ is one shared object, which sees only include/.
+file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)
+foreach(folder ${externals})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.c ${folder}/*.cpp)
+    if(sources)
+        get_filename_component(name ${folder} NAME)
+        add_library(external_${name} MODULE ${unless_unfinished} ${sources})
+        target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
+        set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
+                              LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/externals)
+    endif()
+endforeach()
+
+# Tests and benchmarks mirror the tree. Those of the lower layers are programs of their own, which
+# link these layers straight in: sanitizer runs stay short, and no display is needed.
+enable_testing()
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+function(add_tests target layers)
+    add_executable(${target} ${ARGN})
+    set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
+    target_link_libraries(${target} ${layers})
+endfunction()
+
+find_sources(test_support tests/ support)
+find_sources(base_tests tests/ ${base_folders})
+add_tests(zub_base_tests zub_base ${test_support} ${base_tests})
+target_link_libraries(zub_base_tests GTest::gtest GTest::gtest_main)
+add_test(NAME base COMMAND zub_base_tests)
+
+find_sources(bench_support bench/ support)
+find_sources(base_benches bench/ ${base_folders})
+add_tests(zub_base_bench zub_base ${bench_support} ${base_benches})
+target_link_libraries(zub_base_bench benchmark::benchmark)
+
+find_sources(upper_tests tests/ ${upper_folders} externals)
+if(upper_tests)
+    add_tests(zub_tests libzub ${test_support} ${upper_tests})
+    target_link_libraries(zub_tests GTest::gtest GTest::gtest_main)
+    add_test(NAME upper COMMAND zub_tests)
+endif()
+find_sources(upper_benches bench/ ${upper_folders})
+if(upper_benches)
+    add_tests(zub_bench libzub ${bench_support} ${upper_benches})
+    target_link_libraries(zub_bench benchmark::benchmark)
+endif()
