@@ -27,11 +27,20 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
         post_dispatch(x, name_in_console(x), text);
 }
 
-static symbol* untranslated(const char* text) {
-    return gensym(text);
+static int64_t s_target_flags;
+
+static void post_obtrusive_error(void*, void* owner, const char* text, void*) {
+    object_error(owner, "%s", text);
 }
 
 kernel_upcalls g_upcalls = {
+    .target_flags = &s_target_flags,
+    .gensym_tr = [](const char* text) { return gensym(text); },
+    .str_tr = [](const char* text) { return text; },
     .poststring = poststring_without_console,
-    .gensym_tr = untranslated,
+    .jbox_get_object = [](void* box) { return box; },
+    .jbox_get_varname = [](void*) { return gensym(""); },
+    .jpatcher_get_toppatcher = [](void* patcher) { return patcher; },
+    .jpatcher_error_obtrusive_owner = post_obtrusive_error,
+    .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
 };

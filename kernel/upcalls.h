@@ -1,15 +1,156 @@
-// What the kernel asks of the subsystems above it. Every entry starts with a neutral default, so
-// the kernel works without them; each subsystem puts its functions in when it starts.
+// What the lower layers ask of the subsystems above them. Every entry starts with a neutral default
+// (no patcher, no parameters, no style), so kernel, system and files work without them; each
+// subsystem puts its functions in when it starts, before other threads run.
+//
+// Call an entry without checking it: none is ever null.
 #pragma once
 
 #include "zub/base.h"
 
+// Becomes a function of the wanted type that does nothing and answers null or zero.
+struct neutral {
+    template <class Result, class... Arguments> using function = Result (*)(Arguments...);
+    template <class Result, class... Arguments>
+    constexpr operator function<Result, Arguments...>() const {
+        return [](Arguments...) -> Result { return Result(); };
+    }
+};
+
+// The object classes that are built in, in the order in which they are registered.
+#define BUILTIN_CLASSES(X)                                                                         \
+    X(absval_initclass)                                                                            \
+    X(accum_initclass)                                                                             \
+    X(active_initclass)                                                                            \
+    X(bag_initclass)                                                                               \
+    X(bangbang_initclass)                                                                          \
+    X(change_initclass)                                                                            \
+    X(closebang_initclass)                                                                         \
+    X(error_initclass)                                                                             \
+    X(freebang_initclass)                                                                          \
+    X(gate_initclass)                                                                              \
+    X(grab_initclass)                                                                              \
+    X(integer_initclass)                                                                           \
+    X(obj2_init)                                                                                   \
+    X(pack_initclass)                                                                              \
+    X(print_initclass)                                                                             \
+    X(random_initclass)                                                                            \
+    X(receive_initclass)                                                                           \
+    X(route_initclass)                                                                             \
+    X(send_initclass)                                                                              \
+    X(savebang_initclass)                                                                          \
+    X(select_initclass)                                                                            \
+    X(stripnote_initclass)                                                                         \
+    X(switch_initclass)                                                                            \
+    X(through_initclass)                                                                           \
+    X(trigger_initclass)                                                                           \
+    X(unpack_initclass)                                                                            \
+    X(value_initclass)
+#define BUILTIN_MIDI_CLASSES(X)                                                                    \
+    X(bendin_initclass)                                                                            \
+    X(bendout_initclass)                                                                           \
+    X(ctlin_initclass)                                                                             \
+    X(ctlout_initclass)                                                                            \
+    X(midiformat_initclass)                                                                        \
+    X(midiin_initclass)                                                                            \
+    X(notein_initclass)                                                                            \
+    X(noteout_initclass)                                                                           \
+    X(midiout_initclass)                                                                           \
+    X(midiparse_initclass)                                                                         \
+    X(pgmin_initclass)                                                                             \
+    X(pgmout_initclass)                                                                            \
+    X(polyin_initclass)                                                                            \
+    X(polyout_initclass)                                                                           \
+    X(rtin_initclass)                                                                              \
+    X(sysexin_initclass)                                                                           \
+    X(touchin_initclass)                                                                           \
+    X(touchout_initclass)
+
 struct kernel_upcalls {
-    // The console. The text may be changed in place. By default the lines reach the subscribers
-    // to errors and nobody else.
-    void (*poststring)(void* x, long kind, long flags, char* text);
-    // The symbol of a text in the user's language. By default the text itself.
+    // The application.
+
+    // Bits of build and run mode. The debugger pauses only while bit 0 is set.
+    int64_t* target_flags;
+    // The symbol of a text in the user's language, and the text. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
+    const char* (*str_tr)(const char* text);
+    void (*trace_enable)(short on) = neutral();
+    void (*zub_lockoverdrive)(void* x, long flag) = neutral();
+    void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
+
+    // The console and the editors.
+
+    // Shows a line, then hands it to error_dispatch or post_dispatch. The text may be changed in
+    // place. By default the lines reach the subscribers and nobody else.
+    void (*poststring)(void* x, long kind, long flags, char* text);
+    void (*object_consolepurge)(void* x) = neutral();
+    void* (*object_reveal)(void* x, long open) = neutral(); // the view that shows the object
+    void (*object_show)(long count, void** objects, const char* text) = neutral();
+    void (*wiretap_redraw)() = neutral();
+
+    // Patchers and boxes.
+
+    int (*class_buildprototype)(zubclass* c) = neutral();
+    void* (*class_cloneprototype)(zubclass* c) = neutral(); // a new dictionary, or null
+    int (*dictionary_copyunique_defaults)(void* dictionary, zubclass* c) = neutral();
+    void* (*jbox_get_object)(void* box);             // by default the box itself
+    symbol* (*jbox_get_varname)(void* box);          // never null
+    void* (*jpatcher_get_toppatcher)(void* patcher); // by default the patcher itself
+    void* (*jpatcher_get_firstview)(void* patcher) = neutral();
+    int (*jbox_get_rect_for_view)(void* box, void* view, void* rect) = neutral();
+    char (*jpatcher_get_outletsdisabled)(void* patcher) = neutral();
+    int (*jpatcher_set_outletsdisabled)(void* patcher, char disabled) = neutral();
+    // By default posts the text as an error of the owner.
+    void (*jpatcher_error_obtrusive_owner)(void* patcher, void* owner, const char* text,
+                                           void* listener);
+    void (*jpatchline_eventprobe_start)(void* line) = neutral();
+    void (*jpatchline_eventprobe_stop)(void* line) = neutral();
+
+    // Graphics, windows and menus.
+
+    long (*attribute_isstyleattr)(void* attribute) = neutral();
+    void (*jmouse_getposition_global)(int* x, int* y); // by default 0, 0
+    void* (*jpopupmenu_create)() = neutral();
+    void (*jpopupmenu_destroy)(void* menu) = neutral();
+    void (*jpopupmenu_setstandardstyle)(void* menu, long style, long bold, double size) = neutral();
+    void (*jpopupmenu_additem)(void* menu, int id, const char* text, void* color, int checked,
+                               int disabled, void* icon) = neutral();
+    // The chosen item; 0 when there is none.
+    int (*jpopupmenu_popup)(void* menu, double x, double y, int preselected) = neutral();
+    // The number of the chosen button, from 1; 0 when nothing was asked.
+    long (*wind_advise_explain)(void* window, const char* message, const char* explanation,
+                                const char* button1, const char* button2,
+                                const char* button3) = neutral();
+
+    // Parameters.
+
+    void (*class_parameter_init)(zubclass* c) = neutral();
+    long (*object_parameter_alloc)(void* x) = neutral();
+    void (*parameter_free)() = neutral();
+
+    // Reference pages: a class's dictionary, or null.
+    void* (*object_refpage_get_class_info_fromclassname)(symbol* classname) = neutral();
+
+    // Built-in objects: constructors that old box names reach, then the classes.
+
+    void* (*comlet_new)(void* x, long count, atom* atoms) = neutral();
+    void* (*vpreset_new)(long number) = neutral();
+    void* (*qpicture_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*real_new)(double value) = neutral();
+    void* (*unpack_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*swap_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*fswap_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*select_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*midiseq_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*stripnote_new)() = neutral();
+    void* (*setclock_new)(symbol* name, long count, atom* atoms) = neutral();
+    void* (*opened_new)(symbol* first, symbol* second) = neutral();
+    void* (*tabfromhandle)(char** numbers, long count) = neutral();
+    void (*stdin_sendinput)(void* scheduler, void* parsed, long port, void* data) = neutral();
+    void (*stdin_handlemapping)(void* parsed, long port, void* data) = neutral();
+#define X(name) void (*name)() = neutral();
+    BUILTIN_CLASSES(X)
+    BUILTIN_MIDI_CLASSES(X)
+#undef X
 };
 
 extern kernel_upcalls g_upcalls;

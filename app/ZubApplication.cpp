@@ -1,0 +1,7 @@
+#include "app/ZubApplication.h"
+
+void ZubApplication::initialise(const juce::String& commandLine) {
+}
+
+void ZubApplication::shutdown() {
+}
