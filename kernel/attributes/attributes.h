@@ -7,6 +7,8 @@ extern "C" {
 
 // Makes the attribute and filter classes; the container classes and atom arrays come first.
 void attr_init();
+void attr_filter_clip_init();
+void attr_filter_proc_init();
 
 // A value of its own for every thread.
 void* attribute_threadspecific_new(const char* name, symbol* type, long flags, method getter,
