@@ -2,7 +2,8 @@
 // name spaces in which classes are found.
 //
 // Classes are made and registered on the main thread. A registered class is read from any thread,
-// without locks. Functions answer KERR_INVALID_PTR for a null class where they return a result code.
+// without locks. Functions answer KERR_INVALID_PTR for a null class where they return a result
+// code.
 #pragma once
 
 #include "zub/base.h"

@@ -1,5 +1,5 @@
-// Objects that find each other by a name which the user gives. There is one holder for each name and
-// class; whoever refers to it is notified when an object is bound, unbound or changes.
+// Objects that find each other by a name which the user gives. There is one holder for each name
+// and class; whoever refers to it is notified when an object is bound, unbound or changes.
 //
 // Notifications go out inside the holders' lock: a client's "notify" must not wait for another
 // thread that binds or refers.

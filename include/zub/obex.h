@@ -43,7 +43,7 @@ typedef struct mobex {
 extern zubclass* s_obex_container_class;
 
 struct _hashtab* object_obex_get(void* x);
-mobex* object_mobex_get(void* x);         // null without an extension
+mobex* object_mobex_get(void* x); // null without an extension
 long object_obex_set(void* x, struct _hashtab* obex);
 long object_obex_set_sneaky(void* x, struct _hashtab* obex);
 struct _hashtab* object_obex_enforce(void* x); // makes the extension when it is missing

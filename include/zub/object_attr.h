@@ -8,7 +8,7 @@
 extern "C" {
 #endif
 
-void* object_attr_get(void* x, symbol* name); // null when there is none
+void* object_attr_get(void* x, symbol* name);       // null when there is none
 void* object_attr_gettarget(void* x, symbol* name); // the object that holds the value
 // The caller frees the array with sysmem_freeptr.
 long object_attr_getnames(void* x, long* count, symbol*** names);

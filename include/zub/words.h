@@ -30,11 +30,11 @@ struct zub_word_cannot_carry_floating_point {
     int unused;
 };
 #define ZUB_WORD(x)                                                                                \
-    ((void*)(intptr_t)_Generic((x),                                                                \
-         float: (struct zub_word_cannot_carry_floating_point){0},                                  \
-         double: (struct zub_word_cannot_carry_floating_point){0},                                 \
-         long double: (struct zub_word_cannot_carry_floating_point){0},                            \
-         default: (x)))
+    ((void*)(intptr_t) _Generic((x), float                                                         \
+                                : (struct zub_word_cannot_carry_floating_point){0}, double         \
+                                : (struct zub_word_cannot_carry_floating_point){0}, long double    \
+                                : (struct zub_word_cannot_carry_floating_point){0}, default        \
+                                : (x)))
 
 #endif
 

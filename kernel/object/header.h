@@ -16,3 +16,8 @@ inline int64_t header_kind(const void* x) {
 inline bool header_alive(const void* x) {
     return x && ((const object*)x)->magic == OBJECT_MAGIC;
 }
+
+// For values that may as well be numbers or symbols: a table with KFLAG_OBJ holds them, too.
+inline bool looks_like_object(const void* x) {
+    return (uintptr_t)x > 0xffff && !((uintptr_t)x & 7) && ((const object*)x)->magic == OBJECT_MAGIC;
+}

@@ -1,0 +1,158 @@
+#include "zub/globalsymbol.h"
+
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/hashtab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/registry.h"
+#include "zub/symbol.h"
+#include "zub/systhread.h"
+
+#include <cstdio>
+
+struct globalsymbol {
+    object header;
+    symbol* name;
+    symbol* classname;
+    int64_t references;
+    int64_t reserved;
+    void* bound;
+};
+
+static zubclass* s_class;
+static _hashtab* s_holders;       // by name and class name
+static critical_region* s_region; // guards the table and the holders
+static symbol* ps_binding;
+static symbol* ps_unbinding;
+
+namespace {
+struct region_hold {
+    region_hold() { critical_enter(s_region); }
+    ~region_hold() { critical_exit(s_region); }
+    region_hold(const region_hold&) = delete;
+};
+} // namespace
+
+static symbol* key_of(const char* name, const char* classname) {
+    char key[1024];
+    snprintf(key, sizeof(key), "%s_%s", name, classname);
+    return gensym(key);
+}
+
+static globalsymbol* find(const char* name, const char* classname) {
+    void* holder = nullptr;
+    hashtab_lookup(s_holders, key_of(name, classname), &holder);
+    return (globalsymbol*)holder;
+}
+
+// The holder of that name for exactly that class: two pairs may join to one key.
+static globalsymbol* find_same(const char* name, const char* classname) {
+    globalsymbol* holder = find(name, classname);
+    return holder && holder->classname == gensym(classname) ? holder : nullptr;
+}
+
+static globalsymbol* globalsymbol_new(const char* name, const char* classname) {
+    auto* holder = (globalsymbol*)object_alloc(s_class);
+    if (!holder)
+        return nullptr;
+    holder->name = gensym(name);
+    holder->classname = gensym(classname);
+    hashtab_store(s_holders, key_of(name, classname), holder);
+    object_register(common_sym(nobox), symbol_unique(), holder);
+    return holder;
+}
+
+static void globalsymbol_free(globalsymbol* holder) {
+    hashtab_chuckkey(s_holders, key_of(holder->name->name, holder->classname->name));
+}
+
+symbol* globalsymbol_getname(void* holder) {
+    return ((globalsymbol*)holder)->name;
+}
+
+void globalsymbol_initclass() {
+    s_class = class_new("globalsymbol", (method)globalsymbol_new, (method)globalsymbol_free,
+                        sizeof(globalsymbol), nullptr, ATYPE_CANT, 0);
+    class_addmethod(s_class, (method)globalsymbol_getname, "getname", ATYPE_CANT, 0);
+    s_holders = hashtab_new(0);
+    critical_new(&s_region);
+    ps_binding = gensym("globalsymbol_binding");
+    ps_unbinding = gensym("globalsymbol_unbinding");
+}
+
+void* globalsymbol_reference(void* client, const char* name, const char* classname) {
+    if (!name || !*name || !classname)
+        return nullptr;
+    globalsymbol* holder;
+    void* bound;
+    {
+        region_hold hold;
+        holder = find(name, classname);
+        if (!holder && !(holder = globalsymbol_new(name, classname)))
+            return nullptr;
+        ++holder->references;
+        bound = holder->bound;
+    }
+    object_attach_byptr(client, holder);
+    return bound;
+}
+
+void globalsymbol_dereference(void* client, const char* name, const char* classname) {
+    if (!name || !*name || !classname)
+        return;
+    globalsymbol* holder;
+    {
+        region_hold hold;
+        holder = find_same(name, classname);
+        if (!holder)
+            return;
+        if (!--holder->references && !holder->bound) {
+            freeobject(holder);
+            return;
+        }
+    }
+    object_detach_byptr(client, holder);
+}
+
+long globalsymbol_bind(void* x, const char* name) {
+    if (!name || !*name)
+        return -1;
+    const char* classname = object_classname(x)->name;
+    region_hold hold;
+    globalsymbol* holder = find(name, classname);
+    if (!holder) {
+        holder = globalsymbol_new(name, classname);
+        if (holder)
+            holder->bound = x;
+        return holder ? 0 : -1;
+    }
+    if (holder->classname != object_classname(x)) {
+        object_error(x, "%s: already bound to a %s", name, holder->classname->name);
+        return -1;
+    }
+    holder->bound = x;
+    object_notify(holder, ps_binding, x);
+    return 0;
+}
+
+void globalsymbol_unbind(void* x, const char* name) {
+    if (!name || !*name)
+        return;
+    region_hold hold;
+    globalsymbol* holder = find_same(name, object_classname(x)->name);
+    if (!holder)
+        return;
+    object_notify(holder, ps_unbinding, x);
+    holder->bound = nullptr;
+    if (!holder->references)
+        freeobject(holder);
+}
+
+void globalsymbol_notify(void* x, const char* name, symbol* message, void* data) {
+    if (!name || !*name)
+        return;
+    if (globalsymbol* holder = find_same(name, object_classname(x)->name))
+        object_notify(holder, message, data);
+}
