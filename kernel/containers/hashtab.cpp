@@ -1,0 +1,699 @@
+#include "kernel/containers/hashtab.h"
+
+#include "kernel/containers/light.h"
+#include "kernel/containers/listbody.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+zubclass* hashtab_class;
+zubclass* hashtab_entry_class;
+
+namespace {
+
+using test = long (*)(void*, void*);
+
+constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
+
+struct entrybody : _hashtab_entry {
+    linklistelem* place; // in the slot's list
+};
+
+symbol* s_entry_new;
+symbol* s_entry_free;
+symbol* s_table_free;
+
+// Only an object with an extension can have clients.
+void notify(_hashtab* x, uint64_t entryflags, symbol* message, void* key) {
+    if (x->ob.inlets && !((x->flags | entryflags) & KFLAG_SILENT))
+        object_notify(x, message, key);
+}
+
+uint64_t slot_number(const _hashtab* x, const void* key) {
+    const uint64_t number = (uint64_t)key;
+    // A constant divisor is a multiplication.
+    return x->slotcount == 59 ? number % 59 : number % (uint64_t)x->slotcount;
+}
+
+listbody* slot_of(const _hashtab* x, const void* key) {
+    return (listbody*)__atomic_load_n(&x->slots[slot_number(x, key)], __ATOMIC_ACQUIRE);
+}
+
+listbody* slot_made(_hashtab* x, const void* key) {
+    _linklist** const place = &x->slots[slot_number(x, key)];
+    _linklist* slot = __atomic_load_n(place, __ATOMIC_ACQUIRE);
+    if (slot)
+        return (listbody*)slot;
+    listbody* const made = listbody_new(x->readonly);
+    if (made && !__atomic_compare_exchange_n(place, &slot, (_linklist*)made, false,
+                                             __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) {
+        listbody_free(made);
+        return (listbody*)slot;
+    }
+    return made;
+}
+
+// The entries of a long slot by key: open addressing, at most half full. Of several entries for one
+// key it knows the first. It belongs to the slot's list and changes under its lock.
+struct slotindex {
+    uint64_t mask;
+    bool repeated; // some key has more than one entry
+    struct cell {
+        void* key;
+        entrybody* entry; // null: free
+    } cells[];
+
+    uint64_t home(const void* key) const {
+        return ((uint64_t)key * 0x9e3779b97f4a7c15 >> 32) & mask;
+    }
+    cell* find(const void* key) {
+        uint64_t i = home(key);
+        while (cells[i].entry && cells[i].key != key)
+            i = (i + 1) & mask;
+        return &cells[i];
+    }
+    void add(entrybody* entry) {
+        cell* c = find(entry->key);
+        if (c->entry)
+            repeated = true;
+        else
+            *c = {entry->key, entry};
+    }
+    void remove(const void* key) {
+        uint64_t hole = find(key) - cells;
+        if (!cells[hole].entry)
+            return;
+        for (uint64_t i = (hole + 1) & mask; cells[i].entry; i = (i + 1) & mask)
+            // Moves what could not be found any more behind the hole.
+            if (((i - home(cells[i].key)) & mask) >= ((i - hole) & mask)) {
+                cells[hole] = cells[i];
+                hole = i;
+            }
+        cells[hole].entry = nullptr;
+    }
+};
+
+constexpr long longest_without_index = 8;
+
+void index_drop(listbody* slot) {
+    free(slot->index);
+    slot->index = nullptr;
+}
+
+// Without memory for it, the slot stays as it is: slower, but right.
+void index_build(listbody* slot) {
+    index_drop(slot);
+    uint64_t cells = 32;
+    while (cells < (uint64_t)slot->count * 4)
+        cells *= 2;
+    slotindex* index =
+        (slotindex*)calloc(1, sizeof(slotindex) + cells * sizeof(slotindex::cell));
+    if (!index)
+        return;
+    index->mask = cells - 1;
+    for (linklistelem* e = slot->head; e; e = e->next)
+        if (e->thing)
+            index->add((entrybody*)e->thing);
+    slot->index = index;
+}
+
+// With the slot's lock held, like everything below that takes a slot.
+entrybody* entry_find(listbody* slot, const void* key) {
+    if (slot->index)
+        return ((slotindex*)slot->index)->find(key)->entry;
+    for (linklistelem* e = slot->head; e; e = e->next) {
+        entrybody* entry = (entrybody*)e->thing;
+        if (entry && entry->key == key)
+            return entry;
+    }
+    return nullptr;
+}
+
+bool entry_add(_hashtab* x, listbody* slot, void* key, void* value, uint64_t flags) {
+    entrybody* entry = light_new<entrybody>(hashtab_entry_class);
+    linklistelem* e = entry ? elem_new(entry) : nullptr;
+    if (!e) {
+        sysmem_freeptr(entry);
+        return false;
+    }
+    entry->key = key;
+    entry->value = value;
+    entry->flags = flags;
+    entry->parent = x;
+    entry->place = e;
+    elem_link(slot, e, nullptr);
+    if (slotindex* index = (slotindex*)slot->index; index && (uint64_t)slot->count * 2 <= index->mask)
+        index->add(entry);
+    else if (slot->count > longest_without_index)
+        index_build(slot);
+    return true;
+}
+
+void entry_dispose(entrybody* entry) {
+    light_free(entry, hashtab_entry_free);
+}
+
+// Takes out the key's first entry, if it is still the one given.
+bool entry_remove(listbody* slot, void* key, entrybody* entry) {
+    linklistelem* e;
+    {
+        listhold hold(slot, listhold::writing);
+        if (entry_find(slot, key) != entry)
+            return false;
+        e = entry->place;
+        const bool freed = !(e->flags & kept);
+        if (slotindex* index = (slotindex*)slot->index) {
+            index->remove(key);
+            if (index->repeated)
+                for (linklistelem* other = e->next; other; other = other->next)
+                    if (other->thing && ((entrybody*)other->thing)->key == key) {
+                        index->add((entrybody*)other->thing);
+                        break;
+                    }
+        }
+        bool gone;
+        elem_remove(slot, e, &gone);
+        if (!freed)
+            return true;
+    }
+    entry_dispose(entry);
+    return true;
+}
+
+// Releases the entries, and their values as the flags say. The list goes, too, unless somebody
+// walks over it: then it stays empty.
+void slot_free(_hashtab* x, int64_t number) {
+    listbody* const slot = (listbody*)x->slots[number];
+    if (!slot)
+        return;
+    linklistelem* e = nullptr;
+    const bool walked = linklist_isiterating(slot);
+    {
+        listhold hold(slot, listhold::writing);
+        index_drop(slot);
+        if (!walked) {
+            e = slot->head;
+            slot->head = slot->tail = slot->cache = nullptr;
+            slot->count = 0;
+        }
+    }
+    if (walked) {
+        linklist_clear(slot);
+        return;
+    }
+    x->slots[number] = nullptr;
+    for (linklistelem* next; e; e = next) {
+        next = e->next;
+        if (e->thing && !(e->flags & kept))
+            entry_dispose((entrybody*)e->thing);
+        elem_free(e);
+    }
+    listbody_free(slot);
+}
+
+void slots_free(_hashtab* x) {
+    for (int64_t i = 0; i < x->slotcount; ++i)
+        slot_free(x, i);
+}
+
+void release_replaced(const _hashtab* x, uint64_t entryflags, void* value) {
+    const uint64_t flags = x->flags | entryflags;
+    if (flags & kept)
+        return;
+    if (flags & KFLAG_MEMORY)
+        sysmem_freeptr(value);
+    else if (word_is_object(value))
+        object_free(value);
+}
+
+// Runs `use` on the key's first entry with its slot locked.
+template <class Use> long with_entry(_hashtab* x, const void* key, Use use) {
+    listbody* slot = x ? slot_of(x, key) : nullptr;
+    if (!slot)
+        return KERR_GENERIC;
+    listhold hold(slot, listhold::reading);
+    entrybody* entry = entry_find(slot, key);
+    if (!entry)
+        return KERR_GENERIC;
+    use(entry);
+    return KERR_NONE;
+}
+
+template <class Call> void each_slot(_hashtab* x, Call call) {
+    if (x)
+        for (int64_t i = 0; i < x->slotcount; ++i)
+            if (x->slots[i])
+                call(x->slots[i]);
+}
+
+long store(_hashtab* x, void* key, void* val, uint64_t flags, bool safe) {
+    if (!x)
+        return KERR_GENERIC;
+    listbody* const slot = slot_made(x, key);
+    if (!slot)
+        return KERR_GENERIC;
+    void* old = nullptr;
+    uint64_t oldflags = 0;
+    {
+        listhold hold(slot, listhold::writing);
+        entrybody* entry = flags & KFLAG_DUPLICATE ? nullptr : entry_find(slot, key);
+        flags &= ~(uint64_t)KFLAG_DUPLICATE;
+        if (!entry) {
+            if (!entry_add(x, slot, key, val, flags))
+                return KERR_GENERIC;
+        } else {
+            if (!safe && entry->value != val) {
+                old = entry->value;
+                oldflags = entry->flags;
+            }
+            entry->value = val;
+            if (safe)
+                flags = entry->flags;
+            else
+                entry->flags = flags;
+        }
+    }
+    if (old)
+        release_replaced(x, oldflags, old);
+    notify(x, flags, s_entry_new, key);
+    return KERR_NONE;
+}
+
+long remove(_hashtab* x, void* key, bool releasing) {
+    entrybody* entry = nullptr;
+    uint64_t flags = 0;
+    if (with_entry(x, key, [&](entrybody* found) {
+            entry = found;
+            flags = found->flags;
+            if (releasing && ((x->flags | flags) & kept))
+                found->value = nullptr;
+        }))
+        return KERR_GENERIC;
+    notify(x, flags, s_entry_free, key);
+    // Clients may have removed the key meanwhile.
+    if (!releasing && with_entry(x, key, [&](entrybody* found) {
+            if (found == entry)
+                found->value = nullptr;
+        }))
+        return KERR_GENERIC;
+    return entry_remove(slot_of(x, key), key, entry) ? KERR_NONE : KERR_GENERIC;
+}
+
+struct call {
+    method function;
+    void* argument;
+};
+
+long test_value(entrybody* entry, call* c) {
+    return ((test)c->function)(entry->value, c->argument);
+}
+
+long call_object(entrybody* entry, call* c) {
+    if (word_is_object(entry->value))
+        ((test)c->function)(entry->value, c->argument);
+    return 0;
+}
+
+struct message {
+    symbol* selector;
+    void* arguments[7];
+};
+
+void hashtab_entry_forward(_hashtab_entry* x, symbol* s, void* p1, void* p2, void* p3, void* p4,
+                           void* p5, void* p6, void* p7) {
+    const uint64_t flags = x->flags | (x->parent ? x->parent->flags : 0);
+    if (!(flags & (KFLAG_DATA | KFLAG_MEMORY)) && word_is_object(x->value))
+        object_method_imp(x->value, s, p1, p2, p3, p4, p5, p6, p7, nullptr);
+}
+
+void hashtab_entry_objfun(_hashtab_entry* x, method fun, void* arg) {
+    call c{fun, arg};
+    call_object((entrybody*)x, &c);
+}
+
+long forward(_hashtab_entry* entry, message* m) {
+    void** const a = m->arguments;
+    hashtab_entry_forward(entry, m->selector, a[0], a[1], a[2], a[3], a[4], a[5], a[6]);
+    return 0;
+}
+
+template <class Pick> _linklist* collect(_hashtab* x, _linklist* list, Pick pick) {
+    if (!hashtab_getsize(x))
+        return list;
+    if (!list && !(list = linklist_new()))
+        return nullptr;
+    each_slot(x, [&](_linklist* slot) {
+        listhold hold(slot, listhold::reading);
+        for (linklistelem* e = slot->head; e; e = e->next)
+            if (e->thing)
+                linklist_append(list, pick((_hashtab_entry*)e->thing));
+    });
+    return list;
+}
+
+} // namespace
+
+void hashtab_initclass() {
+    if (hashtab_class)
+        return;
+    // Both classes are known before their methods are added: adding one makes tables.
+    hashtab_class = class_new("hashtab", (method)hashtab_new, (method)hashtab_free,
+                              sizeof(_hashtab), nullptr, ATYPE_CANT, 0);
+    hashtab_entry_class =
+        class_new("hashtab_entry", (method)hashtab_entry_new, (method)hashtab_entry_free,
+                  sizeof(entrybody), nullptr, ATYPE_CANT, 0);
+    if (!hashtab_class || !hashtab_entry_class)
+        return;
+    hashtab_class->flags |= CLASS_FLAG_NOZERO;
+    hashtab_entry_class->flags |= CLASS_FLAG_NOZERO;
+    s_entry_new = gensym("hashtab_entry_new");
+    s_entry_free = gensym("hashtab_entry_free");
+    s_table_free = gensym("hashtab_free");
+
+    const struct {
+        const char* name;
+        method function;
+    } methods[] = {
+        {"class_hashtab", (method)method_true},
+        {"store", (method)hashtab_store},
+        {"lookup", (method)hashtab_lookup},
+        {"delete", (method)hashtab_delete},
+        {"clear", (method)hashtab_clear},
+        {"chuckkey", (method)hashtab_chuckkey},
+        {"chuck", (method)hashtab_chuck},
+        {"getsize", (method)hashtab_getsize},
+        {"print", (method)hashtab_print},
+        {"findfirst", (method)hashtab_findfirst},
+        {"methodall", (method)hashtab_methodall_imp},
+        {"funall", (method)hashtab_funall},
+        {"funall_sorted", (method)hashtab_funall_sorted},
+        {"objfunall", (method)hashtab_objfunall},
+        {"getkeys", (method)hashtab_getkeys},
+        {"readonly", (method)hashtab_readonly},
+        {"flags", (method)hashtab_flags},
+        {"getflags", (method)hashtab_getflags},
+        {"storeflags", (method)hashtab_storeflags},
+        {"lookupflags", (method)hashtab_lookupflags},
+        {"lookupentry", (method)hashtab_lookupentry},
+        {"keyflags", (method)hashtab_keyflags},
+        {"getkeyflags", (method)hashtab_getkeyflags},
+        {"tolinklist", (method)hashtab_tolinklist},
+    };
+    for (const auto& m : methods)
+        class_addmethod(hashtab_class, m.function, m.name, ATYPE_CANT, 0);
+    class_addmethod(hashtab_entry_class, (method)hashtab_entry_forward, "forward", ATYPE_CANT, 0);
+    class_addmethod(hashtab_entry_class, (method)hashtab_entry_objfun, "objfun", ATYPE_CANT, 0);
+}
+
+_hashtab* hashtab_new(long slotcount) {
+    hashtab_initclass();
+    _hashtab* x = (_hashtab*)object_alloc(hashtab_class);
+    if (!x)
+        return nullptr;
+    x->slotcount = slotcount <= 0 ? 59 : slotcount | 1;
+    x->readonly = 0;
+    x->flags = 0;
+    x->reserved = nullptr;
+    x->slots = (uint64_t)x->slotcount <= SIZE_MAX / 16
+                   ? (_linklist**)sysmem_newptrclear(x->slotcount * sizeof(_linklist*))
+                   : nullptr;
+    if (!x->slots) {
+        x->slotcount = 0;
+        freeobject(x);
+        return nullptr;
+    }
+    return x;
+}
+
+void hashtab_free(_hashtab* x) {
+    slots_free(x);
+    x->slotcount = 0;
+    sysmem_freeptr(x->slots);
+    x->slots = nullptr;
+    notify(x, 0, s_table_free, nullptr);
+}
+
+long hashtab_chuck(_hashtab* x) {
+    if (!x)
+        return KERR_GENERIC;
+    each_slot(x, [](_linklist* slot) {
+        listhold hold(slot, listhold::writing);
+        for (linklistelem* e = slot->head; e; e = e->next)
+            if (e->thing)
+                ((entrybody*)e->thing)->value = nullptr;
+    });
+    notify(x, 0, s_table_free, nullptr);
+    object_free(x);
+    return KERR_GENERIC;
+}
+
+long hashtab_clear(_hashtab* x) {
+    if (x) {
+        slots_free(x);
+        notify(x, 0, s_table_free, nullptr);
+    }
+    return KERR_GENERIC;
+}
+
+long hashtab_store(_hashtab* x, symbol* key, void* val) {
+    return store(x, key, val, KFLAG_OBJ, false);
+}
+
+long hashtab_storeflags(_hashtab* x, symbol* key, void* val, long flags) {
+    return store(x, key, val, flags, false);
+}
+
+long hashtab_store_safe(_hashtab* x, symbol* key, void* val) {
+    return store(x, key, val, KFLAG_OBJ, true);
+}
+
+long hashtab_storelong(_hashtab* x, symbol* key, long val) {
+    return store(x, key, (void*)val, KFLAG_DATA, false);
+}
+
+long hashtab_storesym(_hashtab* x, symbol* key, symbol* val) {
+    return store(x, key, val, KFLAG_DATA, false);
+}
+
+long hashtab_lookup(_hashtab* x, symbol* key, void** val) {
+    if (!val)
+        return KERR_GENERIC;
+    *val = nullptr;
+    return with_entry(x, key, [&](entrybody* entry) { *val = entry->value; });
+}
+
+long hashtab_lookupentry(_hashtab* x, symbol* key, _hashtab_entry** found) {
+    if (!found)
+        return KERR_GENERIC;
+    *found = nullptr;
+    return with_entry(x, key, [&](entrybody* entry) { *found = entry; });
+}
+
+long hashtab_lookuplong(_hashtab* x, symbol* key, long* val) {
+    return hashtab_lookup(x, key, (void**)val);
+}
+
+long hashtab_lookupsym(_hashtab* x, symbol* key, symbol** val) {
+    return hashtab_lookup(x, key, (void**)val);
+}
+
+long hashtab_lookupflags(_hashtab* x, symbol* key, void** val, long* flags) {
+    if (!val || !flags)
+        return KERR_GENERIC;
+    *val = nullptr;
+    *flags = 0;
+    return with_entry(x, key, [&](entrybody* entry) {
+        *val = entry->value;
+        *flags = entry->flags;
+    });
+}
+
+long hashtab_delete(_hashtab* x, symbol* key) {
+    return remove(x, key, true);
+}
+
+long hashtab_chuckkey(_hashtab* x, symbol* key) {
+    return remove(x, key, false);
+}
+
+long hashtab_getsize(_hashtab* x) {
+    long size = 0;
+    each_slot(x, [&](_linklist* slot) { size += linklist_getsize(slot); });
+    return size;
+}
+
+long hashtab_getkeys(_hashtab* x, long* kc, symbol*** kv) {
+    if (!kc || !kv)
+        return KERR_GENERIC;
+    const long size = hashtab_getsize(x);
+    if (!size) {
+        *kc = 0;
+        *kv = nullptr;
+        return KERR_NONE;
+    }
+    long room = *kv ? *kc : 0;
+    if (room <= 0) {
+        room = size;
+        *kv = (symbol**)sysmem_newptr(size * sizeof(symbol*));
+        if (!*kv) {
+            *kc = 0;
+            return KERR_OUT_OF_MEMORY;
+        }
+    }
+    long count = 0;
+    each_slot(x, [&](_linklist* slot) {
+        listhold hold(slot, listhold::reading);
+        for (linklistelem* e = slot->head; e && count < room; e = e->next)
+            if (e->thing)
+                (*kv)[count++] = (symbol*)((entrybody*)e->thing)->key;
+    });
+    *kc = count;
+    return KERR_NONE;
+}
+
+_linklist* hashtab_tolinklist(_hashtab* x, _linklist* list) {
+    return collect(x, list, [](_hashtab_entry* entry) { return entry->value; });
+}
+
+_linklist* hashtab_entriestolinklist(_hashtab* x, _linklist* list) {
+    return collect(x, list, [](_hashtab_entry* entry) { return (void*)entry; });
+}
+
+long hashtab_funall(_hashtab* x, method fun, void* arg) {
+    each_slot(x, [&](_linklist* slot) { linklist_funall(slot, fun, arg); });
+    return 0;
+}
+
+long hashtab_funall_sorted(_hashtab* x, method fun, void* arg, method cmpfn) {
+    if (_linklist* entries = hashtab_entriestolinklist(x, nullptr)) {
+        linklist_sort(entries, cmpfn);
+        linklist_funall(entries, fun, arg);
+        linklist_chuck(entries);
+    }
+    return 0;
+}
+
+long hashtab_objfunall(_hashtab* x, method fun, void* arg) {
+    call c{fun, arg};
+    return hashtab_funall(x, (method)call_object, &c);
+}
+
+long hashtab_findfirst(_hashtab* x, void** o, method cmpfn, void* cmpdata) {
+    call c{cmpfn, cmpdata};
+    if (o)
+        *o = nullptr;
+    for (int64_t i = 0; x && i < x->slotcount; ++i) {
+        void* entry;
+        if (x->slots[i] && linklist_findfirst(x->slots[i], &entry, (method)test_value, &c) >= 0) {
+            if (o)
+                *o = ((entrybody*)entry)->value;
+            return KERR_NONE;
+        }
+    }
+    return KERR_GENERIC;
+}
+
+long hashtab_methodall_imp(_hashtab* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,
+                           void* p6, void* p7) {
+    message m{(symbol*)s, {p1, p2, p3, p4, p5, p6, p7}};
+    return hashtab_funall(x, (method)forward, &m);
+}
+
+void hashtab_print(_hashtab* x) {
+    if (!x)
+        return;
+    long total = 0, used = 0, longest = 0;
+    for (int64_t i = 0; i < x->slotcount; ++i) {
+        if (!x->slots[i])
+            continue;
+        const long size = linklist_getsize(x->slots[i]);
+        post("slot[%d] contains %d entries", (int)i, (int)size);
+        ++used;
+        total += size;
+        longest = std::max(longest, size);
+    }
+    post("total size is %d entries", (int)total);
+    post("using %d out of %d slots", (int)used, (int)x->slotcount);
+    post("average entries per non-empty slot is %f", used ? (double)total / used : 0.);
+    post("maximum entries in a slot is %d", (int)longest);
+}
+
+void hashtab_readonly(_hashtab* x, long readonly) {
+    if (!x)
+        return;
+    x->readonly = readonly;
+    each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
+}
+
+void hashtab_flags(_hashtab* x, long flags) {
+    if (x)
+        x->flags = flags;
+}
+
+long hashtab_getflags(_hashtab* x) {
+    return x ? x->flags : 0;
+}
+
+long hashtab_keyflags(_hashtab* x, symbol* key, long flags) {
+    return with_entry(x, key, [&](entrybody* entry) {
+        entry->flags = flags;
+        // The entry itself stays alive, too, when the key is removed.
+        if (flags & kept)
+            entry->place->flags = flags;
+    });
+}
+
+long hashtab_getkeyflags(_hashtab* x, symbol* key) {
+    long flags = 0;
+    with_entry(x, key, [&](entrybody* entry) { flags = entry->flags; });
+    return flags;
+}
+
+_hashtab_entry* hashtab_entry_new(void* key, void* value) {
+    hashtab_initclass();
+    entrybody* x = (entrybody*)object_alloc(hashtab_entry_class);
+    if (!x)
+        return nullptr;
+    x->key = key;
+    x->value = value;
+    x->flags = 0;
+    x->parent = nullptr;
+    x->place = nullptr;
+    return x;
+}
+
+void hashtab_entry_free(_hashtab_entry* x) {
+    const uint64_t flags = x->flags | (x->parent ? x->parent->flags : 0);
+    void* const value = x->value;
+    x->key = x->value = nullptr;
+    x->parent = nullptr;
+    if (flags & KFLAG_MEMORY)
+        sysmem_freeptr(value);
+    else if (!(flags & kept) && word_is_object(value))
+        freeobject(value);
+}
+
+void hashtab_entry_null(_hashtab_entry* x) {
+    x->value = nullptr;
+}
+
+long linklist_findfirst_hashkey(_linklist* x, void** entry, void* key) {
+    if (entry)
+        *entry = nullptr;
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::reading);
+    long index = 0;
+    for (linklistelem* e = x->head; e; e = e->next, ++index)
+        if (e->thing && ((_hashtab_entry*)e->thing)->key == key) {
+            if (entry)
+                *entry = e->thing;
+            return index;
+        }
+    return -1;
+}

@@ -1,0 +1,834 @@
+#include "kernel/containers/linklist.h"
+
+#include "kernel/containers/light.h"
+#include "kernel/containers/listbody.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/random.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+zubclass* linklist_class;
+
+namespace {
+
+using test = long (*)(void*, void*);
+
+constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
+constexpr uint64_t no_objects = KFLAG_DATA | KFLAG_MEMORY;
+
+void release(uint64_t listflags, uint64_t elemflags, void* thing) {
+    if (!thing || ((listflags | elemflags) & kept))
+        return;
+    if (listflags & KFLAG_MEMORY)
+        sysmem_freeptr(thing);
+    else
+        freeobject(thing);
+}
+
+linklistelem* find(_linklist* x, void* thing) {
+    if (!thing)
+        return nullptr;
+    linklistelem* e = peek(x->cache);
+    if (e && e->thing == thing)
+        return e;
+    for (e = x->head; e && e->thing != thing; e = e->next)
+        ;
+    return e;
+}
+
+linklistelem* at(_linklist* x, long index) {
+    if (index < 0 || index >= x->count)
+        return nullptr;
+    linklistelem* e;
+    if (index <= x->count / 2)
+        for (e = x->head; index > 0; --index)
+            e = e->next;
+    else
+        for (e = x->tail, index = x->count - 1 - index; index > 0; --index)
+            e = e->prev;
+    return e;
+}
+
+long index_of(_linklist* x, const linklistelem* wanted) {
+    long index = 0;
+    for (linklistelem* e = x->head; e; e = e->next, ++index)
+        if (e == wanted)
+            return index;
+    return -1;
+}
+
+void start(listbody* x, long locktype, long readonly) {
+    x->count = 0;
+    x->head = x->tail = x->cache = x->iterating = nullptr;
+    x->readonly = readonly;
+    x->lock = nullptr;
+    x->flags = KFLAG_OBJ;
+    x->iterations = 0;
+    x->sweep = 0;
+    x->locktype = locktype;
+    new (&x->mutex) wordlock;
+    x->buried = nullptr;
+    x->index = nullptr;
+    if (locktype != 0 || !readonly)
+        linklist_lock_new(x);
+}
+
+_linklist* make(long locktype, long readonly) {
+    linklist_initclass();
+    listbody* x = (listbody*)object_alloc(linklist_class);
+    if (x)
+        start(x, locktype, readonly);
+    return x;
+}
+
+// A walk that a thread is in, innermost first, so that the end of an inner walk can tell the list
+// which element the outer one has in hand.
+struct walker {
+    _linklist* over;
+    linklistelem* current;
+    walker* outer;
+};
+__thread walker* walkers __attribute__((tls_model("initial-exec")));
+
+void sweep(_linklist* x) {
+    if (!peek(x->sweep) || peek(x->iterations))
+        return;
+    listhold hold(x, listhold::writing);
+    if (!x->sweep || peek(x->iterations))
+        return;
+    poke(x->sweep, 0);
+    for (linklistelem *e = x->head, *next; e; e = next) {
+        next = e->next;
+        if (e->removed) {
+            elem_unlink(x, e);
+            elem_free(e);
+        }
+    }
+    for (linklistelem *e = body(x)->buried, *next; e; e = next) {
+        next = e->prev;
+        elem_free(e);
+    }
+    body(x)->buried = nullptr;
+}
+
+// Hands every held pointer to `call`, without the lock, until it answers true. An element that is
+// removed meanwhile stays linked unless it is the one in hand, so the way on is always there.
+template <class Call> bool walk(_linklist* x, listhold::mode mode, Call call) {
+    bool stopped = false;
+    {
+        listhold hold(x, mode);
+        __atomic_add_fetch(&x->iterations, 1, __ATOMIC_RELAXED);
+        walker self{x, nullptr, walkers};
+        walkers = &self;
+        for (linklistelem *e = x->head, *next; e && !stopped; e = next) {
+            next = e->next;
+            if (!e->thing)
+                continue;
+            poke(x->iterating, e);
+            self.current = e;
+            stopped = call(hold, e, e->thing);
+        }
+        walkers = self.outer;
+        walker* outer = self.outer;
+        while (outer && outer->over != x)
+            outer = outer->outer;
+        poke(x->iterating, outer ? outer->current : nullptr);
+    }
+    __atomic_sub_fetch(&x->iterations, 1, __ATOMIC_RELEASE);
+    sweep(x);
+    return stopped;
+}
+
+long remove_elem(_linklist* x, linklistelem* e, bool releasing) {
+    bool gone;
+    void* thing;
+    uint64_t flags;
+    {
+        listhold hold(x, listhold::writing);
+        flags = e->flags;
+        thing = elem_remove(x, e, &gone);
+    }
+    if (releasing)
+        release(x->flags, flags, thing);
+    return gone ? 0 : -1;
+}
+
+long remove_index(_linklist* x, long index, bool releasing) {
+    if (!x)
+        return -1;
+    bool gone;
+    void* thing;
+    uint64_t flags;
+    {
+        listhold hold(x, listhold::writing);
+        linklistelem* e = at(x, index);
+        if (!e)
+            return -1;
+        flags = e->flags;
+        thing = elem_remove(x, e, &gone);
+    }
+    // Without the lock: the free function of what was held may use the list.
+    if (releasing)
+        release(x->flags, flags, thing);
+    return gone ? index : -1;
+}
+
+long remove_thing(_linklist* x, void* thing, bool releasing) {
+    if (!x)
+        return -1;
+    uint64_t flags;
+    {
+        listhold hold(x, listhold::writing);
+        linklistelem* e = find(x, thing);
+        if (!e)
+            return -1;
+        flags = e->flags;
+        bool gone;
+        elem_remove(x, e, &gone);
+    }
+    if (releasing)
+        release(x->flags, flags, thing);
+    return 0;
+}
+
+// Empties the list. Walks that are under way may still read the elements: they keep their links
+// forward and go with the next sweep.
+void drop_all(_linklist* x, bool releasing) {
+    const bool walked = peek(x->iterations) != 0;
+    linklistelem* e = x->head;
+    x->head = x->tail = nullptr;
+    poke(x->cache, nullptr);
+    poke(x->iterating, nullptr);
+    poke(x->count, 0);
+    for (linklistelem* next; e; e = next) {
+        next = e->next;
+        void* const thing = e->thing;
+        const uint64_t flags = e->flags;
+        if (walked) {
+            e->thing = nullptr;
+            e->prev = body(x)->buried;
+            body(x)->buried = e;
+            poke(x->sweep, 1);
+        } else {
+            elem_free(e);
+        }
+        if (releasing)
+            release(x->flags, flags, thing);
+    }
+}
+
+linklistelem* move(_linklist* x, void* thing, void* reference, bool after) {
+    if (!x)
+        return nullptr;
+    listhold hold(x, listhold::writing);
+    linklistelem* e = find(x, thing);
+    linklistelem* r = find(x, reference);
+    if (!e || !r || e == r)
+        return r ? e : nullptr;
+    elem_unlink(x, e);
+    elem_link(x, e, after ? r->next : r);
+    return e;
+}
+
+linklistelem* insert_at(_linklist* x, void* thing, void* reference, bool after) {
+    if (!x)
+        return nullptr;
+    listhold hold(x, listhold::writing);
+    linklistelem* r = find(x, reference);
+    linklistelem* e = r ? elem_new(thing) : nullptr;
+    if (e)
+        elem_link(x, e, after ? r->next : r);
+    return e;
+}
+
+long step(_linklist* x, void* thing, void** out, linklistelem* linklistelem::*direction) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::reading);
+    linklistelem* e = find(x, thing);
+    if (e)
+        e = e->*direction;
+    poke(x->cache, e);
+    if (out)
+        *out = e ? e->thing : nullptr;
+    return 0;
+}
+
+} // namespace
+
+void linklist_initclass() {
+    if (linklist_class)
+        return;
+    // The class is known before its methods are added: adding one makes lists.
+    zubclass* c = linklist_class = class_new("linklist", (method)linklist_new,
+                                             (method)linklist_free, sizeof(listbody), nullptr, 0);
+    if (!c)
+        return;
+    c->flags |= CLASS_FLAG_NOZERO;
+    const struct {
+        const char* name;
+        method function;
+    } methods[] = {
+        {"chuck", (method)linklist_chuck},
+        {"chuckindex", (method)linklist_chuckindex},
+        {"getsize", (method)linklist_getsize},
+        {"getindex", (method)linklist_getindex},
+        {"objptr2index", (method)linklist_objptr2index},
+        {"append", (method)linklist_append},
+        {"insert", (method)linklist_insertindex},
+        {"delete", (method)linklist_deleteindex},
+        {"clear", (method)linklist_clear},
+        {"makearray", (method)linklist_makearray},
+        {"reverse", (method)linklist_reverse},
+        {"rotate", (method)linklist_rotate},
+        {"shuffle", (method)linklist_shuffle},
+        {"swap", (method)linklist_swap},
+        {"findfirst", (method)linklist_findfirst},
+        {"findall", (method)linklist_findall},
+        {"methodall", (method)linklist_methodall_imp},
+        {"methodindex", (method)linklist_methodindex_imp},
+        {"sort", (method)linklist_sort},
+        {"funall", (method)linklist_funall},
+        {"funallsafe", (method)linklist_funall},
+        {"funall_break", (method)linklist_funall_break},
+        {"funindex", (method)linklist_funindex},
+        {"substitute", (method)linklist_substitute},
+        {"prev", (method)linklist_prev},
+        {"next", (method)linklist_next},
+        {"last", (method)linklist_last},
+        {"readonly", (method)linklist_readonly},
+        {"flags", (method)linklist_flags},
+        {"getflags", (method)linklist_getflags},
+        {"objptrflags", (method)linklist_objptrflags},
+        {"getobjptrflags", (method)linklist_getobjptrflags},
+        {"isiterating", (method)linklist_isiterating},
+    };
+    for (const auto& m : methods)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+}
+
+_linklist* linklist_new(void) {
+    return make(0, 0);
+}
+
+_linklist* linklist_new_locktype(long locktype) {
+    return make(locktype, 0);
+}
+
+_linklist* linklist_new_readonly(long readonly) {
+    return make(0, readonly);
+}
+
+listbody* listbody_new(long readonly) {
+    linklist_initclass();
+    listbody* x = light_new<listbody>(linklist_class);
+    if (x)
+        start(x, 0, readonly);
+    return x;
+}
+
+void listbody_free(listbody* x) {
+    light_free(x, linklist_free);
+}
+
+void linklist_free(_linklist* x) {
+    linklist_clear(x);
+    if (x->locktype == 1 && x->lock)
+        systhread_rwlock_free((systhread_rwlock*)x->lock);
+    x->lock = nullptr;
+    free(body(x)->index);
+    body(x)->index = nullptr;
+}
+
+void linklist_chuck(_linklist* x) {
+    if (!x)
+        return;
+    {
+        listhold hold(x, listhold::writing);
+        drop_all(x, false);
+    }
+    freeobject(x);
+}
+
+long linklist_getsize(_linklist* x) {
+    return x ? peek(x->count) : 0;
+}
+
+void* linklist_getindex(_linklist* x, long index) {
+    if (!x)
+        return nullptr;
+    listhold hold(x, listhold::reading);
+    linklistelem* e = at(x, index);
+    return e ? e->thing : nullptr;
+}
+
+long linklist_objptr2index(_linklist* x, void* p) {
+    if (!x || !p)
+        return -1;
+    listhold hold(x, listhold::reading);
+    long index = 0;
+    for (linklistelem* e = x->head; e; e = e->next, ++index)
+        if (e->thing == p)
+            return index;
+    return -1;
+}
+
+long linklist_makearray(_linklist* x, void** a, long max) {
+    if (!x || !a)
+        return -1;
+    listhold hold(x, listhold::reading);
+    if (!x->head)
+        return -1;
+    long count = 0;
+    for (linklistelem* e = x->head; e && count < max; e = e->next)
+        a[count++] = e->thing;
+    return count;
+}
+
+long linklist_makeatomarray(_linklist* x, long max, atom* atoms) {
+    if (!x || !atoms)
+        return -1;
+    listhold hold(x, listhold::reading);
+    if (!x->head)
+        return -1;
+    long count = 0;
+    for (linklistelem* e = x->head; e && count < max; e = e->next, ++count) {
+        atoms[count].type = ATYPE_OBJ;
+        atoms[count].value.as_obj = e->thing;
+    }
+    return count;
+}
+
+long linklist_last(_linklist* x, void** item) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::reading);
+    poke(x->cache, x->tail);
+    if (item)
+        *item = x->tail ? x->tail->thing : nullptr;
+    return 0;
+}
+
+long linklist_next(_linklist* x, void* p, void** next) {
+    return step(x, p, next, &linklistelem::next);
+}
+
+long linklist_prev(_linklist* x, void* p, void** prev) {
+    return step(x, p, prev, &linklistelem::prev);
+}
+
+long linklist_findfirst(_linklist* x, void** o, method cmpfn, void* cmpdata) {
+    if (o)
+        *o = nullptr;
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::reading);
+    long index = 0;
+    for (linklistelem* e = x->head; e; e = e->next, ++index)
+        if (e->thing && ((test)cmpfn)(e->thing, cmpdata)) {
+            if (o)
+                *o = e->thing;
+            return index;
+        }
+    return -1;
+}
+
+void linklist_findall(_linklist* x, _linklist** out, method cmpfn, void* cmpdata) {
+    if (!out)
+        return;
+    *out = nullptr;
+    if (!x)
+        return;
+    listhold hold(x, listhold::reading);
+    for (linklistelem* e = x->head; e; e = e->next)
+        if (e->thing && ((test)cmpfn)(e->thing, cmpdata)) {
+            if (!*out && !(*out = linklist_new()))
+                return;
+            linklist_append(*out, e->thing);
+        }
+}
+
+long linklist_match(void* a, void* b) {
+    return a == b;
+}
+
+long linklist_issorted(_linklist* x, method cmpfn) {
+    if (!x)
+        return 1;
+    listhold hold(x, listhold::reading);
+    for (linklistelem* e = x->head; e && e->next; e = e->next)
+        if (!((test)cmpfn)(e->thing, e->next->thing))
+            return 0;
+    return 1;
+}
+
+long linklist_isiterating(_linklist* x) {
+    return x ? peek(x->iterations) : 0;
+}
+
+linklistelem* linklist_objptr2nodeptr(_linklist* x, void* p) {
+    if (!x)
+        return nullptr;
+    listhold hold(x, listhold::reading);
+    return find(x, p);
+}
+
+long linklist_append(_linklist* x, void* o) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    return linklist_append_nolock(x, o);
+}
+
+long linklist_append_nolock(_linklist* x, void* o) {
+    linklistelem* e = x ? elem_new(o) : nullptr;
+    if (!e)
+        return -1;
+    elem_link(x, e, nullptr);
+    return x->count;
+}
+
+long linklist_append_unique(_linklist* x, void* o) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    return find(x, o) ? -1 : linklist_append_nolock(x, o);
+}
+
+long linklist_insertindex(_linklist* x, void* o, long index) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    linklistelem* e = elem_new(o);
+    if (!e)
+        return -1;
+    const long count = x->count;
+    index = std::clamp(index, 0L, count);
+    elem_link(x, e, at(x, index));
+    // Callers rely on the answer at the end of a list being one less than the place.
+    return index == count && count > 0 ? count - 1 : index;
+}
+
+long linklist_insert_sorted(_linklist* x, void* o, method cmpfn) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    linklistelem* e = elem_new(o);
+    if (!e)
+        return -1;
+    long index = 0;
+    linklistelem* next = x->head;
+    while (next && !(next->thing && ((test)cmpfn)(o, next->thing))) {
+        next = next->next;
+        ++index;
+    }
+    elem_link(x, e, next);
+    return index;
+}
+
+linklistelem* linklist_insertbeforeobjptr(_linklist* x, void* o, void* objptr) {
+    return insert_at(x, o, objptr, false);
+}
+
+linklistelem* linklist_insertafterobjptr(_linklist* x, void* o, void* objptr) {
+    return insert_at(x, o, objptr, true);
+}
+
+linklistelem* linklist_insertptr_nolock(_linklist* x, void* o, linklistelem* before) {
+    linklistelem* e = x && before ? elem_new(o) : nullptr;
+    if (e)
+        elem_link(x, e, before);
+    return e;
+}
+
+linklistelem* linklist_moveafterobjptr(_linklist* x, void* o, void* objptr) {
+    return move(x, o, objptr, true);
+}
+
+linklistelem* linklist_movebeforeobjptr(_linklist* x, void* o, void* objptr) {
+    return move(x, o, objptr, false);
+}
+
+void linklist_reverse(_linklist* x) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    for (linklistelem* e = x->head; e; e = e->prev)
+        std::swap(e->next, e->prev);
+    std::swap(x->head, x->tail);
+}
+
+void linklist_rotate(_linklist* x, long n) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    if (x->count < 2)
+        return;
+    n %= x->count;
+    linklistelem* const first = at(x, n > 0 ? x->count - n : -n);
+    if (first == x->head)
+        return;
+    x->tail->next = x->head;
+    x->head->prev = x->tail;
+    x->head = first;
+    x->tail = first->prev;
+    x->head->prev = x->tail->next = nullptr;
+}
+
+void linklist_shuffle(_linklist* x) {
+    for (long i = 0; i < linklist_getsize(x); ++i)
+        linklist_swap(x, i, rerand() % std::max(linklist_getsize(x), 1L));
+}
+
+void linklist_swap(_linklist* x, long a, long b) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    linklistelem* const ea = at(x, a);
+    linklistelem* const eb = at(x, b);
+    if (ea && eb)
+        std::swap(ea->thing, eb->thing);
+}
+
+void linklist_sort(_linklist* x, method cmpfn) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    if (!x->head)
+        return;
+    // Merges runs of 1, 2, 4... elements where they stand.
+    for (long run = 1;; run *= 2) {
+        linklistelem* left = x->head;
+        long merges = 0;
+        x->head = x->tail = nullptr;
+        while (left) {
+            ++merges;
+            linklistelem* right = left;
+            long lefts = 0;
+            while (lefts < run && right) {
+                right = right->next;
+                ++lefts;
+            }
+            long rights = run;
+            while (lefts > 0 || (rights > 0 && right)) {
+                const bool from_left =
+                    lefts > 0 && (rights == 0 || !right ||
+                                  ((test)cmpfn)(left->thing, right->thing));
+                linklistelem*& source = from_left ? left : right;
+                linklistelem* const e = source;
+                source = e->next;
+                --(from_left ? lefts : rights);
+                (x->tail ? x->tail->next : x->head) = e;
+                e->prev = x->tail;
+                x->tail = e;
+            }
+            left = right;
+        }
+        x->tail->next = nullptr;
+        if (merges <= 1)
+            return;
+    }
+}
+
+long linklist_substitute(_linklist* x, void* p, void* newp) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    if (linklistelem* e = find(x, p))
+        e->thing = newp;
+    return 0;
+}
+
+long linklist_deleteindex(_linklist* x, long index) {
+    return remove_index(x, index, true);
+}
+
+long linklist_chuckindex(_linklist* x, long index) {
+    return remove_index(x, index, false);
+}
+
+long linklist_deleteobject(_linklist* x, void* o) {
+    return remove_thing(x, o, true);
+}
+
+long linklist_chuckobject(_linklist* x, void* o) {
+    return remove_thing(x, o, false);
+}
+
+long linklist_deleteptr(_linklist* x, linklistelem* p) {
+    return x && p ? remove_elem(x, p, true) : -1;
+}
+
+long linklist_chuckptr(_linklist* x, linklistelem* p) {
+    return x && p ? remove_elem(x, p, false) : -1;
+}
+
+long linklist_removenode(_linklist* x, linklistelem* p) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    return linklist_removenode_nolock(x, p);
+}
+
+long linklist_removenode_nolock(_linklist* x, linklistelem* p) {
+    if (!x || !p || !x->head)
+        return -1;
+    elem_unlink(x, p);
+    return x->count;
+}
+
+void linklist_clear(_linklist* x) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    drop_all(x, true);
+}
+
+void linklist_prune(_linklist* x, method cmpfn, void* cmpdata, long flags) {
+    if (!x)
+        return;
+    walk(x, listhold::writing, [&](listhold& hold, linklistelem* e, void* thing) {
+        // Nothing in hand: so whoever removes this element during the test leaves it to the sweep.
+        poke(x->iterating, nullptr);
+        hold.drop();
+        const long remove = ((test)cmpfn)(thing, cmpdata);
+        hold.take();
+        if (!remove || e->thing != thing)
+            return false;
+        const uint64_t elemflags = e->flags;
+        bool gone;
+        poke(x->iterating, e);
+        elem_remove(x, e, &gone);
+        if (!(flags & 1)) {
+            hold.drop();
+            release(x->flags, elemflags, thing);
+            hold.take();
+        }
+        return false;
+    });
+}
+
+long linklist_funall_imp(_linklist* x, method fun, void* arg, long stop) {
+    if (!x)
+        return 0;
+    return walk(x, listhold::reading, [&](listhold& hold, linklistelem*, void* thing) {
+        hold.drop();
+        const long result = ((test)fun)(thing, arg);
+        hold.take();
+        return stop && result;
+    });
+}
+
+long linklist_funall(_linklist* x, method fun, void* arg) {
+    return linklist_funall_imp(x, fun, arg, 0);
+}
+
+long linklist_funall_break(_linklist* x, method fun, void* arg) {
+    return linklist_funall_imp(x, fun, arg, 1);
+}
+
+void* linklist_funindex(_linklist* x, long i, method fun, void* arg) {
+    void* const thing = linklist_getindex(x, i);
+    return thing ? fun(thing, arg) : nullptr;
+}
+
+void linklist_methodall_imp(_linklist* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,
+                            void* p6, void* p7, void* p8) {
+    if (!x)
+        return;
+    walk(x, listhold::reading, [&](listhold& hold, linklistelem*, void* thing) {
+        if (x->flags & no_objects)
+            return true;
+        hold.drop();
+        object_method_imp(thing, (symbol*)s, p1, p2, p3, p4, p5, p6, p7, p8);
+        hold.take();
+        return false;
+    });
+}
+
+void* linklist_methodindex_imp(_linklist* x, long i, void* s, void* p1, void* p2, void* p3,
+                               void* p4, void* p5, void* p6, void* p7) {
+    void* const thing = x && !(x->flags & no_objects) ? linklist_getindex(x, i) : nullptr;
+    return thing ? object_method_imp(thing, (symbol*)s, p1, p2, p3, p4, p5, p6, p7, nullptr)
+                 : nullptr;
+}
+
+void linklist_flags(_linklist* x, long flags) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    x->flags = flags;
+}
+
+long linklist_getflags(_linklist* x) {
+    return x ? x->flags : 0;
+}
+
+long linklist_objptrflags(_linklist* x, void* p, long flags) {
+    if (!x)
+        return -1;
+    listhold hold(x, listhold::writing);
+    if (linklistelem* e = find(x, p))
+        e->flags = flags;
+    return 0;
+}
+
+long linklist_getobjptrflags(_linklist* x, void* p) {
+    if (!x)
+        return 0;
+    listhold hold(x, listhold::reading);
+    linklistelem* e = find(x, p);
+    return e ? e->flags : 0;
+}
+
+void linklist_readonly(_linklist* x, long readonly) {
+    if (!x)
+        return;
+    listhold hold(x, listhold::writing);
+    poke(x->readonly, readonly);
+    if (!readonly && !peek(x->lock))
+        linklist_lock_new(x);
+}
+
+void linklist_lock_new(_linklist* x) {
+    if (x->locktype == 0)
+        poke(x->lock, &body(x)->mutex);
+    else if (x->locktype == 1)
+        systhread_rwlock_new((systhread_rwlock**)&x->lock, SYSTHREAD_RWLOCK_POSIX);
+}
+
+void linklist_lock_write(_linklist* x) {
+    if (x->locktype == 0) {
+        if (!peek(x->readonly) && peek(x->lock))
+            body(x)->mutex.lock();
+    } else if (x->locktype == 1 && x->lock) {
+        systhread_rwlock_wrlock((systhread_rwlock*)x->lock);
+    }
+}
+
+void linklist_unlock_write(_linklist* x) {
+    if (x->locktype == 0) {
+        if (!peek(x->readonly) && peek(x->lock))
+            body(x)->mutex.unlock();
+    } else if (x->locktype == 1 && x->lock) {
+        systhread_rwlock_wrunlock((systhread_rwlock*)x->lock);
+    }
+}
+
+void linklist_lock_read(_linklist* x) {
+    if (x->locktype == 1 && x->lock)
+        systhread_rwlock_rdlock((systhread_rwlock*)x->lock);
+    else
+        linklist_lock_write(x);
+}
+
+void linklist_unlock_read(_linklist* x) {
+    if (x->locktype == 1 && x->lock)
+        systhread_rwlock_rdunlock((systhread_rwlock*)x->lock);
+    else
+        linklist_unlock_write(x);
+}

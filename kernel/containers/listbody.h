@@ -1,0 +1,122 @@
+// The list behind the layout that plug-ins see, for the containers that are built on it.
+//
+// A change happens between lock() and unlock(), which must see the same answer of `locks`: listhold
+// takes care of that.
+#pragma once
+
+#include "kernel/containers/blockpool.h"
+#include "kernel/containers/linklist.h"
+#include "kernel/containers/wordlock.h"
+#include "zub/systhread.h"
+
+struct listbody : _linklist {
+    wordlock mutex;       // `lock` points here in lists of lock type 0
+    linklistelem* buried; // of a cleared list, while walks can still reach them; linked by `prev`
+    void* index;          // of a long hash table slot
+};
+
+inline listbody* body(_linklist* x) {
+    return (listbody*)x;
+}
+
+// What the module reads without the lock, or writes under a shared one.
+template <class T> inline T peek(const T& word) {
+    return __atomic_load_n(&word, __ATOMIC_RELAXED);
+}
+template <class T, class V> inline void poke(T& word, V value) {
+    __atomic_store_n(&word, (T)value, __ATOMIC_RELAXED);
+}
+
+// Holds a list's lock, as far as the list has one, until it goes.
+class listhold {
+public:
+    enum mode { reading, writing };
+
+    listhold(_linklist* list, mode how) : x(body(list)), intent(how) { take(); }
+    ~listhold() {
+        if (taken != none)
+            drop();
+    }
+    listhold(const listhold&) = delete;
+    listhold& operator=(const listhold&) = delete;
+
+    void take() {
+        if (x->locktype == 0) {
+            if (!peek(x->readonly) && peek(x->lock)) {
+                x->mutex.lock();
+                taken = mutex;
+            }
+        } else if (x->locktype == 1 && x->lock) {
+            if (intent == reading)
+                systhread_rwlock_rdlock((systhread_rwlock*)x->lock);
+            else
+                systhread_rwlock_wrlock((systhread_rwlock*)x->lock);
+            taken = intent == reading ? shared : exclusive;
+        }
+    }
+    void drop() {
+        if (taken == mutex)
+            x->mutex.unlock();
+        else if (taken == shared)
+            systhread_rwlock_rdunlock((systhread_rwlock*)x->lock);
+        else if (taken == exclusive)
+            systhread_rwlock_wrunlock((systhread_rwlock*)x->lock);
+        taken = none;
+    }
+
+private:
+    listbody* const x;
+    const mode intent;
+    enum { none, mutex, shared, exclusive } taken = none;
+};
+
+inline linklistelem* elem_new(void* thing) {
+    linklistelem* e = (linklistelem*)blockpool_take(sizeof(linklistelem));
+    if (e)
+        *e = {thing, nullptr, nullptr, 0, 0};
+    return e;
+}
+
+inline void elem_free(linklistelem* e) {
+    blockpool_give(e, sizeof(linklistelem));
+}
+
+// Links an element before `next`, or at the tail when that is null.
+inline void elem_link(_linklist* x, linklistelem* e, linklistelem* next) {
+    linklistelem* const prev = next ? next->prev : x->tail;
+    e->next = next;
+    e->prev = prev;
+    (prev ? prev->next : x->head) = e;
+    (next ? next->prev : x->tail) = e;
+    poke(x->count, x->count + 1);
+}
+
+inline void elem_unlink(_linklist* x, linklistelem* e) {
+    (e->prev ? e->prev->next : x->head) = e->next;
+    (e->next ? e->next->prev : x->tail) = e->prev;
+    if (peek(x->cache) == e)
+        poke(x->cache, nullptr);
+    poke(x->count, x->count - 1);
+}
+
+// Takes an element out and returns what it held. `gone` says whether the element went at once, or
+// waits for the walks that may still reach it.
+inline void* elem_remove(_linklist* x, linklistelem* e, bool* gone) {
+    void* const thing = e->thing;
+    const int32_t walks = peek(x->iterations);
+    *gone = walks == 0 || (walks == 1 && peek(x->iterating) == e);
+    if (*gone) {
+        elem_unlink(x, e);
+        elem_free(e);
+    } else {
+        poke(e->thing, nullptr);
+        e->removed = 1;
+        poke(x->sweep, 1);
+    }
+    return thing;
+}
+
+// Makes a list without a trip through the class registry. Only for lists that stay inside their
+// container.
+listbody* listbody_new(long readonly);
+void listbody_free(listbody* x); // releases what it holds, as the flags say
