@@ -53,14 +53,6 @@ linklistelem* at(_linklist* x, long index) {
     return e;
 }
 
-long index_of(_linklist* x, const linklistelem* wanted) {
-    long index = 0;
-    for (linklistelem* e = x->head; e; e = e->next, ++index)
-        if (e == wanted)
-            return index;
-    return -1;
-}
-
 void start(listbody* x, long locktype, long readonly) {
     x->count = 0;
     x->head = x->tail = x->cache = x->iterating = nullptr;

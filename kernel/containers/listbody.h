@@ -4,9 +4,9 @@
 // takes care of that.
 #pragma once
 
-#include "kernel/containers/blockpool.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/containers/wordlock.h"
+#include "zub/sysmem.h"
 #include "zub/systhread.h"
 
 struct listbody : _linklist {
@@ -71,14 +71,22 @@ private:
 };
 
 inline linklistelem* elem_new(void* thing) {
-    linklistelem* e = (linklistelem*)blockpool_take(sizeof(linklistelem));
+#ifdef __SANITIZE_ADDRESS__
+    linklistelem* e = (linklistelem*)sysmem_newptr(sizeof(linklistelem)); // watched, unlike the pool
+#else
+    linklistelem* e = (linklistelem*)getbytes16(sizeof(linklistelem));
+#endif
     if (e)
         *e = {thing, nullptr, nullptr, 0, 0};
     return e;
 }
 
 inline void elem_free(linklistelem* e) {
-    blockpool_give(e, sizeof(linklistelem));
+#ifdef __SANITIZE_ADDRESS__
+    sysmem_freeptr(e);
+#else
+    freebytes16(e, sizeof(linklistelem));
+#endif
 }
 
 // Links an element before `next`, or at the tail when that is null.
