@@ -1,6 +1,7 @@
 // Everything that plug-ins and outside tests see of the system.
 #pragma once
 
+#include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
@@ -8,6 +9,7 @@
 #include "zub/base.h"
 #include "zub/binbuf.h"
 #include "zub/bus.h"
+#include "zub/charset.h"
 #include "zub/classic.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
@@ -29,6 +31,8 @@
 #include "zub/qelem.h"
 #include "zub/quickmap.h"
 #include "zub/registry.h"
+#include "zub/semver.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
