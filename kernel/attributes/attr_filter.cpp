@@ -1,7 +1,6 @@
 // Objects that an attribute runs its values through, and the calls that attach them.
 
 #include "kernel/attributes/attributes.h"
-
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -45,7 +44,8 @@ void* attr_filter_clip_new() {
     return x;
 }
 
-static void attr_filter_clip_free(attr_filter_clip* x) {}
+static void attr_filter_clip_free(attr_filter_clip* x) {
+}
 
 static long attr_filter_clip_filter(attr_filter_clip* x, symbol* selector, long count, atom* atoms,
                                     void* owner, void* attribute) {
@@ -77,7 +77,8 @@ void* attr_filter_proc_new(method procedure) {
     return x;
 }
 
-static void attr_filter_proc_free(attr_filter_proc* x) {}
+static void attr_filter_proc_free(attr_filter_proc* x) {
+}
 
 static long attr_filter_proc_filter(attr_filter_proc* x, symbol* selector, long count, atom* atoms,
                                     void* owner, void* attribute) {

@@ -1,5 +1,4 @@
 #include "kernel/attributes/attributes.h"
-
 #include "kernel/attributes/values.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -22,7 +21,7 @@
 struct attribute {
     _attr a;
     char* value;
-    int64_t count; // elements
+    int64_t count;          // elements
     systhread_mutex* mutex; // guards the value and its count
 };
 
@@ -40,7 +39,7 @@ struct attr_offset {
 struct attr_offset_array {
     _attr a;
     int64_t offset;
-    int64_t size; // most elements
+    int64_t size;         // most elements
     int64_t offset_count; // where the owner counts them; 0: there are always `size`
 };
 
@@ -226,7 +225,8 @@ static long attr_getflags(_attr* a) {
     return a ? a->flags : 0;
 }
 
-// A text is cut after `max_chars` characters and a list after `max_atoms` atoms, which " ..." shows.
+// A text is cut after `max_chars` characters and a list after `max_atoms` atoms, which " ..."
+// shows.
 static long attr_gettext(_attr* a, void* owner, long* size, char** text, long max_atoms,
                          long max_chars, long text_flags) {
     if (!a || !owner || !size || !text)
@@ -499,7 +499,8 @@ static long attribute_threadspecific_getsize(void* x) {
     return 1;
 }
 
-static void attribute_threadspecific_setsize(void* x, long count) {}
+static void attribute_threadspecific_setsize(void* x, long count) {
+}
 
 static method attribute_threadspecific_get_default(void* x) {
     return (method)attribute_threadspecific_method_get;
@@ -705,15 +706,15 @@ static zubclass* make_class(const char* name, method constructor, method free_fu
 }
 
 static void attribute_init() {
-    s_attribute_class = make_class("attribute", (method)attribute_new, (method)attribute_free,
-                                   sizeof(attribute),
-                                   {
-                                       {"getsize", (method)attribute_getsize},
-                                       {"size", (method)attribute_setsize},
-                                       {"object_clone", (method)attribute_clone},
-                                       {"get_default", (method)attribute_get_default},
-                                       {"set_default", (method)attribute_set_default},
-                                   });
+    s_attribute_class =
+        make_class("attribute", (method)attribute_new, (method)attribute_free, sizeof(attribute),
+                   {
+                       {"getsize", (method)attribute_getsize},
+                       {"size", (method)attribute_setsize},
+                       {"object_clone", (method)attribute_clone},
+                       {"get_default", (method)attribute_get_default},
+                       {"set_default", (method)attribute_set_default},
+                   });
 }
 
 static void attribute_threadspecific_init() {

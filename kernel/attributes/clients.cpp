@@ -1,5 +1,4 @@
 #include "kernel/attributes/registry.h"
-
 #include "kernel/attributes/registry_private.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -229,9 +228,8 @@ void subscriptions_init() {
                   (method)reg_object_subscription_entry_free, sizeof(reg_object_subscription_entry),
                   nullptr, ATYPE_CANT, 0);
     class_register(common_sym(nobox), s_subscription_entry_class);
-    s_subscriber_class =
-        class_new("reg_object_subscriber", (method)reg_object_subscriber_new, nullptr,
-                  sizeof(reg_object_subscriber), nullptr, ATYPE_CANT, 0);
+    s_subscriber_class = class_new("reg_object_subscriber", (method)reg_object_subscriber_new,
+                                   nullptr, sizeof(reg_object_subscriber), nullptr, ATYPE_CANT, 0);
     class_register(common_sym(nobox), s_subscriber_class);
     s_subscribe_attach = gensym("subscribe_attach");
 }

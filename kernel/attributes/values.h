@@ -40,31 +40,70 @@ inline long element_size(Element kind) {
 
 inline void element_read(Element kind, const void* from, atom* to) {
     switch (kind) {
-    case Element::byte: atom_setlong(to, *(const unsigned char*)from); break;
-    case Element::word: atom_setlong(to, *(const int64_t*)from); break;
-    case Element::int32: atom_setlong(to, *(const int32_t*)from); break;
-    case Element::float32: atom_setfloat(to, *(const float*)from); break;
-    case Element::float64: atom_setfloat(to, *(const double*)from); break;
-    case Element::sym: atom_setsym(to, *(symbol* const*)from); break;
-    case Element::obj: atom_setobj(to, *(void* const*)from); break;
-    case Element::whole_atom: *to = *(const atom*)from; break;
-    case Element::path: atom_setlong(to, *(const int16_t*)from); break;
-    case Element::unknown: atom_setlong(to, 0); break;
+    case Element::byte:
+        atom_setlong(to, *(const unsigned char*)from);
+        break;
+    case Element::word:
+        atom_setlong(to, *(const int64_t*)from);
+        break;
+    case Element::int32:
+        atom_setlong(to, *(const int32_t*)from);
+        break;
+    case Element::float32:
+        atom_setfloat(to, *(const float*)from);
+        break;
+    case Element::float64:
+        atom_setfloat(to, *(const double*)from);
+        break;
+    case Element::sym:
+        atom_setsym(to, *(symbol* const*)from);
+        break;
+    case Element::obj:
+        atom_setobj(to, *(void* const*)from);
+        break;
+    case Element::whole_atom:
+        *to = *(const atom*)from;
+        break;
+    case Element::path:
+        atom_setlong(to, *(const int16_t*)from);
+        break;
+    case Element::unknown:
+        atom_setlong(to, 0);
+        break;
     }
 }
 
 inline void element_write(Element kind, void* to, const atom* from) {
     switch (kind) {
-    case Element::byte: *(unsigned char*)to = (unsigned char)atom_getlong(from); break;
-    case Element::word: *(int64_t*)to = atom_getlong(from); break;
-    case Element::int32: *(int32_t*)to = (int32_t)atom_getlong(from); break;
-    case Element::float32: *(float*)to = (float)atom_getfloat(from); break;
-    case Element::float64: *(double*)to = atom_getfloat(from); break;
-    case Element::sym: *(symbol**)to = atom_getsym(from); break;
-    case Element::obj: *(void**)to = atom_getobj(from); break;
-    case Element::whole_atom: *(atom*)to = *from; break;
-    case Element::path: *(int16_t*)to = (int16_t)atom_getlong(from); break;
-    case Element::unknown: break;
+    case Element::byte:
+        *(unsigned char*)to = (unsigned char)atom_getlong(from);
+        break;
+    case Element::word:
+        *(int64_t*)to = atom_getlong(from);
+        break;
+    case Element::int32:
+        *(int32_t*)to = (int32_t)atom_getlong(from);
+        break;
+    case Element::float32:
+        *(float*)to = (float)atom_getfloat(from);
+        break;
+    case Element::float64:
+        *(double*)to = atom_getfloat(from);
+        break;
+    case Element::sym:
+        *(symbol**)to = atom_getsym(from);
+        break;
+    case Element::obj:
+        *(void**)to = atom_getobj(from);
+        break;
+    case Element::whole_atom:
+        *(atom*)to = *from;
+        break;
+    case Element::path:
+        *(int16_t*)to = (int16_t)atom_getlong(from);
+        break;
+    case Element::unknown:
+        break;
     }
 }
 

@@ -1,0 +1,137 @@
+// Attributes given as creation arguments ("@name" and its values) or in a dictionary.
+
+#include "kernel/attributes/attributes.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+// The name that an atom "@name" opens a group for, or null.
+static symbol* group_name(const atom* a) {
+    if (a->type != ATYPE_SYM || !a->value.as_sym)
+        return nullptr;
+    const char* text = a->value.as_sym->name;
+    return text[0] == '@' && text[1] ? gensym(text + 1) : nullptr;
+}
+
+static bool opens_group(const atom& a) {
+    return a.type == ATYPE_SYM && a.value.as_sym && a.value.as_sym->name[0] == '@' &&
+           a.value.as_sym->name[1];
+}
+
+long attr_args_offset(short count, atom* atoms) {
+    return atoms && count > 0 ? std::find_if(atoms, atoms + count, opens_group) - atoms : count;
+}
+
+// Calls use(name, count, values) for each group.
+template <class Use> static void for_each_group(short count, atom* atoms, Use use) {
+    if (!atoms || count <= 0)
+        return;
+    atom* end = atoms + count;
+    for (atom* opening = std::find_if(atoms, end, opens_group); opening != end;) {
+        atom* next = std::find_if(opening + 1, end, opens_group);
+        if (symbol* name = group_name(opening))
+            use(name, next - opening - 1, opening + 1);
+        opening = next;
+    }
+}
+
+void attr_args_process(void* x, short count, atom* atoms) {
+    for_each_group(count, atoms, [x](symbol* name, long n, atom* values) {
+        if (object_attr_usercanset(x, name))
+            object_method(x, name, n, values);
+        else
+            error("%s: \"%s\" is not a valid attribute argument", object_classname(x)->name,
+                  name->name);
+    });
+}
+
+void attr_args_dictionary(_dictionary* d, short count, atom* atoms) {
+    for_each_group(count, atoms, [d](symbol* name, long n, atom* values) {
+        if (n == 1)
+            dictionary_appendatom(d, name, values);
+        else if (n)
+            dictionary_appendatoms(d, name, n, values);
+    });
+}
+
+static long attr_flags(void* attribute) {
+    static symbol* getflags = gensym("getflags");
+    const _attr* plain = attr_plain(attribute);
+    return plain ? plain->flags : (long)object_method(attribute, getflags);
+}
+
+static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
+    symbol* key = dictionary_entry_getkey(entry);
+    if (key == common_sym(style) || key == common_sym(parameter_enable))
+        return 0;
+    void* attribute = object_attr_get(x, key);
+    if (!attribute || (attr_flags(attribute) & ATTR_FLAG_NODICT))
+        return 0;
+
+    atom value;
+    dictionary_entry_getvalue(entry, &value);
+    long count = 1;
+    atom* atoms = &value;
+    if (value.type == ATYPE_OBJ && atomisatomarray(&value)) {
+        if (!object_attr_getlong(attribute, common_sym(atomarray))) {
+            atomarray_getatoms((_atomarray*)value.value.as_obj, &count, &atoms);
+            std::for_each_n(atoms, count, [](atom& a) { string_toatom(&a); });
+        }
+    } else if (atomisstring(&value) || (value.type == ATYPE_SYM && !value.value.as_sym)) {
+        atom_setsym(&value, value.type == ATYPE_SYM ? common_sym(empty) : atom_getsym(&value));
+    }
+    object_attr_setvalueof(x, key, count, atoms);
+    return 0;
+}
+
+void object_attr_parameter_process(void* x, _dictionary* d) {
+    symbol* name = common_sym(parameter_enable);
+    if (object_attr_get(x, name) && dictionary_hasentry(d, name))
+        dictionary_getattribute(d, name, name, x);
+}
+
+void object_attr_cleanall(void* x) {
+    static symbol* setflags = gensym("setflags");
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    for (long i = 0; i < count; ++i) {
+        void* attribute = object_attr_get(x, names[i]);
+        long flags = attribute ? attr_flags(attribute) : 0;
+        if (flags & ATTR_FLAG_TOUCHED)
+            object_method(attribute, setflags, flags & ~(long)ATTR_FLAG_TOUCHED);
+    }
+    if (names)
+        sysmem_freeptr(names);
+}
+
+long attr_dictionary_process(void* x, _dictionary* d) {
+    dictionary_funall(d, (method)attr_dictionary_process_cb, x);
+    object_attr_parameter_process(x, d);
+    object_attr_cleanall(x);
+    return KERR_NONE;
+}
+
+static long attr_dictionary_check_cb(_dictionary_entry* entry, void* x) {
+    symbol* key = dictionary_entry_getkey(entry);
+    if (key == common_sym(hash_P))
+        return 0;
+    void* attribute = object_attr_get(x, key);
+    if (!attribute || (attr_flags(attribute) & ATTR_FLAG_NODICT))
+        object_error(x, "invalid attribute %s", key->name);
+    return 0;
+}
+
+long attr_dictionary_check(void* x, _dictionary* d) {
+    dictionary_funall(d, (method)attr_dictionary_check_cb, x);
+    return KERR_NONE;
+}
