@@ -26,4 +26,9 @@ __attribute__((weak)) long external_load(const char*, short, symbol*) {
 }
 __attribute__((weak)) void obfile_init() {
 }
+__attribute__((weak)) void nametab_makealiases(symbol*) {
+}
+__attribute__((weak)) void* newload(symbol*, long, atom*) {
+    return nullptr;
+}
 }

@@ -10,8 +10,8 @@
 extern "C" {
 #endif
 
-struct _linklist;
 struct _dictionary;
+struct jsonreader_stack;
 
 typedef struct jsonreader {
     object header;
@@ -20,7 +20,7 @@ typedef struct jsonreader {
     int64_t position; // after a parse: where it stopped
     int32_t state;
     symbol* key;
-    struct _linklist* stack; // null between parses
+    struct jsonreader_stack* stack; // null between parses
     int64_t result;
     int64_t line;   // from 1
     int64_t column; // in bytes; the first byte of a line has 2
@@ -55,6 +55,8 @@ typedef struct jsonwriter {
     int64_t length;
     int64_t entry_written; // the dictionary being written has an entry already
     int8_t detached;       // the output belongs to the caller
+    int8_t incomplete;     // the output could not grow
+    int64_t capacity;      // bytes of the handle
 } jsonwriter;
 
 jsonwriter* jsonwriter_new(void);
@@ -66,7 +68,8 @@ long jsonwriter_writedictionary(jsonwriter* writer, struct _dictionary* dictiona
 long jsonwriter_writeatomarray(jsonwriter* writer, void* atoms);
 long jsonwriter_writeatom(jsonwriter* writer, atom* value);
 
-// The output, cut to its length and a zero byte. It stays the writer's unless it is detached.
+// The output, cut to its length and a zero byte. It stays the writer's unless it is detached. -1
+// when it is incomplete because memory ran out.
 long jsonwriter_getoutput(jsonwriter* writer, char*** output);
 void jsonwriter_detachoutput(jsonwriter* writer, long detach);
 

@@ -1,4 +1,5 @@
-// What an object's header tells: its class and the kind of its message table. No checks; any thread.
+// What an object's header tells: its class and the kind of its message table. No checks; any
+// thread.
 #pragma once
 
 #include "zub/base.h"
@@ -19,5 +20,6 @@ inline bool header_alive(const void* x) {
 
 // For values that may as well be numbers or symbols: a table with KFLAG_OBJ holds them, too.
 inline bool looks_like_object(const void* x) {
-    return (uintptr_t)x > 0xffff && !((uintptr_t)x & 7) && ((const object*)x)->magic == OBJECT_MAGIC;
+    return (uintptr_t)x > 0xffff && !((uintptr_t)x & 7) &&
+           ((const object*)x)->magic == OBJECT_MAGIC;
 }
