@@ -56,8 +56,8 @@ void quotestring_copy(const char* source, char* destination, long escaped);
 // Clean up a number printed with "%f". `integerpart` is its value without the fraction.
 void truncate_zeros(char* text);
 void eatzeros(char* text, int64_t integerpart);
-long correctfloat(char* digits); // 1 when the integer part has to go one up
-void incrementintegerpart(char* text, long delta);
+long correctfloat(char* digits);                   // 1 when the integer part has to go one up
+void incrementintegerpart(char* text, long delta); // the text may get a digit longer; no fraction
 
 const char* OSTypeString(uint32_t code);  // four characters
 char* sqlstring_escape(const char* text); // brackets around _ and %; free with sysmem_freeptr
