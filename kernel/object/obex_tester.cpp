@@ -6,6 +6,7 @@
 #include "zub/atomlist.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/format.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -59,7 +60,9 @@ static void* tester_new(symbol*, long count, atom* atoms) {
     return x;
 }
 
-static void tester_free(tester* x) { say(x, "obex tester: free"); }
+static void tester_free(tester* x) {
+    say(x, "obex tester: free");
+}
 
 static void* tester_cant(tester* x, void* argument) {
     say(x, "obex tester: cant %p", argument);
@@ -78,18 +81,29 @@ static long tester_gimmeback(tester* x, symbol*, long count, atom* atoms, atom* 
     return atom_setlong(result, (int64_t)((uint64_t)value * (uint64_t)value));
 }
 
-static void tester_bang(tester* x) { say(x, "obex tester: bang"); }
-static void tester_int(tester* x, long value) { say(x, "obex tester: int %ld", value); }
-static void tester_float(tester* x, double value) { say(x, "obex tester: float %f", value); }
-static void tester_symbol(tester* x, symbol* s) { say(x, "obex tester: symbol %s", s->name); }
-static void tester_hidden(tester* x) { say(x, "obex tester: myhiddenmess"); }
+static void tester_bang(tester* x) {
+    say(x, "obex tester: bang");
+}
+static void tester_int(tester* x, long value) {
+    say(x, "obex tester: int %ld", value);
+}
+static void tester_float(tester* x, double value) {
+    say(x, "obex tester: float %f", value);
+}
+static void tester_symbol(tester* x, symbol* s) {
+    say(x, "obex tester: symbol %s", s->name);
+}
+static void tester_hidden(tester* x) {
+    say(x, "obex tester: myhiddenmess");
+}
 
 static void tester_task(tester* x) {
     const auto start = std::chrono::steady_clock::now();
     volatile double sum = 0;
     for (long i = 0; i < 100000000; ++i)
         sum = sum + (double)(i & 7);
-    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - start;
+    const std::chrono::duration<double, std::milli> passed =
+        std::chrono::steady_clock::now() - start;
     say(x, "obex tester: task result %f in %f ms", (double)sum, passed.count());
 }
 
@@ -123,7 +137,9 @@ static void subtester_int(tester* x, long value) {
     object_this_method(x, gensym("fakebang"));
 }
 
-static void subtester_fakebang(tester* x) { say(x, "SUBCLASS fakebang"); }
+static void subtester_fakebang(tester* x) {
+    say(x, "SUBCLASS fakebang");
+}
 
 static void* subtester_new(symbol* name, long count, atom* atoms) {
     zubclass* c = class_findbyname(common_sym(nobox), gensym("obex_tester_subclass"));
@@ -139,9 +155,9 @@ static atom sym(const char* text) {
 // From here on, everything added to the class belongs to this group.
 static void begin_group(zubclass* c, const char* name) {
     for (symbol* kind : {common_sym(sticky_attr), common_sym(sticky_method)}) {
-        void* category = attribute_new("category", common_sym(symbol), 0, nullptr, nullptr);
-        object_attr_setsym(category, gensym("value"), gensym(name));
-        class_sticky(c, kind, common_sym(category), category);
+        atom group = sym(name);
+        class_sticky(c, kind, common_sym(category),
+                     attribute_new_atoms("category", common_sym(symbol), 0, 1, &group));
     }
 }
 

@@ -90,7 +90,9 @@ void* globalsymbol_reference(void* client, const char* name, const char* classna
     {
         region_hold hold;
         holder = find(name, classname);
-        if (!holder && !(holder = globalsymbol_new(name, classname)))
+        if (!holder)
+            holder = globalsymbol_new(name, classname);
+        if (!holder || holder->classname != gensym(classname))
             return nullptr;
         ++holder->references;
         bound = holder->bound;

@@ -1,0 +1,168 @@
+#include "kernel/object/obex.h"
+
+#include "kernel/object/class.h"
+#include "tests/support/kernel.h"
+#include "zub/attr.h"
+#include "zub/commonsyms.h"
+#include "zub/inlet.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+std::string s_heard;
+
+void* hear(void*, symbol*, symbol* message, void*, void*) {
+    s_heard += std::string(message->name) + " ";
+    return nullptr;
+}
+
+void* answer(void*, ...) { return (void*)42; }
+void* own_answer(void*, ...) { return (void*)43; }
+
+// One class without and one with a place for the extension.
+zubclass* plain_class(bool inside) {
+    static zubclass* made[2];
+    if (!made[inside]) {
+        zubclass* c = class_new(inside ? "obextest inside" : "obextest outside", nullptr, nullptr,
+                                sizeof(object) + 8, nullptr, 0);
+        if (inside)
+            class_obexoffset_set(c, sizeof(object));
+        class_addmethod(c, answer, "ask", ATYPE_CANT, 0);
+        class_addmethod(c, (method)hear, "notify", ATYPE_CANT, 0);
+        class_register(nullptr, c);
+        made[inside] = c;
+    }
+    return made[inside];
+}
+
+struct Extensions : KernelTest {
+    void SetUp() override {
+        KernelTest::SetUp();
+        s_heard.clear();
+    }
+};
+
+TEST_F(Extensions, KeepValuesWhereverTheyLive) {
+    symbol* key = gensym("a key");
+    for (bool inside : {false, true}) {
+        SCOPED_TRACE(inside);
+        void* x = object_alloc(plain_class(inside));
+        void* held = object_alloc(plain_class(false));
+        void* found = x;
+        EXPECT_EQ(object_obex_lookup(x, common_sym(hash_P), &found),
+                  inside ? KERR_NONE : -1);
+        EXPECT_EQ(found, nullptr);
+        EXPECT_EQ(object_obex_store(x, key, held), KERR_NONE);
+        EXPECT_EQ(object_obex_lookup(x, key, &found), KERR_NONE);
+        EXPECT_EQ(found, held);
+        EXPECT_EQ(object_obex_lookup(x, common_sym(hash_P), &found), KERR_NONE);
+        EXPECT_EQ(object_obex_lookup(x, gensym("absent"), &found), KERR_GENERIC);
+        EXPECT_EQ(object_obex_lookup(x, key, nullptr), KERR_GENERIC);
+
+        object_obex_store(x, common_sym(hash_B), held);
+        EXPECT_EQ(object_obex_chuck(x, common_sym(hash_B)), KERR_GENERIC); // not in the table
+        freeobject(x);
+        EXPECT_TRUE(object_isnogood(held)); // owned
+    }
+}
+
+TEST_F(Extensions, SurviveTheFirstInlet) {
+    void* x = object_alloc(plain_class(false));
+    symbol* key = gensym("a key");
+    object_obex_storelong(x, key, 5);
+    EXPECT_EQ(inlet_count(x), 1);
+    inlet* made = inlet_new(x, nullptr);
+    long value = 0;
+    EXPECT_EQ(object_obex_lookuplong(x, key, &value), KERR_NONE);
+    EXPECT_EQ(value, 5);
+    inlet_delete(made);
+    EXPECT_EQ(object_obex_lookuplong(x, key, &value), KERR_NONE);
+    EXPECT_EQ(value, 5);
+    freeobject(x);
+}
+
+TEST_F(Extensions, GiveOneObjectMethodsOfItsOwn) {
+    void* x = object_alloc(plain_class(true));
+    void* other = object_alloc(plain_class(true));
+    object_addmethod(x, own_answer, "ask", ATYPE_CANT, 0);
+    EXPECT_EQ((long)object_method(x, gensym("ask")), 43);
+    EXPECT_EQ((long)object_method(other, gensym("ask")), 42);
+    EXPECT_EQ(object_deletemethod(x, gensym("ask")), KERR_NONE);
+    EXPECT_EQ((long)object_method(x, gensym("ask")), 42);
+    EXPECT_EQ(object_deletemethod(other, gensym("ask")), KERR_GENERIC);
+    freeobject(x);
+    freeobject(other);
+}
+
+TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
+    void* x = object_register(common_sym(nobox), gensym("obextest"), object_alloc(plain_class(true)));
+    object_attach(common_sym(nobox), gensym("obextest"), x);
+    symbol* name = gensym("mark");
+    object_addattr(x, attribute_new("mark", common_sym(long), 0, nullptr, nullptr));
+    object_attr_setlong(x, name, 3);
+    object_deleteattr(x, name);
+    EXPECT_EQ(object_deleteattr(x, name), KERR_NONE);
+    EXPECT_EQ(s_heard, "attr_added attr_modified attr_deleted ");
+    object_sticky_clear(x, common_sym(attributes), nullptr);
+    EXPECT_EQ(object_attributes(x), nullptr);
+    freeobject(x);
+}
+
+TEST_F(Extensions, OfAReferenceLeadToItsTarget) {
+    void* x = object_alloc(plain_class(true));
+    void* reference = object_reference_new(x);
+    EXPECT_EQ((long)object_method(reference, gensym("ask")), 42);
+    freeobject(reference);
+    EXPECT_FALSE(object_isnogood(x));
+    freeobject(x);
+}
+
+TEST_F(Extensions, HoldOneLockHoweverManyThreadsComeFirst) {
+    for (int round = 0; round < 50; ++round) {
+        void* x = object_alloc(plain_class(true));
+        long count = 0;
+        std::vector<std::thread> threads;
+        for (int t = 0; t < 4; ++t)
+            threads.emplace_back([&] {
+                for (int i = 0; i < 100; ++i) {
+                    object_attr_lock(x);
+                    object_attr_lock(x); // recursive
+                    ++count;
+                    object_attr_unlock(x);
+                    object_attr_unlock(x);
+                }
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+        EXPECT_EQ(count, 400);
+        freeobject(x);
+    }
+}
+
+TEST_F(Extensions, ServeTheExampleClass) {
+    EXPECT_EQ(object_new_typed(nullptr, gensym("obex_tester"), 0, nullptr) != nullptr, true);
+    posted();
+    void* x = object_new_typed(nullptr, gensym("obex_tester_subclass"), 0, nullptr);
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(object_classname(x), gensym("obex_tester_subclass"));
+    posted();
+    atom nine = {ATYPE_LONG, {.as_long = 9}};
+    atom result = {};
+    EXPECT_EQ(object_method_typed(x, gensym("gimmeback"), 1, &nine, &result), 0);
+    EXPECT_EQ(result.value.as_long, 81);
+    posted();
+    object_method_typed(x, gensym("int"), 1, &nine, nullptr);
+    EXPECT_EQ(posted(), "SUBCLASS int 9\nobex tester: int 9\nSUBCLASS fakebang");
+    object_attr_setlong(x, gensym("attrint"), 12);
+    EXPECT_EQ(object_attr_getlong(x, gensym("attrint")), 12);
+    freeobject(x);
+}
+
+} // namespace

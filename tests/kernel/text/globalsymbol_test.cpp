@@ -1,0 +1,84 @@
+#include "zub/globalsymbol.h"
+
+#include "tests/support/kernel.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+#include <string>
+
+namespace {
+
+std::string s_heard;
+
+void* hear(void*, symbol*, symbol* message, void*, void* data) {
+    s_heard += std::string(message->name) + (data ? "+ " : " ");
+    return nullptr;
+}
+
+zubclass* make_class(const char* name) {
+    zubclass* c = class_new(name, nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(c, (method)hear, "notify", ATYPE_CANT, 0);
+    class_register(nullptr, c);
+    return c;
+}
+
+struct GlobalSymbols : KernelTest {
+    static void SetUpTestSuite() {
+        start_kernel();
+        globalsymbol_initclass();
+        data_class = make_class("gstest_data");
+        other_class = make_class("data"); // "x_gstest" and this join to the same key
+    }
+    void SetUp() override {
+        KernelTest::SetUp();
+        s_heard.clear();
+        client = object_alloc(data_class);
+        first = object_alloc(data_class);
+        second = object_alloc(data_class);
+    }
+    void TearDown() override {
+        for (void* x : {client, first, second})
+            freeobject(x);
+        KernelTest::TearDown();
+    }
+
+    static inline zubclass *data_class, *other_class;
+    void *client, *first, *second;
+};
+
+TEST_F(GlobalSymbols, LinkReferrersToWhatIsBoundLater) {
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), nullptr);
+    EXPECT_EQ(globalsymbol_bind(first, "x"), 0);
+    EXPECT_EQ(globalsymbol_bind(second, "x"), 0);
+    EXPECT_EQ(s_heard, "globalsymbol_binding+ globalsymbol_binding+ ");
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), second);
+    globalsymbol_notify(first, "x", gensym("changed"), nullptr);
+    globalsymbol_unbind(second, "x");
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), nullptr);
+    s_heard.clear();
+
+    // The last reference takes the empty holder with it: nobody hears of the next binding.
+    for (int i = 0; i < 3; ++i)
+        globalsymbol_dereference(client, "x", "gstest_data");
+    s_heard.clear();
+    globalsymbol_bind(first, "x");
+    globalsymbol_unbind(first, "x");
+    EXPECT_EQ(s_heard, "");
+}
+
+TEST_F(GlobalSymbols, RefuseAnotherClassUnderTheSameKey) {
+    void* other = object_alloc(other_class);
+    EXPECT_EQ(globalsymbol_bind(first, "x"), 0);
+    EXPECT_EQ(globalsymbol_bind(other, "x_gstest"), -1);
+    EXPECT_EQ(posted(), "x_gstest: already bound to a gstest_data");
+    EXPECT_EQ(globalsymbol_reference(client, "x_gstest", "data"), nullptr);
+    globalsymbol_unbind(other, "x_gstest");
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), first);
+    EXPECT_EQ(globalsymbol_bind(first, ""), -1);
+    globalsymbol_unbind(first, "x");
+    globalsymbol_dereference(client, "x", "gstest_data");
+    freeobject(other);
+}
+
+} // namespace
