@@ -1,5 +1,4 @@
 #include "kernel/object/class.h"
-
 #include "kernel/object/obex.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
@@ -11,8 +10,12 @@
 
 namespace {
 
-void* first(void*, ...) { return (void*)1; }
-void* second(void*, ...) { return (void*)2; }
+void* first(void*, ...) {
+    return (void*)1;
+}
+void* second(void*, ...) {
+    return (void*)2;
+}
 
 zubclass* fresh_class(long size = sizeof(object)) {
     static int serial = 0;

@@ -1,6 +1,5 @@
-#include "kernel/object/obex.h"
-
 #include "kernel/object/class.h"
+#include "kernel/object/obex.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
@@ -23,8 +22,12 @@ void* hear(void*, symbol*, symbol* message, void*, void*) {
     return nullptr;
 }
 
-void* answer(void*, ...) { return (void*)42; }
-void* own_answer(void*, ...) { return (void*)43; }
+void* answer(void*, ...) {
+    return (void*)42;
+}
+void* own_answer(void*, ...) {
+    return (void*)43;
+}
 
 // One class without and one with a place for the extension.
 zubclass* plain_class(bool inside) {
@@ -56,8 +59,7 @@ TEST_F(Extensions, KeepValuesWhereverTheyLive) {
         void* x = object_alloc(plain_class(inside));
         void* held = object_alloc(plain_class(false));
         void* found = x;
-        EXPECT_EQ(object_obex_lookup(x, common_sym(hash_P), &found),
-                  inside ? KERR_NONE : -1);
+        EXPECT_EQ(object_obex_lookup(x, common_sym(hash_P), &found), inside ? KERR_NONE : -1);
         EXPECT_EQ(found, nullptr);
         EXPECT_EQ(object_obex_store(x, key, held), KERR_NONE);
         EXPECT_EQ(object_obex_lookup(x, key, &found), KERR_NONE);
@@ -102,7 +104,8 @@ TEST_F(Extensions, GiveOneObjectMethodsOfItsOwn) {
 }
 
 TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
-    void* x = object_register(common_sym(nobox), gensym("obextest"), object_alloc(plain_class(true)));
+    void* x =
+        object_register(common_sym(nobox), gensym("obextest"), object_alloc(plain_class(true)));
     object_attach(common_sym(nobox), gensym("obextest"), x);
     symbol* name = gensym("mark");
     object_addattr(x, attribute_new("mark", common_sym(long), 0, nullptr, nullptr));

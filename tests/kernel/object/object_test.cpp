@@ -1,10 +1,9 @@
-#include "zub/object.h"
-
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -21,7 +20,9 @@ struct sample {
     long value;
 };
 
-void note_free(void*) { s_calls += "free "; }
+void note_free(void*) {
+    s_calls += "free ";
+}
 
 void* note_notify(void*, symbol*, symbol* message, void*, void*) {
     s_calls += std::string(message->name) + " ";
@@ -151,7 +152,9 @@ template <int level> void* family_new(long value) {
     }
 }
 
-template <int level> void family_free(void*) { s_calls += std::to_string(level); }
+template <int level> void family_free(void*) {
+    s_calls += std::to_string(level);
+}
 
 template <int level> void add_to_family() {
     zubclass* c =

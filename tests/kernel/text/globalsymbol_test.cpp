@@ -1,7 +1,6 @@
-#include "zub/globalsymbol.h"
-
 #include "tests/support/kernel.h"
 #include "zub/class.h"
+#include "zub/globalsymbol.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 

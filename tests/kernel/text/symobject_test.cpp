@@ -1,8 +1,7 @@
-#include "zub/symobject.h"
-
 #include "tests/support/kernel.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/symobject.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
@@ -34,7 +33,8 @@ TEST_F(SmallServices, ListObjectNamesByCategory) {
     finder_symaddclass(nullptr, gensym("A kind"), gensym("one"), nullptr);
     finder_symaddclass(nullptr, gensym("a kind"), gensym("two"), nullptr);
     finder_test(nullptr);
-    EXPECT_EQ(posted(), "cat: A kind\n one\ncat: a kind\n two\ncat: b kind\n Add\n add\n mix\n zoom");
+    EXPECT_EQ(posted(),
+              "cat: A kind\n one\ncat: a kind\n two\ncat: b kind\n Add\n add\n mix\n zoom");
     long count = 5;
     symbol** names = nullptr;
     finder_getclasses(gensym("no kind"), &count, &names);
