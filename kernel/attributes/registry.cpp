@@ -508,10 +508,18 @@ long object_unregister(void* x) {
             object_notify(x, common_sym(free), nullptr);
         return KERR_NONE;
     }
-    if (entry->refcount < 1)
-        return KERR_GENERIC; // from a client that hears "free" right now
-    if (entry->refcount == 1)
-        entry->refcount = 0;
+    if (entry->leaving) { // the call that says goodbye finishes the work
+        if (entry->refcount > 0) {
+            if (m->retain_count >= entry->refcount)
+                __atomic_sub_fetch(&m->retain_count, 1, __ATOMIC_RELAXED);
+            --entry->refcount;
+        }
+        return KERR_GENERIC;
+    }
+    // freeobject has dropped its reference already. Then a second registration means that somebody
+    // found the object by its name just now.
+    if (entry->refcount == 1 || m->retain_count < entry->refcount)
+        --entry->refcount;
     else
         object_release_canfree(x);
     if (g_zub_debug)
@@ -522,9 +530,11 @@ long object_unregister(void* x) {
 
     // The name still finds the object while it says goodbye. Whoever takes a reference meanwhile
     // keeps it registered.
+    entry->leaving = true;
     hold.unlock();
     object_notify(x, common_sym(free), nullptr);
     hold.lock();
+    entry->leaving = false;
     if (entry->refcount > 0)
         return KERR_GENERIC;
 

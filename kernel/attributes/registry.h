@@ -13,6 +13,7 @@ struct reg_object {
     object* registered;
     int64_t refcount;
     _hashtab* clients; // key and value are the client; null until the first one attaches
+    int8_t leaving;    // the object says goodbye to its clients
 };
 
 // What a client's "notify" method is called with.
