@@ -1,22 +1,22 @@
 // Neutral answers of the modules that the object system starts or asks and that are still to come,
 // so that the kernel runs without them. Whoever builds one deletes its row.
 
+#include "kernel/filecalls.h"
+
+#define WEAK __attribute__((weak))
 #define PENDING(name)                                                                              \
-    __attribute__((weak)) long name() {                                                            \
+    WEAK long name() {                                                                             \
         return 0;                                                                                  \
     }
 
 extern "C" {
 PENDING(atomarray_init)
-PENDING(attribute_new_atoms)
-PENDING(attribute_new_parse)
 PENDING(defer_low)
 PENDING(dictionary_initclass)
 PENDING(dictionary_new)
 PENDING(dll_initclass)
 PENDING(eventcontext_purge)
 PENDING(inlet_free)
-PENDING(isnewex)
 PENDING(outlet_cache_init)
 PENDING(proxy_forgetowner)
 PENDING(quickmap_initclass)
@@ -27,4 +27,63 @@ PENDING(scheduler_getglobal)
 PENDING(scheduler_init)
 PENDING(scheduler_purgeclocks)
 PENDING(string_initclass)
+
+// Files.
+WEAK long path_opensysfile(const char*, short, sysfile**, long) {
+    return -1;
+}
+WEAK long path_createsysfile(const char*, short, uint32_t, sysfile**) {
+    return -1;
+}
+WEAK long path_overwritefile(const char*, short, const char*, uint32_t) {
+    return -1;
+}
+WEAK long path_deletefile(const char*, short) {
+    return -1;
+}
+WEAK short path_getdefault() {
+    return 0;
+}
+WEAK long sysfile_readtohandle(sysfile*, sysmem_handle*) {
+    return -1;
+}
+WEAK long sysfile_writetextfile(sysfile*, sysmem_handle, long) {
+    return -1;
+}
+WEAK long sysfile_close(sysfile*) {
+    return -1;
+}
+WEAK uint64_t toolfile_length(toolfile*) {
+    return 0;
+}
+WEAK long toolfile_fread(toolfile*, void*, long) {
+    return 0;
+}
+
+// The old binary form of message buffers.
+WEAK int16_t g_zub_file_error = 0;
+WEAK toolfile* bf_chktype(const char*, short, long*) {
+    return nullptr;
+}
+WEAK long bf_openfromtoolfile(toolfile*, long) {
+    return 1;
+}
+WEAK long bf_getatom(atom*) {
+    return -1;
+}
+WEAK void bf_closeread() {
+}
+WEAK long bf_opentowrite(const char*, short, long) {
+    return 1;
+}
+WEAK void bf_putatom(const atom*) {
+}
+WEAK long bf_closewrite() {
+    return -1;
+}
+
+// Dictionaries as text.
+WEAK void dictionary_stringify(struct _dictionary*, char** text) {
+    *text = nullptr;
+}
 }

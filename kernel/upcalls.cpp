@@ -43,4 +43,5 @@ kernel_upcalls g_upcalls = {
     .jpatcher_get_toppatcher = [](void* patcher) { return patcher; },
     .jpatcher_error_obtrusive_owner = post_obtrusive_error,
     .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
+    .error_initclass = error_initclass,
 };

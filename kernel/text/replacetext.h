@@ -1,0 +1,10 @@
+// Saving a text over an older file.
+#pragma once
+
+#include "zub/sysmem.h"
+
+// Writes a new file beside the old one, then puts it in its place: when the disk is full, the old
+// text is still there. `linebreaks` is that of sysfile_writetextfile. 0 or an error code; *created
+// tells whether there was a file to write to.
+long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle text,
+                      long linebreaks, bool* created);

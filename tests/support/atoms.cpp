@@ -1,0 +1,77 @@
+#include "tests/support/atoms.h"
+
+#include "zub/symbol.h"
+
+#include <cstdio>
+
+atom typed_atom(int type, long value) {
+    atom made = {int16_t(type), {0}};
+    made.value.as_long = value;
+    return made;
+}
+
+atom long_atom(long value) {
+    return typed_atom(ATYPE_LONG, value);
+}
+
+atom float_atom(double value) {
+    atom made = {ATYPE_FLOAT, {0}};
+    made.value.as_float = value;
+    return made;
+}
+
+atom symbol_atom(const char* name) {
+    atom made = {ATYPE_SYM, {0}};
+    made.value.as_sym = gensym(name);
+    return made;
+}
+
+atom dollar_symbol_atom(const char* name) {
+    atom made = symbol_atom(name);
+    made.type = ATYPE_DOLLSYM;
+    return made;
+}
+
+static std::string describe(const atom& value) {
+    char text[64];
+    switch (value.type) {
+    case ATYPE_LONG:
+        return "l" + std::to_string(value.value.as_long);
+    case ATYPE_FLOAT:
+        snprintf(text, sizeof text, "f%g", value.value.as_float);
+        return text;
+    case ATYPE_SYM:
+        return std::string("s") + value.value.as_sym->name;
+    case ATYPE_OBJ:
+        return "o";
+    case ATYPE_SEMI:
+        return ";";
+    case ATYPE_COMMA:
+        return ",";
+    case ATYPE_DOLLAR:
+        return "$" + std::to_string(value.value.as_long);
+    case ATYPE_DOLLSYM:
+        return std::string("$$") + value.value.as_sym->name;
+    default:
+        return "?" + std::to_string(value.type);
+    }
+}
+
+std::string describe(long count, const atom* atoms) {
+    std::string text;
+    for (long i = 0; i < count; ++i)
+        text += (i ? " " : "") + describe(atoms[i]);
+    return text;
+}
+
+std::string describe(const std::vector<atom>& atoms) {
+    return describe(long(atoms.size()), atoms.data());
+}
+
+std::vector<atom> atoms_of(binbuf* x) {
+    std::vector<atom> atoms;
+    long type_position = 0, value_position = 0;
+    for (atom next; !binbuf_getatom(x, &type_position, &value_position, &next);)
+        atoms.push_back(next);
+    return atoms;
+}
