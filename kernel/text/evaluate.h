@@ -6,11 +6,11 @@
 extern "C" {
 extern int64_t g_zub_dollzerocount; // the next "$0"
 
-// Messages are built in a list of `size` atoms; 0: as many as the buffer could need.
+// Messages of more than `size` atoms are refused; 0: none is. `eval` takes 4096.
 void* binbuf_eval_dynamic(binbuf* x, long argc, const atom* argv, void* receiver, long size);
 void* eval(sysmem_handle storage, long type_area, long argc, const atom* argv, void* receiver);
 void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom* argv,
-                    void* receiver, atom* message, long size);
+                    void* receiver, long size);
 void* aeval(long count, const atom* atoms, long argc, const atom* argv, void* receiver);
 
 long binbuf_chkload(binbuf* x); // 1 when it begins like a patcher or a table

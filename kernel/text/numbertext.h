@@ -1,0 +1,49 @@
+// Numbers as text, with a "." in every language.
+#pragma once
+
+#include <charconv>
+#include <cstdint>
+#include <limits>
+
+// The longest texts: all digits of the largest double, a sign and a point, with 6 or more decimals.
+constexpr long longest_float_text = 310 + 1 + 1 + 256 + 1;
+constexpr long longest_integer_text = 21;
+
+// Write like "%ld" and "%.*f", with a final zero, and return the length.
+inline long write_integer(char* at, int64_t value) {
+    char* end = std::to_chars(at, at + longest_integer_text - 1, value).ptr;
+    *end = 0;
+    return end - at;
+}
+
+inline long write_float(char* at, double value, int decimals) {
+    char* end = std::to_chars(at, at + longest_float_text - 1, value, std::chars_format::fixed,
+                              decimals)
+                    .ptr;
+    *end = 0;
+    return end - at;
+}
+
+// Reads [-]digits[.digits], where either digits may be missing. What is too large becomes infinite.
+inline double read_float(const char* text, const char* end) {
+    double value = 0;
+    if (std::from_chars(text, end, value).ec == std::errc::result_out_of_range) {
+        const bool negative = *text == '-';
+        text += negative;
+        while (text < end && *text == '0')
+            ++text;
+        value = text < end && *text != '.' ? std::numeric_limits<double>::infinity() : 0;
+        if (negative)
+            value = -value;
+    }
+    return value;
+}
+
+// Reads [-]digits. What is too large becomes the largest number.
+inline int64_t read_integer(const char* text, const char* end) {
+    int64_t value = 0;
+    if (std::from_chars(text, end, value).ec == std::errc::result_out_of_range)
+        value = *text == '-' ? std::numeric_limits<int64_t>::min()
+                             : std::numeric_limits<int64_t>::max();
+    return value;
+}
