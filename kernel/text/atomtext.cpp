@@ -641,7 +641,9 @@ long atom_gettext_precision(long count, const atom* atoms, long* size, char** te
                                   atom_gettext_atomislinebreak(&atoms[i + 1]))))
             add_text(written, separator);
     }
-    return written.failed ? KERR_GENERIC : deliver_text(written, count > 0, size, text);
+    if (written.failed)
+        return KERR_GENERIC;
+    return deliver_text(written, count > 0, size, text);
 }
 
 long atom_gettext_atomislinebreak(const atom* value) {

@@ -250,7 +250,7 @@ void binbuf_inshandle(binbuf* x, sysmem_handle numbers, long count) {
 
 long binbuf_getatom(binbuf* x, long* type_position, long* value_position, atom* out) {
     const char* bytes = *x->storage;
-    out->type = bytes[*type_position];
+    *out = {bytes[*type_position], {0}};
     if (!out->type)
         return 1;
     ++*type_position;
