@@ -1,5 +1,4 @@
 #include "kernel/attributes/registry.h"
-
 #include "tests/kernel/attributes/thing.h"
 #include "tests/support/kernel.h"
 #include "zub/hashtab.h"
@@ -53,7 +52,8 @@ TEST_F(Registry, GivesBackTheHolderOfATakenName) {
     EXPECT_EQ(enter("x", thing_new(other_thing_class())), nullptr);
     EXPECT_EQ(alive(), 1);
 
-    EXPECT_EQ(object_unregister(a), KERR_GENERIC); // two references: a's own and the one of the loser
+    EXPECT_EQ(object_unregister(a),
+              KERR_GENERIC); // two references: a's own and the one of the loser
     EXPECT_EQ(object_unregister(a), KERR_NONE);
     object_free(a);
     EXPECT_EQ(alive(), 0);
@@ -130,14 +130,10 @@ TEST_F(Registry, NumbersTakenNames) {
     const struct {
         std::string asked, used;
     } cases[] = {
-        {"n", "n"},
-        {"n", "n[1]"},
-        {"n", "n[2]"},
-        {"n[1]", "n[3]"},
-        {full, full},
-        {full, std::string(252, 'm') + "[1]"},
-        {accented, accented},
-        {accented, std::string(251, 'n') + "[1]"}, // cut between characters
+        {"n", "n"},           {"n", "n[1]"},
+        {"n", "n[2]"},        {"n[1]", "n[3]"},
+        {full, full},         {full, std::string(252, 'm') + "[1]"},
+        {accented, accented}, {accented, std::string(251, 'n') + "[1]"}, // cut between characters
     };
     std::vector<thing*> things;
     for (const auto& c : cases) {

@@ -18,14 +18,14 @@ static zubclass* make(const char* name) {
                             ATYPE_CANT, 0);
     class_addmethod(c, (method)thing_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)thing_newcopy, "newcopy", ATYPE_CANT, 0);
-    class_addattr(c, attr_offset_new("count", common_sym(long), 0, nullptr, nullptr,
-                                     offsetof(thing, count)));
+    class_addattr(
+        c, attr_offset_new("count", common_sym(long), 0, nullptr, nullptr, offsetof(thing, count)));
     class_addattr(c, attr_offset_new("level", common_sym(float64), 0, nullptr, nullptr,
                                      offsetof(thing, level)));
     class_addattr(c, attr_offset_new("label", common_sym(symbol), 0, nullptr, nullptr,
                                      offsetof(thing, label)));
-    class_addattr(c, attr_offset_new("small", common_sym(char), 0, nullptr, nullptr,
-                                     offsetof(thing, small)));
+    class_addattr(
+        c, attr_offset_new("small", common_sym(char), 0, nullptr, nullptr, offsetof(thing, small)));
     class_addattr(c, attr_offset_array_new("numbers", common_sym(long), 4, 0, nullptr, nullptr, 0,
                                            offsetof(thing, numbers)));
     class_addattr(c, attribute_new("list", common_sym(atom), 0, nullptr, nullptr));

@@ -3,8 +3,8 @@
 
 #include "zub/class.h"
 #include "zub/commonsyms.h"
-#include "zub/object.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 
 #include <atomic>

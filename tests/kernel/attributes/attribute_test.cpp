@@ -1,0 +1,387 @@
+#include "kernel/attributes/attributes.h"
+#include "tests/kernel/attributes/thing.h"
+#include "tests/support/kernel.h"
+#include "zub/atom.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <memory>
+#include <thread>
+
+using Atoms = std::vector<atom>;
+
+static atom num(long value) {
+    atom a;
+    atom_setlong(&a, value);
+    return a;
+}
+
+static atom flt(double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    return a;
+}
+
+static atom sym(const char* value) {
+    atom a;
+    atom_setsym(&a, gensym(value));
+    return a;
+}
+
+static std::string text(const atom* atoms, long count) {
+    std::string result;
+    for (long i = 0; i < count; ++i) {
+        const atom& a = atoms[i];
+        result += i ? " " : "";
+        if (a.type == ATYPE_SYM)
+            result += a.value.as_sym->name;
+        else if (a.type == ATYPE_FLOAT)
+            result += "f" + std::to_string(a.value.as_float).substr(0, 4);
+        else
+            result += (a.type == ATYPE_DOLLAR ? "$"
+                       : a.type == ATYPE_LONG ? ""
+                                              : "?") +
+                      std::to_string(a.value.as_long);
+    }
+    return result;
+}
+
+// Attributes alone, read and written the way that objects do it.
+class Attributes : public KernelTest {
+protected:
+    long set(void* attribute, Atoms atoms) { return set(attribute, atoms.size(), atoms.data()); }
+    long set(void* attribute, long count, atom* atoms) {
+        auto setter = (method)object_method(attribute, gensym("getmethod"), gensym("set"));
+        return (long)setter(owner, attribute, count, atoms);
+    }
+    std::string get(void* attribute) {
+        auto getter = (method)object_method(attribute, gensym("getmethod"), gensym("get"));
+        long count = 0;
+        atom* atoms = nullptr;
+        if (long result = (long)getter(owner, attribute, &count, &atoms))
+            return "error " + std::to_string(result);
+        std::string result = text(atoms, count);
+        sysmem_freeptr(atoms);
+        return result;
+    }
+    alignas(16) char owner[256] = {};
+};
+
+TEST_F(Attributes, ConvertValuesByTheirType) {
+    const struct {
+        const char* type;
+        atom value;
+        const char *inside, *at_offset; // what a value of each place reads back as
+    } cases[] = {
+        {"char", num(300), "44", "44"},
+        {"char", num(-1), "255", "255"},
+        {"long", num(-5000000000), "-5000000000", "-5000000000"},
+        {"atom_long", flt(-2.7), "-2", "-2"},
+        {"int32", num((1L << 32) - 1), "-1", "-1"},
+        {"float32", flt(0.5), "f0.50", "f0.50"},
+        {"float64", num(3), "f3.00", "f3.00"},
+        {"symbol", sym("hello"), "hello", "hello"},
+        {"symbol", num(3), "", ""},
+        {"atom", sym("hello"), "hello", "hello"},
+        {"atom", num(3), "3", "3"},
+        {"filepath", num(-7), "0", "-7"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        for (char& each : owner)
+            each = 0;
+        void* inside = attribute_new("a", gensym(c.type), 0, nullptr, nullptr);
+        void* offset = attr_offset_new("a", gensym(c.type), 0, nullptr, nullptr, 48);
+        void* array = attr_offset_array_new("a", gensym(c.type), 3, 0, nullptr, nullptr, 0, 96);
+        EXPECT_EQ(set(inside, {c.value, c.value}), KERR_NONE);
+        EXPECT_EQ(get(inside), std::string(c.inside) + " " + c.inside);
+        EXPECT_EQ(set(offset, {c.value}), KERR_NONE);
+        EXPECT_EQ(get(offset), c.at_offset);
+        EXPECT_EQ(set(array, {c.value, c.value, c.value, c.value}), KERR_NONE);
+        EXPECT_EQ(get(array), std::string(c.at_offset) + " " + c.at_offset + " " + c.at_offset);
+
+        // Nothing next to the value was touched.
+        const long size = attribute_sizeof(gensym(c.type));
+        for (size_t i = 0; i < sizeof owner; ++i)
+            if (i < 48 || (i >= 48 + (size_t)size && i < 96) || i >= 96 + 3 * (size_t)size)
+                ASSERT_EQ(owner[i], 0) << i;
+        for (void* x : {inside, offset, array})
+            object_free(x);
+    }
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(attribute_sizeof(gensym("colour")), 0);
+    EXPECT_EQ(attribute_sizeof(nullptr), 0);
+    EXPECT_EQ(posted(), "attribute: unknown type 'colour'\nattribute: unknown type 'NULL'");
+}
+
+TEST_F(Attributes, HoldAnyNumberOfValuesInside) {
+    void* a = attribute_new("a", gensym("float64"), 0, nullptr, nullptr);
+    EXPECT_EQ(get(a), "f0.00");
+    set(a, {flt(1), flt(2), flt(3)});
+    EXPECT_EQ(get(a), "f1.00 f2.00 f3.00");
+    object_method(a, gensym("size"), 2);
+    EXPECT_EQ(get(a), "f1.00 f2.00");
+    object_method(a, gensym("size"), 4);
+    EXPECT_EQ(get(a), "f1.00 f2.00 f0.00 f0.00");
+    EXPECT_EQ(set(a, {}), KERR_NONE);
+    EXPECT_EQ(get(a), "");
+    EXPECT_EQ(set(a, Atoms(1000, num(1))), KERR_NONE);
+    EXPECT_EQ((long)object_method(a, gensym("getsize")), 1000);
+    object_free(a);
+}
+
+TEST_F(Attributes, CountArraysOrFillThemUp) {
+    void* fixed = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 0, 96);
+    set(fixed, {num(1), num(2), num(3), num(4)});
+    set(fixed, {num(7), num(8)});
+    EXPECT_EQ(get(fixed), "7 8 0 0");
+
+    void* counted = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 48, 96);
+    set(counted, {num(5), num(6)});
+    EXPECT_EQ(*(int64_t*)(owner + 48), 2);
+    EXPECT_EQ(get(counted), "5 6");
+    set(counted, {num(1), num(2), num(3), num(4), num(5)});
+    EXPECT_EQ(get(counted), "1 2 3 4");
+    set(counted, {});
+    EXPECT_EQ(get(counted), "");
+    object_free(fixed);
+    object_free(counted);
+}
+
+TEST_F(Attributes, FillTheCallersArrayAsFarAsItGoes) {
+    void* array = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 0, 96);
+    void* inside = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+    set(array, {num(1), num(2), num(3), num(4)});
+    set(inside, {num(1), num(2), num(3), num(4)});
+    for (void* a : {array, inside}) {
+        auto getter = (method)object_method(a, gensym("getmethod"), gensym("get"));
+        atom room[6];
+        atom* atoms = room;
+        long count = 2;
+        std::fill(std::begin(room), std::end(room), num(-1));
+        getter(owner, a, &count, &atoms);
+        EXPECT_EQ(atoms, room);
+        EXPECT_EQ(text(room, 3), "1 2 -1");
+        EXPECT_EQ(count, 2);
+        count = 6;
+        getter(owner, a, &count, &atoms);
+        EXPECT_EQ(count, 4);
+        EXPECT_EQ(text(room, 5), "1 2 3 4 -1");
+        object_free(a);
+    }
+}
+
+TEST_F(Attributes, ScaleAndClipWhatIsSetNotTheCallersAtoms) {
+    void* a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+    EXPECT_EQ(attr_addfilterset_clip_scale(a, 2, 0, 10, 0, 1), KERR_NONE);
+    Atoms atoms = {num(3), num(7), num(-9)};
+    set(a, 3, atoms.data());
+    EXPECT_EQ(get(a), "6 10 -18");
+    EXPECT_EQ(text(atoms.data(), 3), "3 7 -9");
+    set(a, Atoms(300, num(1)));
+    EXPECT_EQ((long)object_method(a, gensym("getsize")), 256);
+
+    // A copy has filters of its own.
+    void* copy = object_clone(a);
+    EXPECT_EQ(object_method(a, gensym("filterset"), nullptr), nullptr);
+    set(a, {num(50)});
+    set(copy, {num(50)});
+    EXPECT_EQ(get(a), "50");
+    EXPECT_EQ(get(copy), "10");
+    object_free(a);
+    object_free(copy);
+
+    void* scaled = attribute_new("a", gensym("float64"), 0, nullptr, nullptr);
+    EXPECT_EQ(attr_addfilter_clip_scale(scaled, 10, 0, 0, 0, 0), KERR_NONE);
+    set(scaled, {flt(2.5)});
+    EXPECT_EQ(get(scaled), "f2.50");
+    object_method(scaled, gensym("filterget"), nullptr);
+    EXPECT_EQ(get(scaled), "f25.0");
+    object_free(scaled);
+    EXPECT_EQ(attr_addfilter_clip(nullptr, 0, 1, 1, 1), KERR_GENERIC);
+}
+
+static long add_one(void* owner, void* attribute, long count, atom* atoms) {
+    for (long i = 0; i < count; ++i)
+        atom_setlong(atoms + i, atom_getlong(atoms + i) + 1);
+    return KERR_NONE;
+}
+
+TEST_F(Attributes, RunValuesThroughAProcedure) {
+    void* a = attr_offset_new("a", gensym("long"), 0, nullptr, nullptr, 64);
+    EXPECT_EQ(attr_addfilterset_proc(a, (method)add_one), KERR_NONE);
+    EXPECT_EQ(attr_addfilterget_proc(a, (method)add_one), KERR_NONE);
+    set(a, {num(1)});
+    EXPECT_EQ(*(int64_t*)(owner + 64), 2);
+    EXPECT_EQ(get(a), "3");
+    // What can't filter is refused, and the old filter stays.
+    void* no_filter = attribute_new("b", gensym("long"), 0, nullptr, nullptr);
+    EXPECT_EQ((long)object_method(a, gensym("filterset"), no_filter), KERR_GENERIC);
+    set(a, {num(5)});
+    EXPECT_EQ(get(a), "7");
+    object_free(no_filter);
+    object_free(a);
+}
+
+TEST_F(Attributes, KeepOneValueForEachThread) {
+    void* a = attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr);
+    set(a, {num(5)});
+    std::thread([&] {
+        EXPECT_EQ(get(a), "0");
+        set(a, {num(6)});
+        EXPECT_EQ(get(a), "6");
+    }).join();
+    EXPECT_EQ(get(a), "5");
+    void* copy = object_clone(a);
+    EXPECT_EQ(get(copy), "0");
+    object_free(copy);
+    object_free(a);
+    // More than a process has keys.
+    for (int i = 0; i < 3000; ++i) {
+        a = attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr);
+        ASSERT_EQ(get(a), "0");
+        set(a, {num(i)});
+        ASSERT_EQ(get(a), std::to_string(i));
+        if (i % 2)
+            object_free(a);
+    }
+}
+
+TEST_F(Attributes, AnswerWhatTheyAre) {
+    const struct {
+        const char* message;
+        long flags, answer;
+    } cases[] = {
+        {"canget", 0, 1},
+        {"canget", ATTR_FLAG_NOGET, 0},
+        {"canset", ATTR_FLAG_NOSET, 0},
+        {"usercanget", ATTR_FLAG_USER_NOSET, 1},
+        {"usercanget", ATTR_FLAG_USER_NOGET, 0},
+        {"usercanset", ATTR_FLAG_USER_NOSET, 0},
+        {"getflags", 0x303, 0x303},
+        {"class_attribute", 0, 1},
+    };
+    for (const auto& c : cases) {
+        void* a = attribute_new("a", gensym("long"), c.flags, nullptr, nullptr);
+        EXPECT_EQ((long)object_method(a, gensym(c.message)), c.answer) << c.message;
+        object_free(a);
+    }
+    void* a = attr_offset_new("a", gensym("long"),
+                              ATTR_FLAG_GETMODE_A | ATTR_FLAG_GETMODE_B | ATTR_FLAG_SETMODE_C,
+                              nullptr, nullptr, 0);
+    symbol* type = gensym("getmethodtype");
+    EXPECT_EQ((long)object_method(a, type, gensym("get")), ATYPE_MODE_B);
+    EXPECT_EQ((long)object_method(a, type, gensym("set")), ATYPE_MODE_C);
+    EXPECT_EQ((long)object_method(a, type, gensym("other")), ATYPE_GIMME);
+    object_method(a, gensym("settype"), gensym(""));
+    EXPECT_EQ(object_method(a, gensym("gettype")), gensym("atom"));
+    object_free(a);
+}
+
+TEST_F(Attributes, ShowTheirValueAsText) {
+    const struct {
+        const char* type;
+        Atoms value;
+        long max_atoms, max_chars, room;
+        const char* expected;
+    } cases[] = {
+        {"long", {num(1), num(2), num(3), num(4)}, 3, 0, 0, "1 2 3 ..."},
+        {"long", {num(1), num(2)}, 3, 0, 0, "1 2"},
+        {"symbol", {sym("sesame")}, 0, 4, 0, "sesa ..."},
+        {"symbol", {sym("s\xC3\xA4same")}, 0, 2, 0, "s\xC3\xA4 ..."},
+        {"symbol", {sym("s\xC3\xA4same")}, 0, 0, 3, "s"}, // no half characters
+        {"long", {num(1), num(2), num(3), num(4)}, 3, 0, 8, "1 2 3 ."},
+        {"object", {num(1)}, 0, 0, 0, nullptr},
+    };
+    for (const auto& c : cases) {
+        void* a = attribute_new("a", gensym(c.type), 0, nullptr, nullptr);
+        set(a, c.value);
+        char room[16] = "";
+        long size = c.room;
+        char* shown = c.room ? room : nullptr;
+        object_method(a, gensym("gettext"), owner, &size, &shown, c.max_atoms, c.max_chars, 0);
+        EXPECT_STREQ(shown, c.expected);
+        if (!c.room && shown) {
+            EXPECT_GT(size, (long)strlen(shown));
+            sysmem_freeptr(shown);
+        }
+        object_free(a);
+    }
+}
+
+TEST_F(Attributes, TellTheArgumentsOfTheirMessage) {
+    void* a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+    for (long size : {0, 1, 3, 12}) {
+        object_method(a, gensym("size"), size);
+        long count = 0;
+        atom* atoms = nullptr;
+        const long n = (long)object_method(a, gensym("getformat"), owner, &count, &atoms);
+        EXPECT_EQ(n, std::clamp(size, 1L, 9L));
+        EXPECT_EQ(count, n);
+        EXPECT_EQ(text(atoms, 1), "$1");
+        EXPECT_EQ(atoms[n - 1].value.as_long, n);
+        sysmem_freeptr(atoms);
+    }
+    object_free(a);
+}
+
+// Attributes of objects, by name.
+class ObjectAttributes : public KernelTest {
+protected:
+    void SetUp() override {
+        KernelTest::SetUp();
+        x = thing_new();
+    }
+    void TearDown() override {
+        object_free(x);
+        KernelTest::TearDown();
+    }
+    thing* x;
+};
+
+TEST_F(ObjectAttributes, AreReadAndWrittenAsCValues) {
+    EXPECT_EQ(object_attr_setlong(x, gensym("count"), 5), KERR_NONE);
+    EXPECT_EQ(x->count, 5);
+    EXPECT_EQ(object_attr_getlong(x, gensym("count")), 5);
+    EXPECT_EQ(object_attr_getfloat(x, gensym("count")), 5.0);
+    object_attr_setfloat(x, gensym("level"), 0.25);
+    EXPECT_EQ(object_attr_getfloat(x, gensym("level")), 0.25);
+    object_attr_setsym(x, gensym("label"), gensym("hi"));
+    EXPECT_EQ(object_attr_getsym(x, gensym("label")), gensym("hi"));
+
+    // One keeps the sign, the other doesn't.
+    const unsigned char big = 200;
+    object_attr_setchar(x, gensym("count"), (signed char)big);
+    EXPECT_EQ(x->count, -56);
+    object_attr_setchar_array(x, gensym("count"), 1, &big);
+    EXPECT_EQ(x->count, 200);
+    EXPECT_EQ(object_attr_getchar(x, gensym("count")), -56);
+
+    symbol* missing = gensym("missing");
+    EXPECT_EQ(object_attr_getsym(x, missing), nullptr);
+    EXPECT_EQ(object_attr_getlong(x, missing), 0);
+    EXPECT_EQ(object_attr_getfloat(x, missing), 0.0);
+    EXPECT_EQ(object_attr_getobj(x, missing), nullptr);
+    EXPECT_EQ(object_attr_setlong(x, missing, 1), KERR_GENERIC);
+    EXPECT_EQ(object_attr_setlong(nullptr, missing, 1), KERR_GENERIC);
+}
+
+TEST_F(ObjectAttributes, AreReadAndWrittenAsArrays) {
+    symbol* list = gensym("list");
+    const long few[] = {1, 2, 3, 4, 5};
+    EXPECT_EQ(object_attr_setlong_array(x, list, 5, few), KERR_NONE);
+    double two[3] = {0, 0, -1};
+    EXPECT_EQ(object_attr_getdouble_array(x, list, 2, two), 5);
+    EXPECT_EQ(two[1], 2.0);
+    EXPECT_EQ(two[2], -1.0);
+
+    std::vector<float> many(1000);
+    for (size_t i = 0; i < many.size(); ++i)
+        many[i] = i / 4.f;
+    EXPECT_EQ(object_attr_setfloat_array(x, list, many.size(), many.data()), KERR_NONE);
+    std::vector<float> back(many.size());
+    EXPECT_EQ(object_attr_getfloat_array(x, list, back.size(), back.data()), 1000);
+    EXPECT_EQ(back, many);
+    EXPECT_EQ(object_attr_getlong_array(x, gensym("missing"), 2, (long*)two), 0);
+}
