@@ -104,8 +104,9 @@ TEST_F(Attributes, ConvertValuesByTheirType) {
         // Nothing next to the value was touched.
         const long size = attribute_sizeof(gensym(c.type));
         for (size_t i = 0; i < sizeof owner; ++i)
-            if (i < 48 || (i >= 48 + (size_t)size && i < 96) || i >= 96 + 3 * (size_t)size)
+            if (i < 48 || (i >= 48 + (size_t)size && i < 96) || i >= 96 + 3 * (size_t)size) {
                 ASSERT_EQ(owner[i], 0) << i;
+            }
         for (void* x : {inside, offset, array})
             object_free(x);
     }
