@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/hashtab.h"
+#include "kernel/containers/light.h"
 #include "kernel/object/class.h"
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
@@ -90,12 +91,13 @@ __attribute__((weak)) _hashtab* object_obex_enforce(void* x) {
     if (obex || !header_alive(x) || (header_class(x)->tiny && header_class(x)->obex_offset <= 0))
         return obex;
     obex = hashtab_new(7);
-    auto* record = obex ? (mobex*)sysmem_newptrclear(sizeof(mobex)) : nullptr;
+    auto* record = obex ? (mobex*)getbytes16(sizeof(mobex)) : nullptr;
     if (!record) {
         if (obex)
             freeobject(obex);
         return nullptr;
     }
+    *record = {};
     record->notify = (method)MOBEX_NOTIFY_UNKNOWN;
     record->retain_count = 1;
     obex->reserved = record;
@@ -205,12 +207,16 @@ void object_obex_free(void*) {
 void obex_free(_hashtab* obex) {
     if (!obex)
         return;
+    // References that the table must not free. With a record, patcher and box aren't in the table.
     hashtab_chuckkey(obex, common_sym(dumpout));
-    hashtab_chuckkey(obex, common_sym(hash_P));
-    hashtab_chuckkey(obex, common_sym(hash_B));
-    sysmem_freeptr(obex->reserved);
-    obex->reserved = nullptr;
-    freeobject(obex);
+    if (void* record = obex->reserved) {
+        freebytes16(record, sizeof(mobex));
+        obex->reserved = nullptr;
+    } else {
+        hashtab_chuckkey(obex, common_sym(hash_P));
+        hashtab_chuckkey(obex, common_sym(hash_B));
+    }
+    light_free(obex, hashtab_free);
 }
 
 static void detach_from_servers(void* x, mobex* record) {
