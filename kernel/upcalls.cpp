@@ -42,6 +42,7 @@ kernel_upcalls g_upcalls = {
     .jbox_get_varname = [](void*) { return gensym(""); },
     .jpatcher_get_toppatcher = [](void* patcher) { return patcher; },
     .jpatcher_error_obtrusive_owner = post_obtrusive_error,
+    .sysmidi_rcvpacket = [](midipacketheader*, midipacketbuffer*) { return -1L; },
     .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
     .error_initclass = error_initclass,
 };

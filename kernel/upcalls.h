@@ -65,6 +65,9 @@ struct neutral {
     X(touchin_initclass)                                                                           \
     X(touchout_initclass)
 
+struct midipacketheader;
+struct midipacketbuffer;
+
 struct kernel_upcalls {
     // The application.
 
@@ -76,6 +79,11 @@ struct kernel_upcalls {
     void (*trace_enable)(short on) = neutral();
     void (*zub_lockoverdrive)(void* x, long flag) = neutral();
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
+
+    void (*ouchstring)(const char* text) = neutral(); // a warning; any thread
+    long (*CmdPeriodDown)() = neutral();
+    long (*preferences_getlong)(const char* name) = neutral();
+    void* (*itm_getglobal)() = neutral();
 
     // The console and the editors.
 
@@ -104,6 +112,14 @@ struct kernel_upcalls {
                                            void* listener);
     void (*jpatchline_eventprobe_start)(void* line) = neutral();
     void (*jpatchline_eventprobe_stop)(void* line) = neutral();
+
+    // MIDI input.
+
+    long (*sysmidi_haspacket)() = neutral();
+    long (*sysmidi_usingdriver)() = neutral();
+    // Not 0 when there is no packet, as by default.
+    long (*sysmidi_rcvpacket)(struct midipacketheader* header, struct midipacketbuffer* buffer);
+    void (*sysmidi_stop)() = neutral();
 
     // Graphics, windows and menus.
 

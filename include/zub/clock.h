@@ -12,7 +12,10 @@ extern "C" {
 typedef struct scheduler scheduler;
 struct qelem;
 
-// Freed with freeobject. No typedef: clock() is a function of the C library.
+enum { CLOCK_HEIGHTS = 7 };
+
+// Freed with freeobject. No typedef: clock() is a function of the C library. Objects that keep
+// clocks in a list of their own use `next`, `list` and `time`, under the scheduler's clock mutex.
 struct clock {
     tinyobject ob;
     struct clock* next;
@@ -24,6 +27,15 @@ struct clock {
     scheduler* sched;         // null: the global one
     void* purgeowner;         // freeing it removes the clock from its list
     struct qelem* mainthread; // through which it fires on the main thread, or null
+    // The scheduler's own: in which of its lists the clock was last, and its place there.
+    struct clock** home;
+    struct clock** place;
+    uint64_t generation;
+    long height;
+    struct {
+        struct clock* next;
+        struct clock** place;
+    } links[CLOCK_HEIGHTS];
 };
 
 struct clock* clock_new(void* owner, method fn);
@@ -53,6 +65,7 @@ scheduler* scheduler_getglobal(void);
 scheduler* scheduler_fromobject(void* object);
 void scheduler_chaintoglobal(scheduler* s, long flag);
 void scheduler_run(scheduler* s, double until);
+void* scheduler_getowner(scheduler* s);
 void scheduler_settime(scheduler* s, double t);
 void scheduler_gettime(scheduler* s, double* t);
 void scheduler_gettime_nocache(scheduler* s, double* t);

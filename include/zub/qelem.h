@@ -15,7 +15,8 @@ typedef struct qelem {
     void* owner;
     method function;
     int16_t set;
-    void* purgeowner; // freeing it removes the element from the queue
+    void* purgeowner;     // freeing it removes the element from the queue
+    struct qelem** place; // who points to the element while it is set
 } qelem;
 
 qelem* qelem_new(void* owner, method fn);

@@ -3,6 +3,7 @@
 
 #include "zub/base.h"
 #include "zub/clock.h"
+#include "zub/midiport.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -34,18 +35,19 @@ void sched_triggerschedpoll(void);
 long sched_isinpoll(void);
 long isr(void);
 
-// The MIDI objects' side of MIDI input. `parse` is the port's parse record.
-struct midiport;
-typedef void (*midiin_sendinput_method)(long kind, scheduler* s, void* parse, struct midiport* port,
-                                        const uint8_t* data, long length);
-typedef void (*stdin_sendinput_method)(scheduler* s, void* parse, struct midiport* port,
+// The MIDI objects' side of MIDI input. Kinds: 1 a real-time byte, 2 a packet, 3 a system-exclusive
+// packet once more.
+typedef void (*midiin_sendinput_method)(long kind, scheduler* s, midiparse* parse,
+                                        _midiportinfo* port, const uint8_t* data, long length);
+typedef void (*stdin_sendinput_method)(scheduler* s, midiparse* parse, _midiportinfo* port,
                                        const uint8_t* data);
-typedef void (*stdin_handlemapping_method)(void* parse, struct midiport* port, const uint8_t* data);
+typedef void (*stdin_handlemapping_method)(midiparse* parse, _midiportinfo* port,
+                                           const uint8_t* data);
 void sched_set_midiin_sendinput_method(midiin_sendinput_method fn);
 void sched_set_stdin_sendinput_method(stdin_sendinput_method fn);
 void sched_set_stdin_handlemapping_method(stdin_handlemapping_method fn);
-void sched_midipacket_scheduler(struct midiport* port, const uint8_t* data, long length,
-                                scheduler* s, double time);
+void sched_midipacket_scheduler(_midiportinfo* port, const uint8_t* data, long length, scheduler* s,
+                                double time);
 
 // The thing bound to "__takeover", read and written by the audio engine.
 typedef struct takeover {

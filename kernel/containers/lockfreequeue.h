@@ -1,0 +1,9 @@
+#pragma once
+
+#include "zub/lockfreequeue.h"
+
+extern "C" {
+// Only before the queue's first use. Rounds up like lockfreequeue_new; KERR_GENERIC when nothing
+// would change.
+long lockfreequeue_resize(lockfreequeue* q, long capacity, long itemsize);
+}

@@ -1,0 +1,597 @@
+#include "system/clock.h"
+
+#include "kernel/object/class.h"
+#include "system/smallclass.h"
+#include "system/timerthread.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/eventcontext.h"
+#include "zub/obex.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+
+#include <bit>
+
+scheduler* g_scheduler = nullptr;
+
+namespace {
+
+zubclass* s_scheduler_class;
+std::atomic<long> s_schedulers{0}; // the global one included
+std::atomic<long> s_chained{0};    // without the global one
+std::atomic<uint64_t> s_generations{0};
+std::atomic<long> s_pollthrottle{40};
+std::atomic<double> s_slop{25};
+__attribute__((tls_model("initial-exec"))) thread_local scheduler* t_current = nullptr;
+
+smallclass& clock_class() {
+    static smallclass made(
+        "clock",
+        (method) +
+            [](struct clock* c) {
+                clock_unset(c);
+                if (c->mainthread != nullptr)
+                    qelem_free(c->mainthread);
+            },
+        sizeof(struct clock));
+    return made;
+}
+
+// Whose list and mutex serve the scheduler.
+scheduler* serving(scheduler* s) {
+    return s == nullptr || s->chained ? g_scheduler : s;
+}
+
+// Holds the mutex of the scheduler that serves `s`, also when that changes at the last moment.
+struct hold_clocks {
+    explicit hold_clocks(scheduler* s) : server(serving(s)) {
+        systhread_mutex_lock(server->mutex);
+        while (server != serving(s)) {
+            systhread_mutex_unlock(server->mutex);
+            server = serving(s);
+            systhread_mutex_lock(server->mutex);
+        }
+    }
+    ~hold_clocks() { systhread_mutex_unlock(server->mutex); }
+    scheduler* server;
+};
+
+struct clock** list_of(const struct clock* c) {
+    return __atomic_load_n(&c->list, __ATOMIC_RELAXED);
+}
+
+void set_list(struct clock* c, struct clock** list) {
+    __atomic_store_n(&c->list, list, __ATOMIC_RELAXED);
+}
+
+// Links are made at random heights, one clock in four reaching the next: a search that walks the
+// highest links first passes few clocks on its way.
+long random_height(scheduler* s) {
+    s->random ^= s->random << 13;
+    s->random ^= s->random >> 17;
+    s->random ^= s->random << 5;
+    return std::countr_zero(s->random | 1u << 2 * CLOCK_HEIGHTS) / 2;
+}
+
+void unlink_clock(struct clock* c) {
+    *c->place = c->next;
+    if (c->next != nullptr)
+        c->next->place = c->place;
+    for (long i = 0; i < c->height; ++i) {
+        *c->links[i].place = c->links[i].next;
+        if (c->links[i].next != nullptr)
+            c->links[i].next->links[i].place = c->links[i].place;
+    }
+}
+
+// Behind clocks of the same key: a note-off must not overtake the note-on set before it.
+void link_clock(scheduler* s, struct clock* c, double key) {
+    struct clock** places[CLOCK_HEIGHTS];
+    struct clock* before = nullptr;
+    for (long i = CLOCK_HEIGHTS - 1; i >= 0; --i) {
+        struct clock** place = before == nullptr ? &s->index[i] : &before->links[i].next;
+        while (*place != nullptr && (*place)->key <= key) {
+            before = *place;
+            place = &before->links[i].next;
+        }
+        places[i] = place;
+    }
+    struct clock** place = before == nullptr ? &s->clocks : &before->next;
+    while (*place != nullptr && (*place)->key <= key)
+        place = &(*place)->next;
+
+    c->key = key;
+    c->generation = s->generation;
+    c->place = place;
+    c->next = *place;
+    if (c->next != nullptr)
+        c->next->place = &c->next;
+    *place = c;
+    c->height = random_height(s);
+    for (long i = 0; i < c->height; ++i) {
+        c->links[i].place = places[i];
+        c->links[i].next = *places[i];
+        if (c->links[i].next != nullptr)
+            c->links[i].next->links[i].place = &c->links[i].next;
+        *places[i] = c;
+    }
+    c->home = &s->clocks;
+    set_list(c, &s->clocks);
+}
+
+// Unlinks the clocks that `chosen` accepts, and returns them in their order, still marked as set.
+template <class Test> struct clock* take_clocks(scheduler* server, Test chosen) {
+    struct clock* taken = nullptr;
+    struct clock** last = &taken;
+    for (struct clock *c = server->clocks, *next; c != nullptr; c = next) {
+        next = c->next;
+        if (!chosen(c))
+            continue;
+        unlink_clock(c);
+        c->next = nullptr;
+        *last = c;
+        last = &c->next;
+    }
+    return taken;
+}
+
+struct clock* take_first(struct clock** taken) {
+    struct clock* c = *taken;
+    if (c != nullptr)
+        *taken = c->next;
+    return c;
+}
+
+// With the mutex of `s`, which serves the clock, held.
+void remove_from_list(scheduler* s, struct clock* c) {
+    struct clock** list = list_of(c);
+    if (list != nullptr && list == c->home) {
+        if (list == &s->clocks && c->generation == s->generation) // else it was dropped
+            unlink_clock(c);
+    } else if (list != nullptr) {
+        // Somebody else's list, which has no index.
+        while (*list != nullptr && *list != c)
+            list = &(*list)->next;
+        if (*list == c)
+            *list = c->next;
+    }
+    set_list(c, nullptr);
+}
+
+void insert_clock(struct clock* c, double t, double offset) {
+    hold_clocks hold(c->sched);
+    scheduler* const s = hold.server;
+    remove_from_list(s, c);
+    const double first = s->clocks == nullptr ? 0 : s->clocks->key;
+    link_clock(s, c, t + offset);
+    c->time = t;
+    if (s == g_scheduler && s->clocks->key != first)
+        systimer_signal();
+}
+
+double current_time(scheduler* s) {
+    double t = 0;
+    scheduler_gettime(s, &t);
+    return t;
+}
+
+// The context's object was the clock, which stands in for its owner.
+void run_on_main_thread(struct clock* c) {
+    void* const owner = c->owner;
+    if (eventcontext* context = eventcontext_get(); context != nullptr && context->object == c)
+        context->object = owner;
+    reinterpret_cast<void (*)(void*)>(c->function)(owner);
+}
+
+} // namespace
+
+struct clock* clock_new(void* owner, method fn) {
+    return clock_new_withscheduler(owner, fn, scheduler_fromobject(owner));
+}
+
+struct clock* clock_new_withscheduler(void* owner, method fn, scheduler* s) {
+    auto* c = static_cast<struct clock*>(clock_class().make());
+    if (c == nullptr)
+        return nullptr;
+    c->owner = owner;
+    c->function = fn;
+    c->sched = s;
+    if (is_full_object(owner))
+        clock_setowner(c, owner);
+    return c;
+}
+
+void clock_init(struct clock* c, void* owner, method fn, scheduler* s) {
+    clock_class().fill_header(&c->ob);
+    c->owner = owner;
+    c->function = fn;
+    c->sched = s;
+}
+
+void clock_set(struct clock* c, long t) {
+    insert_clock(c, static_cast<double>(t), 0);
+}
+
+void clock_fset(struct clock* c, double t) {
+    insert_clock(c, t, 0);
+}
+
+void clock_insert(struct clock* c, double t) {
+    insert_clock(c, t, 0);
+}
+
+void clock_fset2(struct clock* c, double t, double offset) {
+    insert_clock(c, t, offset);
+}
+
+void clock_delay(struct clock* c, long delay) {
+    clock_fdelay2(c, delay < 0 ? 0 : static_cast<double>(delay), 0);
+}
+
+void clock_fdelay(struct clock* c, double delay) {
+    clock_fdelay2(c, delay, 0);
+}
+
+void clock_fdelay2(struct clock* c, double delay, double offset) {
+    const double now = c->sched == nullptr ? g_takeover.time : current_time(c->sched);
+    insert_clock(c, now + delay, offset);
+}
+
+void clock_unset(struct clock* c) {
+    if (list_of(c) != nullptr) {
+        hold_clocks hold(c->sched);
+        remove_from_list(hold.server, c);
+    }
+    if (c->mainthread != nullptr)
+        qelem_unset(c->mainthread);
+}
+
+long clock_isset_nolock(struct clock* c) {
+    return list_of(c) != nullptr;
+}
+
+void clock_setowner(struct clock* c, void* object) {
+    c->purgeowner = object;
+    if (is_full_object(object))
+        object_obex_needsschedpurge_set(object, 1);
+}
+
+void clock_set_mainthread(struct clock* c, long flag) {
+    if (flag != 0 && c->mainthread == nullptr) {
+        c->mainthread = qelem_new(c, (method)run_on_main_thread);
+    } else if (flag == 0 && c->mainthread != nullptr) {
+        qelem_free(c->mainthread);
+        c->mainthread = nullptr;
+    }
+}
+
+void clock_execute(struct clock* c) {
+    if (c->mainthread != nullptr) {
+        qelem_set(c->mainthread);
+        return;
+    }
+    const dueclock due = {c->owner, c->function};
+    dueclock_run(&due);
+}
+
+void dueclock_run(const dueclock* due) {
+    if (due->function == nullptr)
+        return;
+    eventcontext_begin(EVENTCONTEXT_SCHEDULER, EVENTVARIANT_NONE, nullptr, due->owner);
+    reinterpret_cast<void (*)(void*)>(due->function)(due->owner);
+    eventcontext_end();
+}
+
+void clock_getftime(double* t) {
+    scheduler_gettime(scheduler_get(), t);
+}
+
+void clock_getftime_nocache(double* t) {
+    scheduler_gettime_nocache(scheduler_get(), t);
+}
+
+double clock_returntime(void) {
+    return current_time(scheduler_get());
+}
+
+void object_getftime(void* object, double* t) {
+    scheduler_gettime(scheduler_fromobject(object), t);
+}
+
+// Schedulers.
+
+static scheduler* make_scheduler() {
+    auto* s = static_cast<scheduler*>(object_alloc(s_scheduler_class));
+    if (s == nullptr)
+        return nullptr;
+    systhread_mutex_new(&s->mutex, SYSTHREAD_MUTEX_NORMAL);
+    critical_new(&s->timer);
+    s->random = 2463534242;
+    s->generation = ++s_generations;
+    ++s_schedulers;
+    return s;
+}
+
+static void scheduler_free(scheduler* s) {
+    if (t_current == s)
+        t_current = nullptr;
+    {
+        hold_clocks hold(s);
+        struct clock* taken = take_clocks(hold.server, [&](auto* c) { return c->sched == s; });
+        while (struct clock* c = take_first(&taken)) {
+            set_list(c, nullptr);
+            c->sched = g_scheduler;
+        }
+    }
+    if (s->chained)
+        --s_chained;
+    --s_schedulers;
+    critical_free(s->timer);
+    systhread_mutex_free(s->mutex);
+}
+
+static void* chaintoglobal_set(scheduler* s, void*, long count, atom* atoms) {
+    if (count > 0 && atoms != nullptr)
+        scheduler_chaintoglobal(s, atom_getlong(atoms) != 0);
+    return nullptr;
+}
+
+void scheduler_init(void) {
+    if (g_scheduler != nullptr)
+        return;
+    s_scheduler_class =
+        class_new("scheduler", nullptr, (method)scheduler_free, sizeof(scheduler), nullptr, 0);
+    class_addattr(s_scheduler_class, attr_offset_new("owner", gensym("object"), 0, nullptr, nullptr,
+                                                     offsetof(scheduler, owner)));
+    class_addattr(s_scheduler_class,
+                  attr_offset_new("chaintoglobal", gensym("long"), 0, nullptr,
+                                  (method)chaintoglobal_set, offsetof(scheduler, chained)));
+    class_register(gensym("nobox"), s_scheduler_class);
+    gensym("clock_setowner")->thing = (void*)clock_setowner;
+    scheduler* s = make_scheduler();
+    if (s == nullptr)
+        return;
+    s->chained = 1;
+    critical_setglobal(s->timer);
+    g_scheduler = s;
+}
+
+scheduler* scheduler_new(void) {
+    return make_scheduler();
+}
+
+scheduler* scheduler_get(void) {
+    return t_current != nullptr ? t_current : g_scheduler;
+}
+
+scheduler* scheduler_set(scheduler* s) {
+    scheduler* before = scheduler_get();
+    t_current = s;
+    return before;
+}
+
+scheduler* scheduler_getglobal(void) {
+    return g_scheduler;
+}
+
+scheduler* scheduler_fromobject(void* x) {
+    if (!is_full_object(x))
+        return g_scheduler;
+    const mobex* extension = object_mobex_get(x);
+    if (extension == nullptr)
+        return g_scheduler;
+    if (extension->scheduler != nullptr)
+        return static_cast<scheduler*>(extension->scheduler);
+    if (!is_full_object(extension->patcher))
+        return g_scheduler;
+    const mobex* patcher = object_mobex_get(extension->patcher);
+    if (patcher == nullptr || patcher->scheduler == nullptr)
+        return g_scheduler;
+    object_obex_storeflags(x, ps_hash_S, patcher->scheduler, KFLAG_REF);
+    return static_cast<scheduler*>(patcher->scheduler);
+}
+
+void scheduler_chaintoglobal(scheduler* s, long flag) {
+    if (s == nullptr || s == g_scheduler || !flag == !s->chained)
+        return;
+    // Both mutexes, so that nobody meets a clock on its way. Nobody else takes two.
+    systhread_mutex_lock(s->mutex);
+    systhread_mutex_lock(g_scheduler->mutex);
+    scheduler* const from = serving(s);
+    scheduler* const to = flag ? g_scheduler : s;
+    struct clock* taken = take_clocks(from, [&](auto* c) { return c->sched == s; });
+    s->chained = flag != 0;
+    s_chained += flag ? 1 : -1;
+    while (struct clock* c = take_first(&taken))
+        link_clock(to, c, c->time);
+    systimer_signal();
+    systhread_mutex_unlock(g_scheduler->mutex);
+    systhread_mutex_unlock(s->mutex);
+}
+
+bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool audio,
+                        dueclock* due) {
+    hold_clocks hold(s);
+    struct clock* c = s->clocks;
+    if (c == nullptr || (bykey ? c->key : c->time) > now)
+        return false;
+    const double seen = s->time - c->key < slop ? c->time : now;
+    s->time = seen;
+    if (audio)
+        s->audiotime = seen;
+    unlink_clock(c);
+    set_list(c, nullptr);
+    if (c->mainthread != nullptr) {
+        qelem_set(c->mainthread);
+        *due = {nullptr, nullptr};
+    } else {
+        *due = {c->owner, c->function};
+    }
+    return true;
+}
+
+void scheduler_drop_clocks(scheduler* s) {
+    hold_clocks hold(s);
+    s->clocks = nullptr;
+    for (struct clock*& each : s->index)
+        each = nullptr;
+    s->generation = ++s_generations;
+}
+
+void scheduler_run(scheduler* s, double until) {
+    if (s == nullptr)
+        return;
+    const long throttle = s_pollthrottle;
+    const double slop = s_slop;
+    const bool audio = systhread_isaudiothread();
+    const double audiotime = s->audiotime;
+    s->runstart = systimer_gettime();
+    if (sched_isstopped()) {
+        scheduler_drop_clocks(s);
+        return;
+    }
+    systhread_timerstacksetup();
+    critical_region* const region = scheduler_get_timer_critical(s);
+    if (critical_tryenter(region) != 0)
+        return;
+    scheduler* const current = t_current;
+    t_current = s;
+    dueclock due;
+    for (long i = 0; i < throttle && scheduler_take_due(s, until, slop, false, audio, &due); ++i)
+        dueclock_run(&due);
+    s->time = until;
+    if (audio)
+        s->audiotime = audiotime;
+    critical_exit(region);
+    t_current = current;
+}
+
+void* scheduler_getowner(scheduler* s) {
+    return s->owner;
+}
+
+void scheduler_settime(scheduler* s, double t) {
+    if (s != nullptr) {
+        s->time = t;
+        return;
+    }
+    g_takeover.time = t;
+    g_scheduler->time = t;
+}
+
+void scheduler_gettime(scheduler* s, double* t) {
+    if (systhread_isaudiothread())
+        *t = serving(s)->audiotime;
+    else
+        scheduler_gettime_nocache(s, t);
+}
+
+void scheduler_gettime_nocache(scheduler* s, double* t) {
+    if (s == nullptr)
+        s = g_scheduler;
+    scheduler* const server = serving(s);
+    if (sched_isinpoll() || s->pluginhost) {
+        if (s->time == 0)
+            s->time = g_scheduler->time.load();
+        *t = server->time;
+        return;
+    }
+    const double now = systimer_gettime() - server->runstart + server->time;
+    double reported = s->lastreported;
+    // In steps, and never back: another thread may report a later time meanwhile.
+    while (now > reported + 2)
+        if (s->lastreported.compare_exchange_weak(reported, now))
+            reported = now;
+    *t = reported;
+}
+
+void scheduler_setaudioschedulertime(scheduler* s, double t) {
+    if (s != nullptr)
+        serving(s)->audiotime = t;
+}
+
+void scheduler_getaudioschedulertime(scheduler* s, double* t) {
+    const double time = serving(s)->audiotime;
+    if (time != 0)
+        *t = time;
+    else
+        scheduler_gettime(s, t);
+}
+
+void scheduler_shift(scheduler* s, double delta) {
+    hold_clocks hold(s);
+    s->time = s->time + delta;
+    if (s != hold.server)
+        return;
+    struct clock* taken = take_clocks(s, [&](auto* c) { return c->sched == s; });
+    while (struct clock* c = take_first(&taken)) {
+        c->time += delta;
+        link_clock(s, c, c->key + delta);
+    }
+}
+
+void scheduler_purgeclocks(scheduler* s, void* owner) {
+    if (s == nullptr)
+        s = g_scheduler;
+    struct clock* calls = nullptr; // are released without the mutex
+    {
+        hold_clocks hold(s);
+        struct clock* taken = take_clocks(hold.server, [&](auto* c) {
+            return c->purgeowner == owner && (c->sched == nullptr ? g_scheduler : c->sched) == s;
+        });
+        while (struct clock* c = take_first(&taken)) {
+            set_list(c, nullptr);
+            if (schedule_owns(c)) {
+                c->next = calls;
+                calls = c;
+            }
+        }
+    }
+    while (struct clock* c = take_first(&calls))
+        schedule_free(c);
+}
+
+struct clock** scheduler_getclkset(scheduler* s) {
+    return &serving(s)->clocks;
+}
+
+systhread_mutex* scheduler_get_clock_mutex(scheduler* s) {
+    return serving(s)->mutex;
+}
+
+critical_region* scheduler_get_timer_critical(scheduler* s) {
+    return serving(s)->timer;
+}
+
+void scheduler_is_run_by_pluginterface(scheduler* s) {
+    s->pluginhost = 1;
+}
+
+long scheduler_any_threads_possible(void) {
+    return g_zub_preempt || s_schedulers - 1 != s_chained;
+}
+
+long sched_setpollthrottle(long n, long* old) {
+    const long before = s_pollthrottle;
+    if (old != nullptr)
+        *old = before;
+    if (n != -1)
+        s_pollthrottle = n;
+    return before;
+}
+
+long sched_getpollthrottle(void) {
+    return s_pollthrottle;
+}
+
+double sched_setslop(double* old, double milliseconds) {
+    if (old != nullptr)
+        *old = s_slop;
+    if (milliseconds != -1)
+        s_slop = milliseconds;
+    return milliseconds;
+}
+
+double sched_getslop(void) {
+    return s_slop;
+}

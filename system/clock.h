@@ -1,0 +1,53 @@
+// What the scheduler, the poll and delayed calls share about clocks.
+#pragma once
+
+#include "zub/clock.h"
+
+#include <atomic>
+
+struct scheduler {
+    object ob;
+    void* owner;
+    struct clock* clocks; // sorted by key; equal keys in the order in which they were set
+    std::atomic<double> time;
+    std::atomic<double> audiotime;
+    std::atomic<double> runstart;     // system time of the last run or poll
+    std::atomic<double> lastreported; // to a reader outside a poll
+    systhread_mutex* mutex;           // guards the list, its index and the clocks' links
+    critical_region* timer;           // held while clocks run
+    std::atomic<int64_t> chained;     // the clocks live in the global scheduler's list
+    int8_t pluginhost;
+    // The clocks of the list that carry a link of each height, and what tells them from clocks
+    // that were dropped with the whole list.
+    struct clock* index[CLOCK_HEIGHTS];
+    uint64_t generation;
+    uint32_t random;
+};
+
+// What is left to do for a clock that was taken out of its list. The clock itself may be freed by
+// then.
+struct dueclock {
+    void* owner;
+    method function; // null when a queue element does the rest on the main thread
+};
+
+extern "C" {
+extern scheduler* g_scheduler;
+
+// Takes the first clock out of the scheduler's own list when it is due at `now`, and sets the
+// scheduler's time to what the clock's function is to see. False when none is due. A poll looks at
+// the sort key, a run at the nominal time.
+bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool audio,
+                        dueclock* due);
+void dueclock_run(const dueclock* due);
+
+// For a clock inside another record.
+void clock_init(struct clock* c, void* owner, method fn, scheduler* s);
+
+// Forgets the scheduler's whole list. The clocks still count as set.
+void scheduler_drop_clocks(scheduler* s);
+
+// A clock that belongs to a scheduled call, and the end of that call. See defer.cpp.
+bool schedule_owns(const struct clock* c);
+void schedule_free(struct clock* c);
+}

@@ -1,0 +1,29 @@
+// What deferred calls need of the two queues.
+#pragma once
+
+#include "zub/qelem.h"
+
+// The queue of work that may lag. Elements link themselves.
+struct sysqitem {
+    sysqitem* next;
+    sysqitem** place; // who points to the item while it is set
+    void* owner;
+    void (*run)(void* owner, sysqitem* item);
+    void* purgeowner;
+    int8_t set;
+};
+
+extern "C" {
+// For an element inside another record.
+void qelem_init(qelem* q, void* owner, method fn);
+
+void sysqitem_set(sysqitem* item);
+bool sysqitem_unset(sysqitem* item);
+
+// Deferred calls, which end with their receiver. See defer.cpp.
+bool defer_owns(const qelem* q);
+void defer_free(qelem* q);
+bool defer_owns_sys(const sysqitem* item);
+void defer_free_sys(sysqitem* item);
+void spawn_purge(void* receiver);
+}

@@ -1,0 +1,42 @@
+// The class of records that clocks and queues make and that callers free with freeobject. It is
+// registered nowhere and understands no message.
+#pragma once
+
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+struct smallclass {
+    smallclass(const char* classname, method free_function, uint64_t size) : name(classname) {
+        type.free_function = free_function;
+        type.size = size;
+        type.tiny = 1;
+        type.noinlet = 1;
+        type.messages = table;
+        table[0].selector = reinterpret_cast<symbol*>(&type);
+    }
+
+    void* make() {
+        if (type.name == nullptr)
+            type.name = gensym(name);
+        return object_alloc(&type);
+    }
+
+    // For records that live inside another allocation and are never passed to freeobject.
+    void fill_header(tinyobject* ob) {
+        if (type.name == nullptr)
+            type.name = gensym(name);
+        ob->entry = table + 1;
+        ob->magic = OBJECT_MAGIC;
+    }
+
+    const char* name;
+    zubclass type{};
+    messlist table[2]{};
+};
+
+// Whether the object can have an extension, and so can tell when it is freed.
+inline bool is_full_object(const void* x) {
+    return x != nullptr && static_cast<const object*>(x)->magic == OBJECT_MAGIC &&
+           !reinterpret_cast<const zubclass*>(static_cast<const object*>(x)->entry[-1].selector)
+                ->tiny;
+}

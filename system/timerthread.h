@@ -1,0 +1,17 @@
+// What the clocks need of the timer thread.
+#pragma once
+
+#include "zub/timerthread.h"
+
+extern "C" {
+extern takeover g_takeover;
+
+// One poll of the global scheduler. False when another thread runs its clocks.
+bool sched_trypoll(bool mainthread, double now);
+
+void mactimer_start();
+void mactimer_stop();
+double mactimer_gettime();
+void mactimer_settime(double t);
+void mactimer_signal();
+}
