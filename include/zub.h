@@ -26,6 +26,7 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/lockfreequeue.h"
+#include "zub/midiport.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
 #include "zub/qelem.h"

@@ -11,21 +11,13 @@
 
 extern "C" {
 PENDING(atomarray_init)
-PENDING(defer_low)
 PENDING(dictionary_initclass)
 PENDING(dictionary_new)
 PENDING(dll_initclass)
-PENDING(eventcontext_purge)
 PENDING(inlet_free)
 PENDING(outlet_cache_init)
 PENDING(proxy_forgetowner)
 PENDING(quickmap_initclass)
-PENDING(sched_purgeqelems)
-PENDING(scheduler_fromobject)
-PENDING(scheduler_get_timer_critical)
-PENDING(scheduler_getglobal)
-PENDING(scheduler_init)
-PENDING(scheduler_purgeclocks)
 PENDING(string_initclass)
 
 // Files.

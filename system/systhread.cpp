@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -443,21 +444,55 @@ long systhread_cond_broadcast(systhread_cond* cond) {
     return pthread_cond_broadcast(&cond->native);
 }
 
-// A recursive lock that enters and leaves without a call into the C library when nobody else wants
-// it: every message that goes through an object with connections in flux passes here.
+// A recursive lock in one word, which names its owner: entering and leaving it needs no call into
+// the C library while nobody else wants it. Messages pass many.
 struct critical_region {
-    enum : uint32_t { free, held, contended };
-    std::atomic<uint32_t> state{free};
-    std::atomic<pthread_t> owner{};
+    static constexpr uintptr_t contended = 1; // beside the owner: somebody may be waiting
+
+    std::atomic<uintptr_t> owner{0};
     long depth = 0; // how often the owner entered again
 
-    void wait_for() {
-        while (state.exchange(contended, std::memory_order_acquire) != free)
-            syscall(SYS_futex, &state, FUTEX_WAIT_PRIVATE, contended, nullptr, nullptr, 0);
+    bool try_enter(uintptr_t self) {
+        uintptr_t present = 0;
+        if (owner.compare_exchange_strong(present, self, std::memory_order_acquire,
+                                          std::memory_order_relaxed))
+            return true;
+        if ((present & ~contended) != self)
+            return false;
+        ++depth;
+        return true;
     }
 
-    void wake_one() { syscall(SYS_futex, &state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0); }
+    void wait_and_enter(uintptr_t self) {
+        uintptr_t present = owner.load(std::memory_order_relaxed);
+        for (;;) {
+            if (present == 0) {
+                // There may be others who wait.
+                if (owner.compare_exchange_weak(present, self | contended,
+                                                std::memory_order_acquire,
+                                                std::memory_order_relaxed))
+                    return;
+            } else if (present & contended ||
+                       owner.compare_exchange_weak(present, present | contended,
+                                                   std::memory_order_relaxed)) {
+                system_call(FUTEX_WAIT_PRIVATE, static_cast<uint32_t>(present | contended));
+                present = owner.load(std::memory_order_relaxed);
+            }
+        }
+    }
+
+    void leave() {
+        if (owner.exchange(0, std::memory_order_release) & contended)
+            system_call(FUTEX_WAKE_PRIVATE, 1);
+    }
+
+private:
+    // The system looks at the lower half of the word.
+    void system_call(int operation, uint32_t value) {
+        syscall(SYS_futex, &owner, operation, value, nullptr, nullptr, 0);
+    }
 };
+static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
@@ -465,25 +500,9 @@ critical_region s_first_region; // until there is a global scheduler
 std::atomic<critical_region*> s_global_region{&s_first_region};
 
 critical_region* resolve(critical_region* region) {
-    if (region == nullptr || region == reinterpret_cast<critical_region*>(-1))
+    if (reinterpret_cast<uintptr_t>(region) + 1 <= 1)
         return s_global_region.load(std::memory_order_acquire);
     return region;
-}
-
-bool enter_again(critical_region* region) {
-    if (region->owner.load(std::memory_order_relaxed) != pthread_self())
-        return false;
-    ++region->depth;
-    return true;
-}
-
-bool enter_free(critical_region* region) {
-    uint32_t expected = critical_region::free;
-    if (!region->state.compare_exchange_strong(
-            expected, critical_region::held, std::memory_order_acquire, std::memory_order_relaxed))
-        return false;
-    region->owner.store(pthread_self(), std::memory_order_relaxed);
-    return true;
 }
 
 } // namespace
@@ -495,31 +514,26 @@ void critical_new(critical_region** region) {
 
 long critical_enter(critical_region* region) {
     region = resolve(region);
-    if (enter_again(region) || enter_free(region))
-        return 0;
-    region->wait_for();
-    region->owner.store(pthread_self(), std::memory_order_relaxed);
+    const uintptr_t self = pthread_self();
+    if (!region->try_enter(self))
+        region->wait_and_enter(self);
     return 0;
 }
 
 long critical_exit(critical_region* region) {
     region = resolve(region);
-    if (region->owner.load(std::memory_order_relaxed) != pthread_self())
+    if ((region->owner.load(std::memory_order_relaxed) & ~critical_region::contended) !=
+        pthread_self())
         return EPERM;
-    if (region->depth > 0) {
+    if (region->depth > 0)
         --region->depth;
-        return 0;
-    }
-    region->owner.store({}, std::memory_order_relaxed);
-    if (region->state.exchange(critical_region::free, std::memory_order_release) ==
-        critical_region::contended)
-        region->wake_one();
+    else
+        region->leave();
     return 0;
 }
 
 long critical_tryenter(critical_region* region) {
-    region = resolve(region);
-    return enter_again(region) || enter_free(region) ? 0 : EBUSY;
+    return resolve(region)->try_enter(pthread_self()) ? 0 : EBUSY;
 }
 
 void critical_free(critical_region* region) {
