@@ -10,15 +10,10 @@
     }
 
 extern "C" {
-PENDING(atomarray_init)
-PENDING(dictionary_initclass)
-PENDING(dictionary_new)
 PENDING(dll_initclass)
 PENDING(inlet_free)
 PENDING(outlet_cache_init)
 PENDING(proxy_forgetowner)
-PENDING(quickmap_initclass)
-PENDING(string_initclass)
 
 // Files.
 WEAK long path_opensysfile(const char*, short, sysfile**, long) {

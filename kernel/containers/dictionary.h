@@ -15,6 +15,12 @@ long dictionary_appendattribute_frozen(_dictionary* d, symbol* key, symbol* attr
                                        void* obj);
 symbol* dictionary_getorderedkey(_dictionary* d, long position);
 
+// For the functions that copy or replace everything. The caller has both dictionaries to itself;
+// each keeps its mutex and its mode of locking.
+void dictionary_exchange(_dictionary* a, _dictionary* b);
+long dictionary_getslotcount(_dictionary* d);
+void dictionary_setslotcount(_dictionary* d, long slotcount); // of an empty one
+
 _dictionary_entry* dictionary_entry_new(symbol* key, atom* value);
 void dictionary_entry_free(_dictionary_entry* x);
 }

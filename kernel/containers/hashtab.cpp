@@ -2,6 +2,7 @@
 
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
+#include "kernel/object/header.h"
 #include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/post.h"
@@ -9,7 +10,6 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 zubclass* hashtab_class;
 zubclass* hashtab_entry_class;
@@ -23,6 +23,13 @@ constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
 struct entrybody : _hashtab_entry {
     linklistelem* place; // in the slot's list
 };
+
+// A table without slots is filled when it is used first.
+void fill(const _hashtab* table) {
+    tablebody* const x = (tablebody*)table;
+    if (x->fill)
+        x->fill(x);
+}
 
 symbol* s_entry_new;
 symbol* s_entry_free;
@@ -41,10 +48,18 @@ uint64_t slot_number(const _hashtab* x, const void* key) {
 }
 
 listbody* slot_of(const _hashtab* x, const void* key) {
+    if (__builtin_expect(!x->slots, 0)) {
+        fill(x);
+        if (!x->slots)
+            return nullptr;
+    }
     return (listbody*)__atomic_load_n(&x->slots[slot_number(x, key)], __ATOMIC_ACQUIRE);
 }
 
 listbody* slot_made(_hashtab* x, const void* key) {
+    slot_of(x, key);
+    if (!x->slots)
+        return nullptr;
     _linklist** const place = &x->slots[slot_number(x, key)];
     _linklist* slot = __atomic_load_n(place, __ATOMIC_ACQUIRE);
     if (slot)
@@ -58,74 +73,25 @@ listbody* slot_made(_hashtab* x, const void* key) {
     return made;
 }
 
-// The entries of a long slot by key: open addressing, at most half full. Of several entries for one
-// key it knows the first. It belongs to the slot's list and changes under its lock.
-struct slotindex {
-    uint64_t mask;
-    bool repeated; // some key has more than one entry
-    struct cell {
-        void* key;
-        entrybody* entry; // null: free
-    } cells[];
-
-    uint64_t home(const void* key) const {
-        return ((uint64_t)key * 0x9e3779b97f4a7c15 >> 32) & mask;
-    }
-    cell* find(const void* key) {
-        uint64_t i = home(key);
-        while (cells[i].entry && cells[i].key != key)
-            i = (i + 1) & mask;
-        return &cells[i];
-    }
-    void add(entrybody* entry) {
-        cell* c = find(entry->key);
-        if (c->entry)
-            repeated = true;
-        else
-            *c = {entry->key, entry};
-    }
-    void remove(const void* key) {
-        uint64_t hole = find(key) - cells;
-        if (!cells[hole].entry)
-            return;
-        for (uint64_t i = (hole + 1) & mask; cells[i].entry; i = (i + 1) & mask)
-            // Moves what could not be found any more behind the hole.
-            if (((i - home(cells[i].key)) & mask) >= ((i - hole) & mask)) {
-                cells[hole] = cells[i];
-                hole = i;
-            }
-        cells[hole].entry = nullptr;
-    }
-};
-
 constexpr long longest_without_index = 8;
-
-void index_drop(listbody* slot) {
-    free(slot->index);
-    slot->index = nullptr;
-}
 
 // Without memory for it, the slot stays as it is: slower, but right.
 void index_build(listbody* slot) {
-    index_drop(slot);
-    uint64_t cells = 32;
-    while (cells < (uint64_t)slot->count * 4)
-        cells *= 2;
-    slotindex* index =
-        (slotindex*)calloc(1, sizeof(slotindex) + cells * sizeof(slotindex::cell));
-    if (!index)
+    slot->index.drop();
+    slot->repeated = false;
+    if (!slot->index.start(slot->count * 2))
         return;
-    index->mask = cells - 1;
     for (linklistelem* e = slot->head; e; e = e->next)
-        if (e->thing)
-            index->add((entrybody*)e->thing);
-    slot->index = index;
+        if (entrybody* entry = (entrybody*)e->thing) {
+            slot->repeated |= slot->index.find(entry->key) != nullptr;
+            slot->index.add(entry->key, entry);
+        }
 }
 
 // With the slot's lock held, like everything below that takes a slot.
 entrybody* entry_find(listbody* slot, const void* key) {
-    if (slot->index)
-        return ((slotindex*)slot->index)->find(key)->entry;
+    if (slot->index.cells)
+        return (entrybody*)slot->index.find(key);
     for (linklistelem* e = slot->head; e; e = e->next) {
         entrybody* entry = (entrybody*)e->thing;
         if (entry && entry->key == key)
@@ -147,10 +113,13 @@ bool entry_add(_hashtab* x, listbody* slot, void* key, void* value, uint64_t fla
     entry->parent = x;
     entry->place = e;
     elem_link(slot, e, nullptr);
-    if (slotindex* index = (slotindex*)slot->index; index && (uint64_t)slot->count * 2 <= index->mask)
-        index->add(entry);
-    else if (slot->count > longest_without_index)
+    if (slot->index.cells) {
+        slot->repeated |= slot->index.find(key) != nullptr;
+        if (!slot->index.add(key, entry))
+            slot->index.drop();
+    } else if (slot->count > longest_without_index) {
         index_build(slot);
+    }
     return true;
 }
 
@@ -167,12 +136,12 @@ bool entry_remove(listbody* slot, void* key, entrybody* entry) {
             return false;
         e = entry->place;
         const bool freed = !(e->flags & kept);
-        if (slotindex* index = (slotindex*)slot->index) {
-            index->remove(key);
-            if (index->repeated)
+        if (slot->index.cells) {
+            slot->index.remove(key);
+            if (slot->repeated)
                 for (linklistelem* other = e->next; other; other = other->next)
                     if (other->thing && ((entrybody*)other->thing)->key == key) {
-                        index->add((entrybody*)other->thing);
+                        slot->index.add(key, other->thing);
                         break;
                     }
         }
@@ -191,33 +160,20 @@ void slot_free(_hashtab* x, int64_t number) {
     listbody* const slot = (listbody*)x->slots[number];
     if (!slot)
         return;
-    linklistelem* e = nullptr;
     const bool walked = linklist_isiterating(slot);
+    if (!walked)
+        x->slots[number] = nullptr;
     {
         listhold hold(slot, listhold::writing);
-        index_drop(slot);
-        if (!walked) {
-            e = slot->head;
-            slot->head = slot->tail = slot->cache = nullptr;
-            slot->count = 0;
-        }
+        slot->index.drop();
     }
-    if (walked) {
-        linklist_clear(slot);
-        return;
-    }
-    x->slots[number] = nullptr;
-    for (linklistelem* next; e; e = next) {
-        next = e->next;
-        if (e->thing && !(e->flags & kept))
-            entry_dispose((entrybody*)e->thing);
-        elem_free(e);
-    }
-    listbody_free(slot);
+    list_empty(slot, [](void* entry) { entry_dispose((entrybody*)entry); });
+    if (!walked)
+        listbody_free(slot);
 }
 
 void slots_free(_hashtab* x) {
-    for (int64_t i = 0; i < x->slotcount; ++i)
+    for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
         slot_free(x, i);
 }
 
@@ -227,7 +183,7 @@ void release_replaced(const _hashtab* x, uint64_t entryflags, void* value) {
         return;
     if (flags & KFLAG_MEMORY)
         sysmem_freeptr(value);
-    else if (word_is_object(value))
+    else if (looks_like_object(value))
         object_free(value);
 }
 
@@ -245,7 +201,9 @@ template <class Use> long with_entry(_hashtab* x, const void* key, Use use) {
 }
 
 template <class Call> void each_slot(_hashtab* x, Call call) {
-    if (x)
+    if (x && !x->slots)
+        fill(x);
+    if (x && x->slots)
         for (int64_t i = 0; i < x->slotcount; ++i)
             if (x->slots[i])
                 call(x->slots[i]);
@@ -314,7 +272,7 @@ long test_value(entrybody* entry, call* c) {
 }
 
 long call_object(entrybody* entry, call* c) {
-    if (word_is_object(entry->value))
+    if (looks_like_object(entry->value))
         ((test)c->function)(entry->value, c->argument);
     return 0;
 }
@@ -327,7 +285,7 @@ struct message {
 void hashtab_entry_forward(_hashtab_entry* x, symbol* s, void* p1, void* p2, void* p3, void* p4,
                            void* p5, void* p6, void* p7) {
     const uint64_t flags = x->flags | (x->parent ? x->parent->flags : 0);
-    if (!(flags & (KFLAG_DATA | KFLAG_MEMORY)) && word_is_object(x->value))
+    if (!(flags & (KFLAG_DATA | KFLAG_MEMORY)) && looks_like_object(x->value))
         object_method_imp(x->value, s, p1, p2, p3, p4, p5, p6, p7, nullptr);
 }
 
@@ -363,7 +321,7 @@ void hashtab_initclass() {
         return;
     // Both classes are known before their methods are added: adding one makes tables.
     hashtab_class = class_new("hashtab", (method)hashtab_new, (method)hashtab_free,
-                              sizeof(_hashtab), nullptr, ATYPE_CANT, 0);
+                              sizeof(tablebody), nullptr, ATYPE_CANT, 0);
     hashtab_entry_class =
         class_new("hashtab_entry", (method)hashtab_entry_new, (method)hashtab_entry_free,
                   sizeof(entrybody), nullptr, ATYPE_CANT, 0);
@@ -410,29 +368,49 @@ void hashtab_initclass() {
     class_addmethod(hashtab_entry_class, (method)hashtab_entry_objfun, "objfun", ATYPE_CANT, 0);
 }
 
-_hashtab* hashtab_new(long slotcount) {
-    hashtab_initclass();
-    _hashtab* x = (_hashtab*)object_alloc(hashtab_class);
-    if (!x)
-        return nullptr;
+static void start(tablebody* x, long slotcount) {
     x->slotcount = slotcount <= 0 ? 59 : slotcount | 1;
+    x->slots = nullptr;
     x->readonly = 0;
     x->flags = 0;
     x->reserved = nullptr;
-    x->slots = (uint64_t)x->slotcount <= SIZE_MAX / 16
-                   ? (_linklist**)sysmem_newptrclear(x->slotcount * sizeof(_linklist*))
-                   : nullptr;
-    if (!x->slots) {
-        x->slotcount = 0;
+    x->fill = nullptr;
+    x->owner = nullptr;
+}
+
+bool hashtab_makeslots(_hashtab* x) {
+    if (!x->slots && (uint64_t)x->slotcount < SIZE_MAX / sizeof(_linklist*))
+        x->slots = (_linklist**)sysmem_newptrclear(x->slotcount * sizeof(_linklist*));
+    return x->slots != nullptr;
+}
+
+_hashtab* hashtab_new(long slotcount) {
+    hashtab_initclass();
+    tablebody* x = (tablebody*)object_alloc(hashtab_class);
+    if (!x)
+        return nullptr;
+    start(x, slotcount);
+    if (!hashtab_makeslots(x)) {
         freeobject(x);
         return nullptr;
     }
     return x;
 }
 
+tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner) {
+    hashtab_initclass();
+    tablebody* x = light_new<tablebody>(hashtab_class);
+    if (!x)
+        return nullptr;
+    start(x, slotcount);
+    x->fill = fill;
+    x->owner = owner;
+    return x;
+}
+
 void hashtab_free(_hashtab* x) {
     slots_free(x);
-    x->slotcount = 0;
+    ((tablebody*)x)->fill = nullptr;
     sysmem_freeptr(x->slots);
     x->slots = nullptr;
     notify(x, 0, s_table_free, nullptr);
@@ -441,12 +419,13 @@ void hashtab_free(_hashtab* x) {
 long hashtab_chuck(_hashtab* x) {
     if (!x)
         return KERR_GENERIC;
-    each_slot(x, [](_linklist* slot) {
-        listhold hold(slot, listhold::writing);
-        for (linklistelem* e = slot->head; e; e = e->next)
-            if (e->thing)
-                ((entrybody*)e->thing)->value = nullptr;
-    });
+    if (x->slots)
+        each_slot(x, [](_linklist* slot) {
+            listhold hold(slot, listhold::writing);
+            for (linklistelem* e = slot->head; e; e = e->next)
+                if (e->thing)
+                    ((entrybody*)e->thing)->value = nullptr;
+        });
     notify(x, 0, s_table_free, nullptr);
     object_free(x);
     return KERR_GENERIC;
@@ -587,15 +566,16 @@ long hashtab_findfirst(_hashtab* x, void** o, method cmpfn, void* cmpdata) {
     call c{cmpfn, cmpdata};
     if (o)
         *o = nullptr;
-    for (int64_t i = 0; x && i < x->slotcount; ++i) {
-        void* entry;
-        if (x->slots[i] && linklist_findfirst(x->slots[i], &entry, (method)test_value, &c) >= 0) {
-            if (o)
-                *o = ((entrybody*)entry)->value;
-            return KERR_NONE;
-        }
-    }
-    return KERR_GENERIC;
+    void* entry = nullptr;
+    each_slot(x, [&](_linklist* slot) {
+        if (!entry)
+            linklist_findfirst(slot, &entry, (method)test_value, &c);
+    });
+    if (!entry)
+        return KERR_GENERIC;
+    if (o)
+        *o = ((entrybody*)entry)->value;
+    return KERR_NONE;
 }
 
 long hashtab_methodall_imp(_hashtab* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,
@@ -608,15 +588,13 @@ void hashtab_print(_hashtab* x) {
     if (!x)
         return;
     long total = 0, used = 0, longest = 0;
-    for (int64_t i = 0; i < x->slotcount; ++i) {
-        if (!x->slots[i])
-            continue;
-        const long size = linklist_getsize(x->slots[i]);
-        post("slot[%d] contains %d entries", (int)i, (int)size);
+    each_slot(x, [&](_linklist*& slot) {
+        const long size = linklist_getsize(slot);
+        post("slot[%d] contains %d entries", (int)(&slot - x->slots), (int)size);
         ++used;
         total += size;
         longest = std::max(longest, size);
-    }
+    });
     post("total size is %d entries", (int)total);
     post("using %d out of %d slots", (int)used, (int)x->slotcount);
     post("average entries per non-empty slot is %f", used ? (double)total / used : 0.);
@@ -627,7 +605,8 @@ void hashtab_readonly(_hashtab* x, long readonly) {
     if (!x)
         return;
     x->readonly = readonly;
-    each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
+    if (x->slots)
+        each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
 }
 
 void hashtab_flags(_hashtab* x, long flags) {
@@ -674,7 +653,7 @@ void hashtab_entry_free(_hashtab_entry* x) {
     x->parent = nullptr;
     if (flags & KFLAG_MEMORY)
         sysmem_freeptr(value);
-    else if (!(flags & kept) && word_is_object(value))
+    else if (!(flags & kept) && looks_like_object(value))
         freeobject(value);
 }
 

@@ -20,3 +20,13 @@ _hashtab_entry* hashtab_entry_new(void* key, void* value);
 void hashtab_entry_free(_hashtab_entry* x);
 void hashtab_entry_null(_hashtab_entry* x);
 }
+
+// The table behind the layout that plug-ins see. A dictionary's table stays empty until somebody
+// uses it: it has no slots then, and `fill` makes them and stores the entries.
+struct tablebody : _hashtab {
+    void (*fill)(tablebody* table);
+    void* owner;
+};
+
+tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);
+bool hashtab_makeslots(_hashtab* x); // false when memory runs out

@@ -21,11 +21,3 @@ template <class T, class Free> void light_free(T* x, Free free_function) {
     x->ob.magic = 0;
     sysmem_freeptr(x);
 }
-
-// Whether a word that was stored somewhere is a live object. Numbers may be stored, too: nothing
-// is mapped at small addresses, and objects stand on whole words.
-inline bool word_is_object(const void* word) {
-    const uintptr_t address = (uintptr_t)word;
-    return address >= 0x10000 && address < (uintptr_t)1 << 47 && address % 8 == 0 &&
-           ((const object*)word)->magic == OBJECT_MAGIC;
-}

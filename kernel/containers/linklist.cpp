@@ -9,7 +9,6 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 zubclass* linklist_class;
 
@@ -64,7 +63,8 @@ void start(listbody* x, long locktype, long readonly) {
     x->locktype = locktype;
     new (&x->mutex) wordlock;
     x->buried = nullptr;
-    x->index = nullptr;
+    x->index = {};
+    x->repeated = false;
     if (locktype != 0 || !readonly)
         linklist_lock_new(x);
 }
@@ -332,8 +332,7 @@ void linklist_free(_linklist* x) {
     if (x->locktype == 1 && x->lock)
         systhread_rwlock_free((systhread_rwlock*)x->lock);
     x->lock = nullptr;
-    free(body(x)->index);
-    body(x)->index = nullptr;
+    body(x)->index.drop();
 }
 
 void linklist_chuck(_linklist* x) {
@@ -607,9 +606,8 @@ void linklist_sort(_linklist* x, method cmpfn) {
             }
             long rights = run;
             while (lefts > 0 || (rights > 0 && right)) {
-                const bool from_left =
-                    lefts > 0 && (rights == 0 || !right ||
-                                  ((test)cmpfn)(left->thing, right->thing));
+                const bool from_left = lefts > 0 && (rights == 0 || !right ||
+                                                     ((test)cmpfn)(left->thing, right->thing));
                 linklistelem*& source = from_left ? left : right;
                 linklistelem* const e = source;
                 source = e->next;

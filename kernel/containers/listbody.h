@@ -4,6 +4,7 @@
 // takes care of that.
 #pragma once
 
+#include "kernel/containers/keyindex.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/containers/wordlock.h"
 #include "zub/sysmem.h"
@@ -12,7 +13,8 @@
 struct listbody : _linklist {
     wordlock mutex;       // `lock` points here in lists of lock type 0
     linklistelem* buried; // of a cleared list, while walks can still reach them; linked by `prev`
-    void* index;          // of a long hash table slot
+    keyindex index;       // of a long hash table slot
+    bool repeated;        // some key of the slot has more than one entry: the index knows the first
 };
 
 inline listbody* body(_linklist* x) {
@@ -72,7 +74,8 @@ private:
 
 inline linklistelem* elem_new(void* thing) {
 #ifdef __SANITIZE_ADDRESS__
-    linklistelem* e = (linklistelem*)sysmem_newptr(sizeof(linklistelem)); // watched, unlike the pool
+    linklistelem* e =
+        (linklistelem*)sysmem_newptr(sizeof(linklistelem)); // watched, unlike the pool
 #else
     linklistelem* e = (linklistelem*)getbytes16(sizeof(linklistelem));
 #endif
@@ -128,3 +131,26 @@ inline void* elem_remove(_linklist* x, linklistelem* e, bool* gone) {
 // container.
 listbody* listbody_new(long readonly);
 void listbody_free(listbody* x); // releases what it holds, as the flags say
+
+// Empties the list and hands what it held to `release`, but for elements that are flagged as
+// references. Walks that are under way find nothing any more.
+template <class Release> void list_empty(listbody* x, Release release) {
+    linklistelem* e = nullptr;
+    {
+        listhold hold(x, listhold::writing);
+        if (!peek(x->iterations)) {
+            e = x->head;
+            x->head = x->tail = nullptr;
+            poke(x->cache, nullptr);
+            poke(x->count, 0);
+        }
+    }
+    if (!e)
+        return linklist_clear(x);
+    for (linklistelem* next; e; e = next) {
+        next = e->next;
+        if (e->thing && !(e->flags & (KFLAG_REF | KFLAG_DATA)))
+            release(e->thing);
+        elem_free(e);
+    }
+}
