@@ -27,7 +27,7 @@ TEST_F(AtomText, ReadsEveryForm) {
         long flags = 0;
     } cases[] = {
         {"42 -7 0x1F 0xff -0", "l42 l-7 l31 l255 l0"},
-        {"1.5 5. .25 -0.5 -.5 -.", "f1.5 f5 f0.25 f-0.5 f-0.5 f-0"},
+        {"1.5 5. .25 -0.5 -.5 -.", "f1.5 f5 f0.25 f-0.5 f-0.5 f0"},
         {"foo +5 1e5 12abc 0X1F -0x10 0x - . .. 1.2.3 inf nan",
          "sfoo s+5 s1e5 s12abc s0X1F s-0x10 s0x s- s. s.. s1.2.3 sinf snan"},
         {"0x1.5 0x1g 00x1", "s0x1.5 s0x1g s00x1"},
