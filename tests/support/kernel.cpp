@@ -1,10 +1,6 @@
 #include "tests/support/kernel.h"
 
 #include "kernel/upcalls.h"
-#include "zub/class.h"
-#include "zub/symbol.h"
-#include "zub/sysmem.h"
-#include "zub/systhread.h"
 
 #include <mutex>
 #include <utility>
@@ -23,18 +19,8 @@ static void collect(void* x, long kind, long flags, char* text) {
     s_poststring(x, kind, flags, text); // on to those who listen to errors
 }
 
-void start_kernel() {
-    static const bool started = [] {
-        systhread_init();
-        mess_init();
-        utils_init();
-        return obex_init() == 0;
-    }();
-    ASSERT_TRUE(started);
-}
-
 void KernelTest::SetUp() {
-    start_kernel();
+    ASSERT_TRUE(start_kernel());
     s_poststring = g_upcalls.poststring;
     g_upcalls.poststring = collect;
     posted();

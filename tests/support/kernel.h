@@ -7,13 +7,12 @@
 //         EXPECT_EQ(posted(), "object_register: object already registered in ...");
 #pragma once
 
+#include "tests/support/start_kernel.h"
 #include "zub/base.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
-
-void start_kernel();
 
 class KernelTest : public testing::Test {
 protected:
