@@ -1,5 +1,10 @@
 #include "bench/support/yardstick.h"
 
+#include "zub/class.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systhread.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -47,6 +52,11 @@ static bool wanted(const yardstick& entry, int argc, char** argv) {
 
 // Arguments: parts of the names to run; none runs all.
 int main(int argc, char** argv) {
+    systhread_init();
+    mess_init();
+    utils_init();
+    obex_init();
+
     std::atomic<bool> done = false;
     std::thread second([&] { done.wait(false); });
 

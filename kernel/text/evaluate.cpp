@@ -198,11 +198,13 @@ private:
 } // namespace
 
 void argpad(long argc, const atom* argv, long* count, atom* list) {
-    list[0].type = ATYPE_LONG;
+    constexpr atom zero = {ATYPE_LONG, {0}};
+    static constexpr atom unused[ARGPAD_COUNT] = {zero, zero, zero, zero, zero,
+                                                  zero, zero, zero, zero, zero};
+    memcpy(list, unused, sizeof unused);
     list[0].value.as_long = __atomic_fetch_add(&g_zub_dollzerocount, 1, __ATOMIC_RELAXED);
-    const long given = std::clamp(argc, 0L, ARGPAD_COUNT - 1L);
-    std::copy_n(argv, given, list + 1);
-    std::fill(list + 1 + given, list + ARGPAD_COUNT, atom{ATYPE_LONG, {0}});
+    if (argc > 0)
+        std::copy_n(argv, std::min(argc, ARGPAD_COUNT - 1L), list + 1);
     *count = ARGPAD_COUNT;
 }
 
@@ -230,20 +232,21 @@ void* eval(sysmem_handle storage, long type_area, long argc, const atom* argv, v
 void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom* argv,
                     void* receiver, long size) {
     AtomBuffer atoms;
-    const char* types = *storage;
-    const char* values = types + type_area;
-    for (; *types; ++types) {
-        atom next = {*types, {0}};
-        if (binbuf_type_has_value(next.type)) {
-            memcpy(&next.value, values, 8);
-            values += 8;
-        }
-        atoms.add(next);
-    }
-    if (atoms.failed) {
+    atom* next = atoms.room(type_area); // there are fewer atoms
+    if (!next) {
         error("out of memory");
         return nullptr;
     }
+    const char* types = *storage;
+    const char* values = types + type_area;
+    for (; *types; ++types, ++next) {
+        next->type = *types;
+        if (binbuf_type_has_value(*types)) {
+            memcpy(&next->value, values, 8);
+            values += 8;
+        }
+    }
+    atoms.added(next - atoms.items);
     return evaluation<source::buffer>(atoms.items, atoms.count, argc, argv, size).run(receiver);
 }
 

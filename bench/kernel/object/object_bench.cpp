@@ -2,7 +2,6 @@
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 
 #include <unordered_map>
 
@@ -10,9 +9,6 @@ namespace {
 
 zubclass* extended_class() {
     static zubclass* const c = [] {
-        mess_init();
-        utils_init();
-        obex_init();
         zubclass* made =
             class_new("bench extended", nullptr, nullptr, sizeof(object) + 24, nullptr, 0);
         class_obexoffset_set(made, sizeof(object));
