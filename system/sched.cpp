@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 #include <vector>
 
 int8_t g_zub_preempt = 0;
@@ -32,8 +33,8 @@ void* s_takeover_word;
 std::atomic<int32_t> s_stopped{0};
 int8_t s_takeover;
 int8_t s_closing;
-std::atomic<bool> s_inpoll{false};
 long s_polls; // so far; guarded by the global timer region
+__attribute__((tls_model("initial-exec"))) thread_local bool t_inpoll = false;
 std::atomic<void (*)()> s_triggerpoll{nullptr};
 std::atomic<midiin_sendinput_method> s_midiin_sendinput{nullptr};
 std::atomic<stdin_sendinput_method> s_stdin_sendinput{nullptr};
@@ -119,7 +120,7 @@ bool sched_trypoll(bool mainthread, double now) {
         return false;
     set_time(now, audio);
     g_scheduler->runstart = systimer_gettime();
-    const bool inpoll = s_inpoll.exchange(true);
+    const bool inpoll = std::exchange(t_inpoll, true);
     const long poll = ++s_polls;
     // A function may open a dialog, whose event loop polls. The time has moved on then: that poll
     // has done the rest of this one's work.
@@ -137,7 +138,7 @@ bool sched_trypoll(bool mainthread, double now) {
     }
     if (poll == s_polls)
         set_time(now, audio);
-    s_inpoll = inpoll;
+    t_inpoll = inpoll;
     if (mainthread) {
         // The timer thread looks at the clocks that are left.
         systhread_mutex_lock(g_scheduler->mutex);
@@ -163,9 +164,7 @@ void sched_triggerschedpoll(void) {
 }
 
 long sched_isinpoll(void) {
-    if (scheduler_any_threads_possible())
-        return systhread_istimerthread();
-    return s_inpoll && systhread_ismainthread();
+    return t_inpoll || (systhread_istimerthread() && scheduler_any_threads_possible());
 }
 
 long isr(void) {

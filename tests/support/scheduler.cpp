@@ -1,0 +1,54 @@
+#include "tests/support/scheduler.h"
+
+#include "zub/class.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/timerthread.h"
+
+#include <algorithm>
+#include <thread>
+
+// The whole run has one time: it never goes back, from test to test either.
+static double s_now;
+
+void SchedulerTest::SetUp() {
+    KernelTest::SetUp();
+    static const bool started = [] {
+        defer_init();
+        sched_init();
+        return true;
+    }();
+    (void)started;
+    s_now = std::max(s_now, systimer_gettime()) + 1000;
+    pass_time(0);
+}
+
+void SchedulerTest::TearDown() {
+    EXPECT_EQ(*scheduler_getclkset(nullptr), nullptr) << "clocks are left";
+    EXPECT_EQ(eventcontext_get(), nullptr) << "a context is left";
+    KernelTest::TearDown();
+}
+
+void SchedulerTest::pass_time(double milliseconds) {
+    s_now += milliseconds;
+    sched_takepoll(1, &s_now);
+}
+
+double SchedulerTest::now() const {
+    return s_now;
+}
+
+void* SchedulerTest::new_receiver() {
+    static zubclass* const type = [] {
+        zubclass* c = class_new("testreceiver", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_register(gensym("nobox"), c);
+        return c;
+    }();
+    return object_alloc(type);
+}
+
+void elsewhere(const std::function<void()>& work) {
+    std::thread(work).join();
+}

@@ -1,0 +1,24 @@
+// For tests that need the scheduler: time passes when the test says so, never by itself.
+#pragma once
+
+#include "tests/support/kernel.h"
+#include "zub/clock.h"
+
+#include <functional>
+
+class SchedulerTest : public KernelTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+public:
+    // Moves the time ahead and runs the clocks that became due, as the main thread does.
+    void pass_time(double milliseconds);
+    double now() const; // the time of the last poll
+
+    // An object that can own clocks and receive deferred calls. The test frees it.
+    static void* new_receiver();
+};
+
+// Calls `work` on another thread and waits for it.
+void elsewhere(const std::function<void()>& work);

@@ -1,0 +1,235 @@
+#include "kernel/upcalls.h"
+#include "tests/support/scheduler.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/systhread.h"
+#include "zub/timerthread.h"
+
+#include <atomic>
+#include <cstring>
+#include <deque>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+std::atomic<int> s_triggers;
+
+void wait_until(const std::function<bool()>& done) {
+    for (int i = 0; i < 5000 && !done(); ++i)
+        systhread_sleep(1);
+    EXPECT_TRUE(done());
+}
+
+} // namespace
+
+class TimerThread : public SchedulerTest {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        systimer_settime(now());
+        s_triggers = 0;
+        sched_set_triggerschedpollmethod([] { ++s_triggers; });
+    }
+    void TearDown() override {
+        systimer_stop();
+        g_zub_preempt = 0;
+        sched_set_triggerschedpollmethod(nullptr);
+        pass_time(systimer_gettime() - now() + 1);
+        SchedulerTest::TearDown();
+    }
+};
+
+TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
+    struct seen {
+        std::atomic<int> fired{0};
+        bool timer = false;
+        double late = -1;
+        double due = 0;
+    } x;
+    struct clock* timer = clock_new(
+        &x, (method) + [](seen* x) {
+            x->timer = systhread_istimerthread() && !systhread_ismainthread();
+            x->late = systimer_gettime() - x->due;
+            ++x->fired;
+        });
+    g_zub_preempt = 1;
+    systimer_start();
+    for (int i = 1; i <= 5; ++i) {
+        x.due = systimer_gettime() + 3;
+        clock_fset(timer, x.due);
+        wait_until([&] { return x.fired == i; });
+        EXPECT_TRUE(x.timer);
+        EXPECT_GE(x.late, 0);
+    }
+    EXPECT_EQ(s_triggers, 0);
+    systimer_stop();
+
+    g_zub_preempt = 0;
+    systimer_start();
+    clock_fdelay(timer, 3);
+    wait_until([&] { return s_triggers > 0; });
+    EXPECT_EQ(x.fired, 5);
+    sched_poll(1);
+    EXPECT_EQ(x.fired, 6);
+    EXPECT_FALSE(x.timer);
+    systimer_stop();
+    freeobject(timer);
+}
+
+TEST_F(TimerThread, StopsWhileTheRegionOfTheClocksIsHeld) {
+    // As start-up and the overdrive command do.
+    struct clock* timer = clock_new(
+        nullptr, (method) + [](void*) {});
+    g_zub_preempt = 1;
+    systimer_start();
+    critical_enter(nullptr);
+    clock_delay(timer, 0);
+    systhread_sleep(5);
+    EXPECT_TRUE(clock_isset_nolock(timer)); // nobody else may run it
+    systimer_stop();
+    critical_exit(nullptr);
+    systimer_start();
+    wait_until([&] { return !clock_isset_nolock(timer); });
+    systimer_stop();
+    freeobject(timer);
+}
+
+TEST_F(TimerThread, SurvivesClocksThatComeAndGoOnAllThreads) {
+    static std::atomic<long> fired;
+    fired = 0;
+    g_zub_preempt = 1;
+    systimer_start();
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t)
+        threads.emplace_back([] {
+            for (int i = 0; i < 3000; ++i) {
+                struct clock* c = clock_new(
+                    nullptr, (method) + [](void*) { ++fired; });
+                clock_fdelay(c, i % 4 * 0.1);
+                if (i % 3 == 0)
+                    clock_unset(c);
+                freeobject(c);
+            }
+        });
+    for (auto& each : threads)
+        each.join();
+    struct clock* last = clock_new(
+        nullptr, (method) + [](void*) { fired = -1; });
+    clock_delay(last, 1);
+    wait_until([] { return fired == -1; });
+    systimer_stop();
+    freeobject(last);
+}
+
+TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
+    auto* record = static_cast<takeover*>(gensym("__takeover")->thing);
+    ASSERT_NE(record, nullptr);
+    EXPECT_EQ(record->preempt, &g_zub_preempt);
+    g_zub_preempt = 1;
+    systimer_start();
+    EXPECT_EQ(record->settakeover(1), 1);
+    EXPECT_EQ(record->settakeover(1), 1);
+    static double seen;
+    struct clock* timer = clock_new(
+        nullptr, (method) + [](void*) { clock_getftime(&seen); });
+    clock_fset(timer, record->time + 50);
+    systhread_sleep(2);
+    EXPECT_TRUE(clock_isset_nolock(timer)); // the engine drives the time now
+    record->time += 60;
+    const double due = record->time - 10;
+    record->takeaction();
+    EXPECT_EQ(seen, due);
+    EXPECT_EQ(record->settakeover(0), 0);
+    EXPECT_GE(systimer_gettime(), record->time);
+    freeobject(timer);
+}
+
+// MIDI input: the packets of a ring, and what the hooks get.
+namespace {
+
+struct packet {
+    std::vector<uint8_t> bytes;
+    double time;
+};
+std::deque<packet> s_packets;
+std::vector<std::string> s_heard;
+_midiportinfo s_port;
+
+long receive(midipacketheader* header, midipacketbuffer* buffer) {
+    if (s_packets.empty())
+        return -1;
+    const packet p = s_packets.front();
+    s_packets.pop_front();
+    header->port = &s_port;
+    header->length = static_cast<int64_t>(p.bytes.size());
+    header->time = p.time;
+    memcpy(buffer->bytes, p.bytes.data(), p.bytes.size());
+    return 0;
+}
+
+} // namespace
+
+TEST_F(TimerThread, DeliversMidiPacketsAtTheirTime) {
+    const auto before = g_upcalls;
+    g_upcalls.sysmidi_usingdriver = [] { return 1L; };
+    g_upcalls.sysmidi_rcvpacket = receive;
+    static double time;
+    sched_set_midiin_sendinput_method(
+        [](long kind, scheduler*, midiparse* parse, _midiportinfo*, const uint8_t*, long length) {
+            s_heard.push_back("kind " + std::to_string(kind) + " length " + std::to_string(length));
+            clock_getftime(&time);
+            EXPECT_EQ(parse, &s_port.parse);
+        });
+    sched_set_stdin_sendinput_method(
+        [](scheduler*, midiparse* parse, _midiportinfo*, const uint8_t* data) {
+            s_heard.push_back(std::to_string(parse->kind) + " " + std::to_string(parse->channel) +
+                              " " + std::to_string(data[0]));
+        });
+    s_port = {};
+    s_port.offset = 16;
+    const double start = now();
+    const struct {
+        packet in;
+        double seen; // after `start`
+        std::vector<std::string> heard;
+        int64_t insysex;
+    } cases[] = {
+        {{{0x93, 60, 100}, start + 95}, 95, {"kind 2 length 3", "1 19 60"}, 0},
+        {{{0xf8}, start + 96}, 96, {"kind 1 length 1"}, 0},
+        {{{0x80, 60, 0}, start - 1500}, 100, {"kind 2 length 3", "0 16 60"}, 0}, // far too old
+        {{{0xf0, 1, 0xf7}, start + 97}, 97, {"kind 2 length 3", "7 16 240", "kind 3 length 3"}, 0},
+        {{{0xf0, 1}, start + 97}, 97, {"kind 2 length 2", "7 16 240", "kind 3 length 2"}, 1},
+        {{{2, 0xf7}, start + 98}, 98, {"kind 2 length 2", "7 16 2", "kind 3 length 2"}, 0},
+    };
+    pass_time(100);
+    for (const auto& c : cases) {
+        s_heard.clear();
+        s_packets.push_back(c.in);
+        pass_time(0);
+        EXPECT_EQ(s_heard, c.heard);
+        EXPECT_EQ(time - start, c.seen);
+        EXPECT_EQ(s_port.parse.insysex, c.insysex);
+    }
+    sched_set_midiin_sendinput_method(nullptr);
+    sched_set_stdin_sendinput_method(nullptr);
+    g_upcalls = before;
+}
+
+TEST_F(TimerThread, StopsWhenTheCancelKeysAreHeldUnlessTheyAreIgnored) {
+    sched_ui_init();
+    const auto before = g_upcalls;
+    EXPECT_FALSE(sched_shouldstop());
+    g_upcalls.CmdPeriodDown = [] { return 1L; };
+    EXPECT_TRUE(sched_shouldstop());
+    EXPECT_EQ(sched_ignorecancel(1), 0);
+    EXPECT_FALSE(sched_shouldstop());
+    EXPECT_EQ(sched_ignorecancel(0), 1);
+    g_upcalls.preferences_getlong = [](const char* name) {
+        return static_cast<long>(!strcmp(name, "disableschedstop"));
+    };
+    EXPECT_FALSE(sched_shouldstop());
+    g_upcalls = before;
+}
