@@ -13,6 +13,7 @@ extern "C" {
 PENDING(dll_initclass)
 PENDING(inlet_free)
 PENDING(outlet_cache_init)
+PENDING(outlet_thread_destroy)
 PENDING(proxy_forgetowner)
 
 // Files.

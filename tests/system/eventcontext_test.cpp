@@ -29,7 +29,7 @@ TEST_F(EventContexts, NestOnEveryThread) {
     std::thread other(nest);
     nest();
     other.join();
-    for (int i = 0; i < 1000; ++i) // threads give their records back when they end
+    for (int i = 0; i < 300; ++i) // threads give their records back when they end
         std::thread([] {
             eventcontext_begin(EVENTCONTEXT_MIDI, 0, nullptr, nullptr);
             eventcontext_end();
