@@ -33,9 +33,9 @@ struct reg_object_pmap {
     symbol* name_space;
 };
 
-systhread_mutex* g_registry_mutex;
-
 static _hashtab* s_namespaces; // from name space to its table of names
+static _hashtab* s_box;        // two of these tables, which nearly all lookups want
+static _hashtab* s_nobox;
 static _hashtab* s_pmap;
 
 static zubclass* s_reg_object_class;
@@ -103,19 +103,20 @@ static bool is_single(const symbol* name) {
 }
 
 long registry_init() {
-    if (g_registry_mutex)
+    if (s_namespaces)
         return KERR_NONE;
-    s_namespaces = hashtab_new(0);
     s_pmap = hashtab_new(3499);
-    if (!s_namespaces || !s_pmap)
-        return KERR_GENERIC;
-    return systhread_mutex_new(&g_registry_mutex, SYSTHREAD_MUTEX_RECURSIVE) ? KERR_GENERIC
-                                                                             : KERR_NONE;
+    s_namespaces = s_pmap ? hashtab_new(0) : nullptr;
+    return s_namespaces ? KERR_NONE : KERR_GENERIC;
 }
 
 // Name spaces
 
 _hashtab* reg_object_namespace_lookup(symbol* name_space) {
+    if (s_nobox && name_space == common_sym(nobox))
+        return s_nobox;
+    if (s_box && name_space == common_sym(box))
+        return s_box;
     void* names = nullptr;
     if (name_space && name_space != common_sym(empty))
         hashtab_lookup(s_namespaces, name_space, &names);
@@ -137,8 +138,13 @@ _hashtab* reg_object_namespace_fromsym(symbol* name_space) {
     else if (name_space->name == "vurble"sv || name_space == common_sym(dictionary))
         slots = 1999;
     _hashtab* names = hashtab_new(slots);
-    if (names)
-        hashtab_store(s_namespaces, name_space, names);
+    if (!names)
+        return nullptr;
+    hashtab_store(s_namespaces, name_space, names);
+    if (name_space == common_sym(box))
+        s_box = names;
+    else if (name_space == common_sym(nobox))
+        s_nobox = names;
     return names;
 }
 
@@ -200,9 +206,14 @@ symbol* registry_plainname(symbol* name_space, symbol* name) {
 }
 
 reg_object* object_findregistered_regob(symbol* name_space, symbol* name) {
-    name = registry_plainname(name_space, name);
-    return name && reg_object_namespace_fromsym(name_space) ? registry_entry(name_space, name)
-                                                            : nullptr;
+    _hashtab* names = reg_object_namespace_fromsym(name_space);
+    void* entry = nullptr;
+    if (!names || !name || name == common_sym(empty))
+        return nullptr;
+    if (!hashtab_lookup(names, name, &entry))
+        return (reg_object*)entry;
+    symbol* inside = registry_plainname(name_space, name);
+    return inside && inside != name ? registry_entry(name_space, inside) : nullptr;
 }
 
 void* object_findregistered(symbol* name_space, symbol* name) {
@@ -272,7 +283,7 @@ long object_decrement_registered(void* x) {
 }
 
 long object_infree(void* x, long freeing) {
-    if (!g_registry_mutex)
+    if (!s_namespaces)
         return KERR_GENERIC;
     if (freeing)
         s_freeing.add(x);

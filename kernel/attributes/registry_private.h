@@ -2,22 +2,16 @@
 #pragma once
 
 #include "kernel/attributes/registry.h"
-#include "zub/systhread.h"
+#include "kernel/containers/wordlock.h"
 
 #include <mutex>
 
 // Recursive. Guards every table of the registry, the registration fields of extensions and the
 // lists of servers. Nothing but trace lines calls other code while it is held.
-extern systhread_mutex* g_registry_mutex;
+inline recursive_wordlock g_registry_mutex;
 
-struct RegistryMutex {
-    void lock() { systhread_mutex_lock(g_registry_mutex); }
-    void unlock() { systhread_mutex_unlock(g_registry_mutex); }
-};
-inline RegistryMutex g_registry_lockable;
-
-struct RegistryLock : std::unique_lock<RegistryMutex> {
-    RegistryLock() : unique_lock(g_registry_lockable) {}
+struct RegistryLock : std::unique_lock<recursive_wordlock> {
+    RegistryLock() : unique_lock(g_registry_mutex) {}
 };
 
 reg_object* registry_entry(symbol* name_space, symbol* name);
