@@ -1,4 +1,5 @@
 #include "kernel/containers/dictionary.h"
+#include "kernel/numbers.h"
 #include "kernel/object/class.h"
 #include "zub/atomarray.h"
 #include "zub/commonsyms.h"
@@ -12,7 +13,6 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -475,9 +475,8 @@ long append_number(jsonreader* reader, int state) {
         value.type = ATYPE_FLOAT;
         value.value.as_float = 0;
         if (std::from_chars(from, to, value.value.as_float).ec == std::errc::result_out_of_range) {
-            static locale_t c_locale = newlocale(LC_ALL_MASK, "C", nullptr);
             reader->token[reader->token_length] = 0;
-            value.value.as_float = strtod_l(from, nullptr, c_locale); // 0 or infinite
+            value.value.as_float = strtod_l(from, nullptr, number_locale()); // 0 or infinite
         }
     }
     return entry_append(reader->stack->top(), value) ? 0 : -1;

@@ -5,6 +5,7 @@
 #include "kernel/containers/hashtab.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/object/classic.h"
+#include "kernel/object/methodcache.h"
 #include "kernel/object/obex.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
@@ -122,6 +123,10 @@ zubclass* class_new(const char* name, method constructor, method free_function, 
     return c;
 }
 
+static void messages_changed() {
+    g_class_generation.fetch_add(1, std::memory_order_release);
+}
+
 long class_free(zubclass* c) {
     if (!c)
         return KERR_INVALID_PTR;
@@ -132,6 +137,7 @@ long class_free(zubclass* c) {
     if (c->extra)
         freeobject(c->extra);
     sysmem_freeptr(c);
+    messages_changed(); // another class may get the same addresses
     return KERR_NONE;
 }
 
@@ -236,7 +242,9 @@ static long add_entry(zubclass* c, messlist entry, bool even_closed) {
         object_attrhash_apply(added, object_attributes(old));
         mark(added, "overridden", common_sym(long), long_atom(1));
     }
-    return hashtab_store(methods, entry.selector, added);
+    const long result = hashtab_store(methods, entry.selector, added);
+    messages_changed();
+    return result;
 }
 
 static long add_method(zubclass* c, method function, const char* name, va_list& types,
@@ -519,6 +527,7 @@ long class_register(symbol* name_space, zubclass* c, ...) {
             hashtab_readonly(methods, 1);
             freeze_below(methods);
             c->method_objects = methods;
+            messages_changed();
         }
     }
     if (!box)

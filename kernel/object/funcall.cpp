@@ -1,14 +1,11 @@
-#include "zub/funcall.h"
+#include "kernel/object/funcall.h"
 
 #include "zub/post.h"
 
-#include <array>
 #include <type_traits>
 #include <utility>
 
 namespace {
-
-using caller = void* (*)(method function, void* target, const atom* a);
 
 template <bool is_float> auto value(const atom& a) {
     if constexpr (is_float)
@@ -29,11 +26,9 @@ void* call_bare(method function, void*, const atom* a, std::index_sequence<i...>
     return ((exact)function)(value<(floats >> i) & 1>(a[i])...);
 }
 
-// One caller for every mixture of up to four atoms. Slot: a one above as many bits as there are
-// atoms, and in these bits which of them are floats.
-template <bool with_target, size_t slot> constexpr caller caller_for() {
+template <bool with_target, size_t slot> constexpr funcall_caller caller_for() {
     constexpr size_t count = slot >= 16 ? 4 : slot >= 8 ? 3 : slot >= 4 ? 2 : slot >= 2 ? 1 : 0;
-    constexpr unsigned floats = slot - (size_t(1) << count);
+    constexpr unsigned floats = slot ? slot - (size_t(1) << count) : 0;
     return [](method function, void* target, const atom* a) {
         if constexpr (with_target)
             return call<floats>(function, target, a, std::make_index_sequence<count>());
@@ -42,14 +37,23 @@ template <bool with_target, size_t slot> constexpr caller caller_for() {
     };
 }
 
-template <bool with_target, size_t... slot>
-constexpr std::array<caller, 32> make_callers(std::index_sequence<slot...>) {
-    return {nullptr, caller_for<with_target, slot + 1>()...};
-}
+#define CALLERS_4(with_target, slot)                                                               \
+    caller_for<with_target, slot>(), caller_for<with_target, slot + 1>(),                          \
+        caller_for<with_target, slot + 2>(), caller_for<with_target, slot + 3>()
+#define CALLERS(with_target)                                                                       \
+    {                                                                                              \
+        CALLERS_4(with_target, 0), CALLERS_4(with_target, 4), CALLERS_4(with_target, 8),           \
+            CALLERS_4(with_target, 12), CALLERS_4(with_target, 16), CALLERS_4(with_target, 20),    \
+            CALLERS_4(with_target, 24), CALLERS_4(with_target, 28)                                 \
+    }
 
-template <bool with_target>
-constexpr std::array<caller, 32>
-    callers = make_callers<with_target>(std::make_index_sequence<31>());
+constexpr funcall_caller funcall_callers[32] = CALLERS(false);
+
+} // namespace
+
+const funcall_caller ob_funcall_callers[32] = CALLERS(true);
+
+namespace {
 
 void* refuse(symbol* selector, long signature) {
     error("%s: %ld: unknown argument combination", selector->name, signature);
@@ -90,7 +94,7 @@ inline void* call_atoms(method function, void* target, symbol* selector, long co
     size_t slot = 1;
     for (long i = count; i-- > 0;)
         slot = 2 * slot + (a[i].type == ATYPE_FLOAT);
-    return callers<with_target>[slot](function, target, a);
+    return (with_target ? ob_funcall_callers : funcall_callers)[slot](function, target, a);
 }
 
 } // namespace

@@ -2,11 +2,12 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
+#include "kernel/numbers.h"
 #include "kernel/object/class.h"
+#include "kernel/object/funcall.h"
+#include "kernel/object/methodcache.h"
 #include "kernel/upcalls.h"
-#include "zub/atom.h"
 #include "zub/commonsyms.h"
-#include "zub/funcall.h"
 #include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -56,11 +57,12 @@ bool headless(const void* x) {
 }
 
 bool names_object(const symbol* selector) {
-    return strncmp(selector->name, "obj:", 4) == 0;
+    const char* name = selector->name; // a call of strncmp costs more than most messages
+    return name[0] == 'o' && name[1] == 'b' && name[2] == 'j' && name[3] == ':';
 }
 
 messlist* anything_entry(zubclass* c) {
-    return class_fastmess(c, ps_anything);
+    return methodcache_find(c, ps_anything);
 }
 
 messlist* find_entry(void* target, symbol* selector, long exact);
@@ -106,13 +108,24 @@ inline messlist* find_entry(void* target, symbol* selector, long exact) {
             return entry->types[0] == ATYPE_CANT ? object_typedwrapper_get(target, selector)
                                                  : entry;
         }
-    } else if (messlist* entry = class_fastmess(c, selector)) {
+    } else if (messlist* entry = methodcache_find(c, selector)) {
         if (entry->types[0] != ATYPE_CANT)
             return entry;
         messlist* wrapper = class_typedwrapper_get(c, selector);
         return wrapper ? wrapper : entry;
     }
     return find_other_entry(target, c, selector, exact);
+}
+
+// object_mess of an object that has a class.
+inline messlist* find_method(void* target, symbol* selector) {
+    zubclass* c = header_class(target);
+    if (__builtin_expect(selector == common_sym(free) || !c->messages, 0))
+        return class_mess(c, selector);
+    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0))
+        if (method_object* found = object_getmethod_object(target, selector))
+            return method_object_getmesslist(found);
+    return methodcache_find(c, selector);
 }
 
 void* refuse_count(void* target, symbol* selector, long count) {
@@ -163,7 +176,7 @@ inline int check_and_convert(const messlist* entry, long count, const atom* atom
             if (given.type == ATYPE_LONG)
                 result.value.as_long = given.value.as_long;
             else if (given.type == ATYPE_FLOAT)
-                result.value.as_long = atom_getlong(&given);
+                result.value.as_long = float_to_long(given.value.as_float);
             else if (is_placeholder(given))
                 result.value.as_long = 0;
             else
@@ -218,6 +231,21 @@ inline int check_and_convert(const messlist* entry, long count, const atom* atom
     }
     *converted_count = i;
     return 0;
+}
+
+// Which of ob_funcall_callers passes these atoms as they are; 0 when they have to be converted, or
+// don't fit.
+inline unsigned caller_as_they_are(const int8_t* types, long count, const atom* atoms) {
+    if (count > 4)
+        return 0;
+    unsigned floats = 0;
+    for (long i = 0; i < count; ++i) {
+        const int declared = types[i] >= ATYPE_DEFLONG ? types[i] - 4 : types[i];
+        if (atoms[i].type != declared || declared == ATYPE_NOTHING || types[i] > ATYPE_DEFSYM)
+            return 0;
+        floats |= unsigned(declared == ATYPE_FLOAT) << i;
+    }
+    return types[count] ? 0 : floats | 1u << count;
 }
 
 __attribute__((noinline)) bool report_mismatch(int result, void* target, symbol* selector) {
@@ -300,6 +328,18 @@ method_object* entry_holder(zubclass* c, symbol* selector) {
     return holder && method_object_getmethod(holder) ? holder : nullptr;
 }
 
+__attribute__((noinline)) void* convert_and_call(void* target, messlist* entry, symbol* selector,
+                                                 long count, atom* atoms, bool constructs) {
+    atom converted[8];
+    long converted_count = 0;
+    const int mismatch = check_and_convert(entry, count, atoms, &converted_count, converted);
+    if (mismatch && report_mismatch(mismatch, target, selector))
+        return nullptr;
+    if (!constructs)
+        return ob_funcall(entry->function, target, selector, converted_count, converted);
+    return g_zub_newest = funcall(entry->function, selector, converted_count, converted);
+}
+
 } // namespace
 
 messlist* typedmess_lookup(void* target, symbol* selector, long exact) {
@@ -338,14 +378,11 @@ void* typedmess_fun(void* target, messlist* entry, symbol* selector, long count,
         return g_zub_newest = ((new_gimme)entry->function)(selector, count, atoms);
     }
 
-    atom converted[8];
-    long converted_count = 0;
-    const int mismatch = check_and_convert(entry, count, atoms, &converted_count, converted);
-    if (mismatch && report_mismatch(mismatch, target, selector))
-        return nullptr;
     if (!constructs)
-        return ob_funcall(entry->function, target, selector, converted_count, converted);
-    return g_zub_newest = funcall(entry->function, selector, converted_count, converted);
+        if (const unsigned caller = caller_as_they_are(entry->types, count, atoms))
+            return ob_funcall_callers[caller](entry->function, target, atoms);
+
+    return convert_and_call(target, entry, selector, count, atoms, constructs);
 }
 
 void* typedmess(void* target, symbol* selector, short count, atom* atoms) {
@@ -412,7 +449,7 @@ void* object_method_imp(void* target, symbol* selector, void* a1, void* a2, void
         return invalid_call(target, selector);
     if (header_kind(target) != CLASS_KIND_OBEX)
         return classic_method(target, selector, a1, a2, a3, a4, a5, a6, a7, a8);
-    if (messlist* entry = object_mess(target, selector))
+    if (messlist* entry = find_method(target, selector))
         return ((eight_words)entry->function)(target, a1, a2, a3, a4, a5, a6, a7, a8);
     return unknown_method(target, selector, a1, a2, a3, a4, a5, a6, a7, a8);
 }
@@ -536,7 +573,7 @@ method getfn_shared(void* target, symbol* selector) {
         method_object* found = object_getmethod_object(target, selector);
         return found ? method_object_getmethod(found) : nullptr;
     }
-    messlist* entry = class_fastmess(c, selector);
+    messlist* entry = methodcache_find(c, selector);
     return entry ? entry->function : nullptr;
 }
 
@@ -580,13 +617,7 @@ void* nullfn(void* target, ...) {
 }
 
 messlist* object_mess(void* target, symbol* selector) {
-    zubclass* c = headless(target) ? nullptr : header_class(target);
-    if (!c || !c->messages || selector == common_sym(free))
-        return class_mess(c, selector);
-    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0))
-        if (method_object* found = object_getmethod_object(target, selector))
-            return method_object_getmesslist(found);
-    return class_fastmess(c, selector);
+    return headless(target) ? &g_mess_nonmethod : find_method(target, selector);
 }
 
 method_object* object_getmethod_object(void* target, symbol* selector) {

@@ -1,0 +1,173 @@
+#include "kernel/object/class.h"
+#include "kernel/object/classic.h"
+#include "tests/support/kernel.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+using Classic = KernelTest;
+
+struct instance {
+    object ob;
+    long value;
+};
+
+void* method_a(void*, ...) {
+    return nullptr;
+}
+
+// What the loader does around a bundle's entry point.
+template <class Entry>
+void load_bundle(const char* name, const char* filename, messlist* constructor, Entry entry) {
+    *constructor = {gensym(name), nullptr, {}};
+    c_setup(constructor, gensym(name), 7, gensym(filename));
+    entry();
+    check_alias(filename, name);
+    c_install(nullptr);
+    EXPECT_EQ(s_util_zub_install, nullptr);
+}
+
+std::string selectors(const messlist* table) {
+    std::string names;
+    for (const messlist* entry = table + 1; entry->selector; ++entry)
+        names += std::string(entry->selector->name) + " ";
+    return names;
+}
+
+} // namespace
+
+TEST_F(Classic, SetupBuildsTheTableThatTheClassIsFoundBy) {
+    static messlist* table;
+    messlist constructor;
+    load_bundle("oldtimer", "oldtimer-file", &constructor, [] {
+        setup(&table, method_a, nullptr, sizeof(instance), nullptr, ATYPE_DEFLONG, ATYPE_DEFSYM, 0);
+        addint(method_a);
+        addmess(method_a, "list", ATYPE_GIMME, 0);
+        alias("ot");
+    });
+    zubclass* c = class_getifloaded(gensym("box"), gensym("oldtimer"));
+    ASSERT_NE(c, nullptr);
+    EXPECT_EQ((zubclass*)table[0].selector, c);
+    EXPECT_EQ(c->messages, table);
+    EXPECT_EQ(selectors(table), "int list sendbox ");
+    EXPECT_EQ(table[1].types[0], ATYPE_LONG);
+    EXPECT_EQ(table[2].types[0], ATYPE_GIMME);
+    EXPECT_EQ(c->entry_count, 5);
+    EXPECT_EQ(c->flags, CLASS_FLAG_BOX | CLASS_FLAG_NOATTRIBUTES);
+    EXPECT_EQ(class_getpath(c), 7);
+    EXPECT_EQ(c->constructor->types[0], ATYPE_DEFLONG);
+    EXPECT_EQ(c->constructor->types[1], ATYPE_DEFSYM);
+    EXPECT_EQ(c->constructor->types[2], 0);
+    EXPECT_NE(c->constructor, &constructor);
+
+    for (const char* name : {"ot", "oldtimer-file"}) {
+        zubclass* other = class_getifloaded(gensym("box"), gensym(name));
+        ASSERT_NE(other, nullptr) << name;
+        EXPECT_EQ(other->messages, table);
+        EXPECT_TRUE(other->flags & CLASS_FLAG_ALIAS);
+    }
+}
+
+TEST_F(Classic, ManyMethodsWithAllKindsOfArguments) {
+    static messlist* table;
+    messlist constructor;
+    load_bundle("manymethods", "manymethods", &constructor, [] {
+        setup(&table, method_a, nullptr, sizeof(instance), nullptr, 0);
+        addbang(method_a);
+        addfloat(method_a);
+        addinx(method_a, 3);
+        addftx(method_a, 9);
+        addinx(method_a, 0);
+        addinx(method_a, 10);
+        addmess(method_a, "seven", 1, 1, 1, 1, 1, 1, 1, 0);
+        for (int i = 0; i < 20; ++i)
+            addmess(method_a, ("m" + std::to_string(i)).c_str(), 0);
+    });
+    EXPECT_EQ(selectors(table).substr(0, 39), "bang float in3 ft9 in1 in1 seven m0 m1 ");
+    EXPECT_EQ(table[7].types[6], 1);
+    EXPECT_EQ(table[7].types[7], 0);
+    EXPECT_EQ(((zubclass*)table[0].selector)->entry_count, 2 + 7 + 20 + 1);
+    EXPECT_EQ(posted(), "inlet method out of range\ninlet method out of range");
+}
+
+TEST_F(Classic, RefusedClassesLeaveNothingBehind) {
+    static messlist* table;
+    messlist constructor;
+    load_bundle("oldui", "oldui", &constructor, [] {
+        setup(&table, method_a, nullptr, sizeof(instance), method_a, 0);
+        addbang(method_a);
+    });
+    EXPECT_EQ(table, nullptr);
+    EXPECT_EQ(class_getifloaded(gensym("box"), gensym("oldui")), nullptr);
+    EXPECT_EQ(posted(), "oldui: old user interface objects not supported");
+
+    c_setup(nullptr, gensym("nobody"), 0, gensym("nobody"));
+    setup(&table, method_a, nullptr, sizeof(instance), nullptr, 0);
+    c_install(nullptr);
+    EXPECT_EQ(posted(), "extern class install: no newmess defined");
+}
+
+TEST_F(Classic, KernelClassesAreInstalledWithTheirFirstInstance) {
+    static messlist* table;
+    static int defined;
+    auto define = [] {
+        ++defined;
+        c_new(gensym("lazyclass"), nullptr, sizeof(instance), 0, 0);
+        c_addmess(method_a, gensym("poke"), ATYPE_LONG, ATYPE_FLOAT, 0);
+    };
+    auto first = (instance*)obj_new(&table, define);
+    auto second = (instance*)obj_new(&table, define);
+    ASSERT_NE(first, nullptr);
+    ASSERT_NE(second, nullptr);
+    EXPECT_EQ(defined, 1);
+    EXPECT_EQ(object_classname(first), gensym("lazyclass"));
+    EXPECT_EQ(getfn(first, gensym("poke")), method_a);
+    EXPECT_EQ(class_getifloaded(gensym("nobox"), gensym("lazyclass")), object_class(second));
+    EXPECT_EQ(s_util_zub_install, nullptr);
+    freeobject(first);
+    freeobject(second);
+}
+
+TEST_F(Classic, BundlesThatRegisterTheirClassThemselvesGetTheirAliases) {
+    static zubclass* c;
+    messlist constructor;
+    load_bundle("newstyle", "newstyle", &constructor, [] {
+        c = class_new("newstyle", method_a, nullptr, sizeof(instance), nullptr, 0);
+        class_register(gensym("box"), c);
+        alias("ns");
+    });
+    EXPECT_EQ(class_getpath(c), 7);
+    zubclass* other = class_getifloaded(gensym("box"), gensym("ns"));
+    ASSERT_NE(other, nullptr);
+    EXPECT_EQ(other->messages, c->messages);
+}
+
+TEST_F(Classic, OldBoxNamesBecomeBoxClasses) {
+    // The application makes the constructor object once; here it lives for this test.
+    static messlist* table;
+    void* constructors = obj_new(&table, c_qnew);
+    ASSERT_NE(constructors, nullptr);
+    EXPECT_EQ(selectors(table),
+              "anything vpatcher vpreset picture comlet f float unpack swap fswap "
+              "select sel vtable seq stripnote setclock opened ");
+    symbol* name = gensym("#N");
+    void* before = name->thing;
+    name->thing = constructors;
+
+    static messlist* swap_table;
+    void* x = obj_new(&swap_table, [] { c_new(gensym("swap"), nullptr, sizeof(instance), 0, 0); });
+    zubclass* c = object_class(x);
+    EXPECT_TRUE(c->flags & CLASS_FLAG_BOX);
+    EXPECT_EQ(c->constructor->selector, gensym("swap"));
+    EXPECT_EQ(c->constructor->types[0], ATYPE_GIMME);
+    EXPECT_EQ(class_getifloaded(gensym("box"), gensym("swap")), c);
+    freeobject(x);
+    name->thing = before;
+    freeobject(constructors);
+}
