@@ -16,6 +16,8 @@ long path_deletefile(const char* name, short path);
 short path_getdefault();
 
 long sysfile_readtohandle(sysfile* file, sysmem_handle* text); // the whole file, in a new handle
+// As UTF-8 with the given line breaks. 0 for `max` reads everything.
+long sysfile_readtextfile(sysfile* file, sysmem_handle text, uint64_t max, long linebreaks);
 long sysfile_writetextfile(sysfile* file, sysmem_handle text, long linebreaks);
 long sysfile_close(sysfile* file);
 

@@ -17,29 +17,8 @@ PENDING(outlet_thread_destroy)
 PENDING(proxy_forgetowner)
 
 // Files.
-WEAK long path_opensysfile(const char*, short, sysfile**, long) {
-    return -1;
-}
-WEAK long path_createsysfile(const char*, short, uint32_t, sysfile**) {
-    return -1;
-}
-WEAK long path_overwritefile(const char*, short, const char*, uint32_t) {
-    return -1;
-}
-WEAK long path_deletefile(const char*, short) {
-    return -1;
-}
 WEAK short path_getdefault() {
     return 0;
-}
-WEAK long sysfile_readtohandle(sysfile*, sysmem_handle*) {
-    return -1;
-}
-WEAK long sysfile_writetextfile(sysfile*, sysmem_handle, long) {
-    return -1;
-}
-WEAK long sysfile_close(sysfile*) {
-    return -1;
 }
 WEAK uint64_t toolfile_length(toolfile*) {
     return 0;
@@ -68,10 +47,5 @@ WEAK void bf_putatom(const atom*) {
 }
 WEAK long bf_closewrite() {
     return -1;
-}
-
-// Dictionaries as text.
-WEAK void dictionary_stringify(struct _dictionary*, char** text) {
-    *text = nullptr;
 }
 }

@@ -39,9 +39,6 @@ symbol* symbol_unique(void); // "u" and nine digits
 long object_retain(void* x);
 long object_release(void* x); // frees the object with the last reference
 
-// The object's extension, made when it has none yet; null when its class can have none.
-struct _hashtab* object_obex_enforce(void* x);
-
 void* object_attach(symbol* name_space, symbol* name, void* client); // returns the server
 long object_detach(symbol* name_space, symbol* name, void* client);
 long object_attach_byptr(void* client, void* server);

@@ -86,7 +86,7 @@ long object_obex_set_sneaky(void* x, _hashtab* obex) {
     return KERR_NONE;
 }
 
-__attribute__((weak)) _hashtab* object_obex_enforce(void* x) {
+_hashtab* object_obex_enforce(void* x) {
     _hashtab* obex = object_obex_get(x);
     if (obex || !header_alive(x) || (header_class(x)->tiny && header_class(x)->obex_offset <= 0))
         return obex;

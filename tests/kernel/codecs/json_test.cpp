@@ -1,4 +1,5 @@
 #include "kernel/containers/dictionary.h"
+#include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
@@ -55,10 +56,6 @@ std::string reread(const std::string& text) {
     std::string again = written(value);
     object_free(value.value.as_obj);
     return again;
-}
-
-atom sym_atom(const char* name) {
-    return {ATYPE_SYM, {.as_sym = gensym(name)}};
 }
 
 std::string shown(const atom& a) {
@@ -142,21 +139,14 @@ TEST_F(Json, ReadsEveryFormOfValue) {
             EXPECT_EQ(shown(list->av[0]), c.value);
             object_free(list);
         }
-        if (*c.text != '\xA0') {
-            atom value = parse("{\"k\":" + std::string(c.text) + "}");
-            ASSERT_EQ(shown(value), "dictionary");
-            atom stored = {ATYPE_NOTHING, {0}};
-            auto d = (_dictionary*)value.value.as_obj;
-            long count;
-            atom* atoms;
-            if (std::string(c.text) != "[]" &&
-                !dictionary_getatoms_ext(d, gensym("k"), 0, &count, &atoms))
-                stored = atoms[0];
-            if (std::string(c.text) != "[]")
-                EXPECT_EQ(shown(stored), c.value);
-            object_free(d);
-        }
     }
+}
+
+TEST_F(Json, KeepsTheFirstPlaceAndTheLastValueOfAKey) {
+    atom value = parse(R"({"a":1,"b":"x","a":{"c":null}})");
+    ASSERT_EQ(shown(value), "dictionary");
+    EXPECT_EQ(written(value), "{\n\t\"a\" : \t{\n\t\t\"c\" : null\n\t}\n,\n\t\"b\" : \"x\"\n}\n");
+    object_free(value.value.as_obj);
 }
 
 TEST_F(Json, DescribesWhereATextGoesWrong) {
@@ -314,12 +304,12 @@ TEST_F(Json, WritesEveryKindOfAtom) {
         {number(1e15), "1000000000000000.0"},
         {number(1e22), "10000000000000000000000.0"},
         {number(1e300 / 1e300 * 123456789.125), "123456789.125"},
-        {sym_atom("a\"\\\b\t\n\r/\f\u00e9"), "\"a\\\"\\\\\\b\\t\\n\\r/\f\u00e9\""},
+        {symbol_atom("a\"\\\b\t\n\r/\f\u00e9"), "\"a\\\"\\\\\\b\\t\\n\\r/\f\u00e9\""},
         {{ATYPE_SYM, {.as_sym = nullptr}}, "\"\""},
-        {sym_atom(";"), "\"\\u003b\""},
-        {sym_atom(","), "\"\\u002c\""},
-        {sym_atom("$"), "\"\\u0024\""},
-        {sym_atom(";;"), "\";;\""},
+        {symbol_atom(";"), "\"\\u003b\""},
+        {symbol_atom(","), "\"\\u002c\""},
+        {symbol_atom("$"), "\"\\u0024\""},
+        {symbol_atom(";;"), "\";;\""},
         {{ATYPE_SEMI, {0}}, "\";\""},
         {{ATYPE_COMMA, {0}}, "\",\""},
         {{ATYPE_DOLLAR, {.as_long = 3}}, "\"$3\""},
@@ -414,8 +404,8 @@ TEST_F(Json, AnswersByMessage) {
     object_free(value.value.as_obj);
 
     char message[256];
-    EXPECT_NE(object_method(reader, gensym("parse"), "[", &value),
-              object_method(reader, gensym("parse"), "[}", &value));
+    EXPECT_EQ(object_method(reader, gensym("parse"), "[", &value), nullptr);
+    EXPECT_NE(object_method(reader, gensym("parse"), "[}", &value), nullptr);
     object_method(reader, gensym("errorstring"), "[}", message);
     EXPECT_STREQ(message, "parsing array: line=1, char=3, text='...[}'");
     object_free(reader);

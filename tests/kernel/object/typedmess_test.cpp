@@ -1,5 +1,6 @@
 #include "kernel/object/class.h"
 #include "kernel/object/typedmess.h"
+#include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
@@ -25,30 +26,6 @@ std::string s_received;
 zubclass* s_plain_class; // knows nothing but what it needs
 zubclass* s_class;
 
-atom int_atom(long value) {
-    return {ATYPE_LONG, {.as_long = value}};
-}
-atom float_atom(double value) {
-    return {ATYPE_FLOAT, {.as_float = value}};
-}
-atom sym_atom(const char* name) {
-    return {ATYPE_SYM, {.as_sym = gensym(name)}};
-}
-
-std::string text_of(long count, const atom* atoms) {
-    std::string text;
-    for (long i = 0; i < count; ++i) {
-        text += ' ';
-        if (atoms[i].type == ATYPE_LONG)
-            text += std::to_string(atoms[i].value.as_long);
-        else if (atoms[i].type == ATYPE_FLOAT)
-            text += std::to_string(atoms[i].value.as_float);
-        else if (atoms[i].type == ATYPE_SYM)
-            text += atoms[i].value.as_sym->name;
-    }
-    return text;
-}
-
 void* probe_new() {
     return object_alloc(s_class);
 }
@@ -69,15 +46,15 @@ void* probe_other(probe*, void* other) {
     return other;
 }
 void* probe_anything(probe*, symbol* s, long count, atom* atoms) {
-    s_received = "anything " + std::string(s->name) + text_of(count, atoms);
+    s_received = "anything " + std::string(s->name) + " " + describe(count, atoms);
     return (void*)count;
 }
 void* probe_list(probe*, symbol* s, long count, atom* atoms) {
-    s_received = std::string(s->name) + text_of(count, atoms);
+    s_received = std::string(s->name) + " " + describe(count, atoms);
     return nullptr;
 }
 void* probe_square(probe*, symbol*, long, atom* atoms, atom* result) {
-    *result = int_atom(atoms[0].value.as_long * atoms[0].value.as_long);
+    *result = long_atom(atoms[0].value.as_long * atoms[0].value.as_long);
     return nullptr;
 }
 void* probe_words(probe* x, long a1, long a2, long a3, long a4, long a5, long a6, long a7,
@@ -157,32 +134,32 @@ TEST_F(Typedmess, ConvertsAtomsToTheDeclaredTypes) {
         const char* received;
         const char* posted;
     } cases[] = {
-        {"mixed", {float_atom(3.7), int_atom(2)}, "mixed 3 2.000000", ""},
+        {"mixed", {float_atom(3.7), long_atom(2)}, "mixed 3 2.000000", ""},
         {"mixed", {float_atom(-3.7), float_atom(.5)}, "mixed -3 0.500000", ""},
-        {"mixed", {float_atom(1e300), int_atom(0)}, "mixed -9223372036854775808 0.000000", ""},
-        {"mixed", {sym_atom("#1"), sym_atom("#2")}, "mixed 0 0.000000", ""},
-        {"mixed", {sym_atom("no"), int_atom(2)}, "", "bad arguments for message \"mixed\""},
-        {"mixed", {int_atom(1)}, "", "missing arguments for message \"mixed\""},
+        {"mixed", {float_atom(1e300), long_atom(0)}, "mixed -9223372036854775808 0.000000", ""},
+        {"mixed", {symbol_atom("#1"), symbol_atom("#2")}, "mixed 0 0.000000", ""},
+        {"mixed", {symbol_atom("no"), long_atom(2)}, "", "bad arguments for message \"mixed\""},
+        {"mixed", {long_atom(1)}, "", "missing arguments for message \"mixed\""},
         {"mixed",
-         {int_atom(1), int_atom(2), int_atom(3)},
+         {long_atom(1), long_atom(2), long_atom(3)},
          "mixed 1 2.000000",
          "probe: extra arguments for message \"mixed\""},
         {"optional", {}, "optional 0 0.000000 <>", ""},
-        {"optional", {int_atom(4)}, "optional 4 0.000000 <>", ""},
-        {"named", {int_atom(4)}, "", "bad arguments for message \"named\""},
+        {"optional", {long_atom(4)}, "optional 4 0.000000 <>", ""},
+        {"named", {long_atom(4)}, "", "bad arguments for message \"named\""},
         {"named", {}, "", "missing arguments for message \"named\""},
         {"other",
-         {sym_atom("unbound-name")},
+         {symbol_atom("unbound-name")},
          "",
          "unbound-name: no such object\nbad arguments for message \"other\""},
         {"words",
-         {int_atom(4)},
+         {long_atom(4)},
          "",
          "unknown message argument type\nbad arguments for message \"words\""},
-        {"unheard", {int_atom(4), sym_atom("a")}, "anything unheard 4 a", ""},
+        {"unheard", {long_atom(4), symbol_atom("a")}, "anything unheard l4 sa", ""},
     };
     for (auto c : cases) {
-        SCOPED_TRACE(std::string(c.selector) + text_of((long)c.atoms.size(), c.atoms.data()));
+        SCOPED_TRACE(std::string(c.selector) + " " + describe(c.atoms));
         s_received.clear();
         typedmess(x, gensym(c.selector), (short)c.atoms.size(), c.atoms.data());
         EXPECT_EQ(s_received, c.received);
@@ -192,7 +169,7 @@ TEST_F(Typedmess, ConvertsAtomsToTheDeclaredTypes) {
 
 TEST_F(Typedmess, FindsObjectArgumentsByTheNameTheyAreBoundTo) {
     gensym("bound-probe")->thing = plain;
-    atom name = sym_atom("bound-probe");
+    atom name = symbol_atom("bound-probe");
     EXPECT_EQ(typedmess(x, gensym("other"), 1, &name), plain);
 
     object corpse = {};
@@ -229,7 +206,7 @@ TEST_F(Typedmess, ReachesUntypedMethodsThroughTheirTypedWrapper) {
 }
 
 TEST_F(Typedmess, RefusesListsThatACountOf16BitsCannotHold) {
-    std::vector<atom> atoms(40000, int_atom(1));
+    std::vector<atom> atoms(40000, long_atom(1));
     for (long count : {40000L, 70000L, -5L}) {
         EXPECT_EQ(object_method_typed(x, gensym("list"), count, atoms.data(), nullptr), -1);
         EXPECT_NE(posted(), "");
@@ -238,12 +215,12 @@ TEST_F(Typedmess, RefusesListsThatACountOf16BitsCannotHold) {
     EXPECT_NE(posted(), "");
     EXPECT_EQ(s_received, "");
     EXPECT_EQ(object_method_typed(x, gensym("list"), 32767, atoms.data(), nullptr), 0);
-    EXPECT_EQ(s_received.size(), 4 + 2 * 32767u);
+    EXPECT_EQ(s_received.size(), 4 + 3 * 32767u);
 }
 
 TEST_F(Typedmess, TypedCallsAnswerWithACode) {
-    atom result = int_atom(7);
-    atom three = int_atom(3);
+    atom result = long_atom(7);
+    atom three = long_atom(3);
     EXPECT_EQ(object_method_typed(x, gensym("square"), 1, &three, &result), 0);
     EXPECT_EQ(result.value.as_long, 9);
     EXPECT_EQ(object_method_typed(x, gensym("square"), 1, &three, nullptr), -1);
@@ -251,12 +228,12 @@ TEST_F(Typedmess, TypedCallsAnswerWithACode) {
     EXPECT_EQ(result.type, ATYPE_NOTHING);
     EXPECT_EQ(object_method_typed(x, nullptr, 0, nullptr, nullptr), -1);
 
-    atom message[] = {sym_atom("named"), sym_atom("pipe")};
+    atom message[] = {symbol_atom("named"), symbol_atom("pipe")};
     EXPECT_EQ(object_method_typed(x, nullptr, 2, message, nullptr), 0);
     EXPECT_EQ(s_received, "named pipe");
-    message[0] = int_atom(1);
+    message[0] = long_atom(1);
     EXPECT_EQ(object_method_typed(x, nullptr, 2, message, nullptr), 0);
-    EXPECT_EQ(s_received, "list 1 pipe");
+    EXPECT_EQ(s_received, "list l1 spipe");
 }
 
 TEST_F(Typedmess, PlainCallsPassEightWholeWords) {
@@ -270,7 +247,7 @@ TEST_F(Typedmess, PlainCallsPassEightWholeWords) {
 TEST_F(Typedmess, AttributeNamesReadAndSet) {
     object_attach_byptr_register(x, x, gensym("nobox")); // hears itself
     s_received.clear();
-    atom five = int_atom(5);
+    atom five = long_atom(5);
     object_method(x, gensym("level"), 1, &five);
     EXPECT_EQ(x->level, 5);
     EXPECT_EQ(s_received, "[attr_modified]");
@@ -282,12 +259,12 @@ TEST_F(Typedmess, AttributeNamesReadAndSet) {
     sysmem_freeptr(atoms);
     EXPECT_EQ(s_received, "[attr_modified]");
 
-    five = int_atom(6);
+    five = long_atom(6);
     typedmess(x, gensym("level"), 1, &five);
     EXPECT_EQ(x->level, 6);
     // The user may not set this one: it is an unknown message.
     typedmess(x, gensym("secret"), 1, &five);
-    EXPECT_EQ(s_received, "anything secret 6");
+    EXPECT_EQ(s_received, "anything secret l6");
     object_detach_byptr(x, x);
     object_unregister(x);
 }
@@ -299,7 +276,7 @@ TEST_F(Typedmess, ObjectNamesReachTheMethodNamedAfterTheirClass) {
     EXPECT_EQ(s_received, "named piano");
     // Without a registered object it is a message like any other.
     typedmess(x, gensym("obj:nobox:nobody"), 0, nullptr);
-    EXPECT_EQ(s_received, "anything obj:nobox:nobody");
+    EXPECT_EQ(s_received, "anything obj:nobox:nobody ");
     object_retain(plain);
     object_unregister(plain);
 }
