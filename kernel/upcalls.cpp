@@ -42,6 +42,8 @@ kernel_upcalls g_upcalls = {
     .jbox_get_varname = [](void*) { return gensym(""); },
     .jpatcher_get_toppatcher = [](void* patcher) { return patcher; },
     .jpatcher_error_obtrusive_owner = post_obtrusive_error,
+    .jpatcher_get_obtrusiveerror = [](void*, long, void**, void**, void**, void**, void**, void**,
+                                      void**) { return -1; },
     .sysmidi_rcvpacket = [](midipacketheader*, midipacketbuffer*) { return -1L; },
     .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
     .error_initclass = error_initclass,

@@ -110,6 +110,10 @@ struct kernel_upcalls {
     // By default posts the text as an error of the owner.
     void (*jpatcher_error_obtrusive_owner)(void* patcher, void* owner, const char* text,
                                            void* listener);
+    // Reads one of the errors that the patcher's window shows; -1 when there are no more.
+    int (*jpatcher_get_obtrusiveerror)(void* patcher, long index, void** object, void** message,
+                                       void** owner, void** param, void** linktext,
+                                       void** hyperlink, void** dontshowid);
     void (*jpatchline_eventprobe_start)(void* line) = neutral();
     void (*jpatchline_eventprobe_stop)(void* line) = neutral();
 

@@ -57,8 +57,8 @@ void through_scheduler_anything(through* bus, void* scheduler, void* handler, lo
 void through_bang(through* bus);
 void through_int(through* bus, long value);
 void through_float(through* bus, double value);
-void through_list(through* bus, symbol* selector, short argc, atom* argv);
-void through_anything(through* bus, symbol* selector, short argc, atom* argv);
+void through_list(through* bus, symbol* selector, long argc, atom* argv);
+void through_anything(through* bus, symbol* selector, long argc, atom* argv);
 void through_dblclick(through* bus);
 
 #ifdef __cplusplus

@@ -1,0 +1,222 @@
+#include "tests/support/kernel.h"
+#include "tests/support/receiver.h"
+#include "zub/atom.h"
+#include "zub/bus.h"
+#include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+#include <thread>
+#include <vector>
+
+// Two schedulers of their own, run by hand, and a bus with receivers on them.
+class Buses : public KernelTest {
+protected:
+    void SetUp() override {
+        KernelTest::SetUp();
+        heard();
+        bus = through_new(name);
+        ASSERT_NE(bus, nullptr);
+        for (scheduler*& s : scheds)
+            s = scheduler_new();
+    }
+
+    void TearDown() override {
+        for (auto& [x, sched] : joined) {
+            through_rm(bus, sched, x);
+            freeobject(x);
+        }
+        through_detach(bus);
+        EXPECT_EQ(name->thing, nullptr);
+        for (scheduler* s : scheds)
+            freeobject(s);
+        KernelTest::TearDown();
+    }
+
+    receiver* join(const char* who, scheduler* sched) {
+        receiver* x = receiver_new(who);
+        EXPECT_EQ(through_add(bus, sched, x), 0);
+        joined.push_back({x, sched});
+        return x;
+    }
+
+    void leave(receiver* x) {
+        for (size_t i = 0; i < joined.size(); ++i) {
+            if (joined[i].first != x)
+                continue;
+            through_rm(bus, joined[i].second, x);
+            freeobject(x);
+            joined.erase(joined.begin() + i);
+            return;
+        }
+    }
+
+    // As a clock of this scheduler would.
+    void send_from(scheduler* sched, std::function<void()> send) {
+        std::thread([&] {
+            scheduler_set(sched);
+            send();
+            scheduler_set(nullptr);
+        }).join();
+    }
+
+    symbol* name = gensym("test bus");
+    through* bus;
+    scheduler* scheds[2];
+    std::vector<std::pair<receiver*, scheduler*>> joined;
+    int completed = 0;
+};
+
+TEST_F(Buses, ReachEveryReceiverAtOnceFromTheMainThread) {
+    join("anywhere", nullptr);
+    join("a", scheds[0]);
+    join("b", scheds[1]);
+    join("c", scheds[1]);
+    atom atoms[2];
+    atom_setlong(&atoms[0], 1);
+    atom_setlong(&atoms[1], 2);
+    const struct {
+        std::function<void()> send;
+        const char* message;
+    } cases[] = {
+        {[&] { through_bang(bus); }, "bang"},
+        {[&] { through_int(bus, 3); }, "int 3"},
+        {[&] { through_float(bus, 1.5); }, "float 1.5"},
+        {[&] { through_list(bus, gensym("list"), 2, atoms); }, "list 1 2"},
+        {[&] { through_anything(bus, gensym("go"), 1, atoms); }, "go 1"},
+    };
+    for (const auto& c : cases) {
+        c.send();
+        std::string m = c.message;
+        EXPECT_EQ(heard(), "anywhere: " + m + "\na: " + m + "\nc: " + m + "\nb: " + m);
+    }
+}
+
+TEST_F(Buses, CrossToAnotherSchedulerThroughItsClockInOrder) {
+    join("a", scheds[0]);
+    join("b", scheds[1]);
+    scheduler_settime(scheds[0], 15);
+    scheduler_settime(scheds[1], 10);
+    send_from(scheds[0], [&] {
+        through_int(bus, 1);
+        through_int(bus, 2);
+        atom three;
+        atom_setlong(&three, 3);
+        through_scheduler_sendit_extended(
+            bus, scheds[0], nullptr, 0, gensym("int"), 1, &three,
+            [](void* count) { ++*(int*)count; }, &completed);
+        through_scheduler_int(bus, scheds[0], nullptr, THROUGH_NODEFER, 4);
+    });
+    EXPECT_EQ(heard(), "a: int 1\na: int 2\na: int 3\na: int 4");
+    EXPECT_EQ(completed, 0);
+    scheduler_run(scheds[1], 14);
+    EXPECT_EQ(heard(), "");
+    scheduler_run(scheds[1], 16);
+    EXPECT_EQ(heard(), "b: int 1\nb: int 2\nb: int 3");
+    EXPECT_EQ(completed, 1);
+
+    // Chained to the global scheduler, both run on one thread.
+    for (scheduler* s : scheds)
+        scheduler_chaintoglobal(s, 1);
+    send_from(scheds[0], [&] { through_int(bus, 5); });
+    EXPECT_EQ(heard(), "a: int 5\nb: int 5");
+}
+
+TEST_F(Buses, CallTheCompletionFunctionOnceAfterTheLastDelivery) {
+    auto complete = [](void* count) { ++*(int*)count; };
+    auto send = [&](scheduler* from) {
+        completed = 0;
+        through_scheduler_sendit_extended(bus, from, nullptr, 0, gensym("bang"), 0, nullptr,
+                                          complete, &completed);
+    };
+    send(nullptr); // no receivers
+    EXPECT_EQ(completed, 1);
+    receiver* a = join("a", scheds[0]);
+    join("b", scheds[1]);
+    send(nullptr);
+    EXPECT_EQ(completed, 1);
+
+    scheduler* third = scheduler_new();
+    std::thread([&] { send(third); }).join();
+    EXPECT_EQ(completed, 0);
+    scheduler_run(scheds[0], 1);
+    EXPECT_EQ(completed, 0);
+    scheduler_run(scheds[1], 1);
+    EXPECT_EQ(completed, 1);
+
+    std::thread([&] { send(third); }).join();
+    scheduler_run(scheds[1], 2);
+    EXPECT_EQ(completed, 0);
+    leave(a); // the message has nobody left to reach
+    EXPECT_EQ(completed, 1);
+    freeobject(third);
+}
+
+TEST_F(Buses, LetTheLastReceiverLeaveFromInsideItsMessage) {
+    receiver* a = join("a", scheds[0]);
+    receiver_react(a, [&] { leave(a); });
+    through_bang(bus);
+    EXPECT_EQ(heard(), "a: bang");
+    EXPECT_EQ(through_findpeer(bus, scheds[0]), nullptr);
+
+    receiver* b = join("b", scheds[1]);
+    receiver_react(b, [&] { leave(b); });
+    send_from(scheds[0], [&] {
+        through_int(bus, 1);
+        through_int(bus, 2);
+    });
+    scheduler_run(scheds[1], 1);
+    EXPECT_EQ(heard(), "b: int 1");
+    EXPECT_EQ(through_findpeer(bus, scheds[1]), nullptr);
+}
+
+TEST_F(Buses, LastUntilTheLastUserLeaves) {
+    EXPECT_EQ(through_new(name), bus);
+    through_detach(bus);
+    EXPECT_EQ(name->thing, bus);
+
+    receiver* x = receiver_new("x");
+    symbol* taken = gensym("taken by another");
+    taken->thing = x;
+    EXPECT_EQ(through_new(taken), nullptr);
+    EXPECT_EQ(posted(), "taken by another: already exists");
+    taken->thing = nullptr;
+    freeobject(x);
+
+    atom* data = through_newdata(bus, 2);
+    long count = 0;
+    EXPECT_EQ(through_getdata(bus, &count), data);
+    EXPECT_EQ(count, 2);
+
+    // A receiver that is the bus's last user.
+    symbol* other = gensym("short-lived");
+    through* short_lived = through_new(other);
+    receiver* r = receiver_new("r");
+    through_add(short_lived, nullptr, r);
+    receiver_react(r, [&] {
+        through_rm(short_lived, nullptr, r);
+        through_detach(short_lived);
+    });
+    through_bang(short_lived);
+    EXPECT_EQ(other->thing, nullptr);
+    freeobject(r);
+}
+
+TEST_F(Buses, TellTheHandler) {
+    static std::string told;
+    told.clear();
+    zubclass* c = class_new("send_handler", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(
+        c,
+        (method) +
+            [](void*, symbol* name, symbol* selector, long argc, atom* argv) {
+                told += name->name + std::string(" ") + selector->name + std::to_string(argc);
+            },
+        "handlesend", ATYPE_CANT, 0);
+    void* handler = object_alloc(c);
+    through_scheduler_int(bus, nullptr, handler, 0, 7);
+    EXPECT_EQ(told, "test bus int1");
+    freeobject(handler);
+}
