@@ -165,6 +165,8 @@ static void connection_deleteclient(connection* x, void* client) {
         return;
     next = successor(x, client, &link);
     *place = next;
+    if (link)
+        *link = nullptr; // it may come back as the last one
     for (connection_walk* walk = s_walks; walk; walk = walk->outer)
         if (walk->record == x && walk->next == client)
             walk->next = next;

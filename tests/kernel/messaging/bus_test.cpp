@@ -17,6 +17,7 @@ protected:
     void SetUp() override {
         KernelTest::SetUp();
         heard();
+        through_initclass();
         bus = through_new(name);
         ASSERT_NE(bus, nullptr);
         for (scheduler*& s : scheds)

@@ -158,7 +158,7 @@ TEST_F(StackGuard, EndsALoopOfCordsOnAnotherThread) {
 }
 
 __attribute__((noinline)) static void deep_in_the_stack(char* above, std::function<void()>& work) {
-    volatile char room[16384];
+    [[maybe_unused]] volatile char room[16384];
     room[0] = 0;
     if (__builtin_frame_address(0) > above)
         deep_in_the_stack(above, work);
