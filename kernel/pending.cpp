@@ -4,34 +4,8 @@
 #include "kernel/filecalls.h"
 
 #define WEAK __attribute__((weak))
-#define PENDING(name)                                                                              \
-    WEAK long name() {                                                                             \
-        return 0;                                                                                  \
-    }
 
 extern "C" {
-<<<<<<< HEAD
-PENDING(dll_initclass)
-PENDING(inlet_free)
-PENDING(outlet_cache_init)
-PENDING(outlet_thread_destroy)
-PENDING(proxy_forgetowner)
-=======
-PENDING(atomarray_init)
-PENDING(defer_low)
-PENDING(dictionary_initclass)
-PENDING(dictionary_new)
-PENDING(eventcontext_purge)
-PENDING(quickmap_initclass)
-PENDING(sched_purgeqelems)
-PENDING(scheduler_fromobject)
-PENDING(scheduler_get_timer_critical)
-PENDING(scheduler_getglobal)
-PENDING(scheduler_init)
-PENDING(scheduler_purgeclocks)
-PENDING(string_initclass)
->>>>>>> 1d29fbb (Start outlets and connections with the kernel; test them)
-
 // Files.
 WEAK short path_getdefault() {
     return 0;
