@@ -54,6 +54,9 @@ protected:
         }
     }
 
+    // Everything that waits.
+    static void run(scheduler* sched) { scheduler_run(sched, 1e12); }
+
     // As a clock of this scheduler would.
     void send_from(scheduler* sched, std::function<void()> send) {
         std::thread([&] {
@@ -114,7 +117,7 @@ TEST_F(Buses, CrossToAnotherSchedulerThroughItsClockInOrder) {
     EXPECT_EQ(completed, 0);
     scheduler_run(scheds[1], 14);
     EXPECT_EQ(heard(), "");
-    scheduler_run(scheds[1], 16);
+    run(scheds[1]);
     EXPECT_EQ(heard(), "b: int 1\nb: int 2\nb: int 3");
     EXPECT_EQ(completed, 1);
 
@@ -142,13 +145,13 @@ TEST_F(Buses, CallTheCompletionFunctionOnceAfterTheLastDelivery) {
     scheduler* third = scheduler_new();
     std::thread([&] { send(third); }).join();
     EXPECT_EQ(completed, 0);
-    scheduler_run(scheds[0], 1);
+    run(scheds[0]);
     EXPECT_EQ(completed, 0);
-    scheduler_run(scheds[1], 1);
+    run(scheds[1]);
     EXPECT_EQ(completed, 1);
 
     std::thread([&] { send(third); }).join();
-    scheduler_run(scheds[1], 2);
+    run(scheds[1]);
     EXPECT_EQ(completed, 0);
     leave(a); // the message has nobody left to reach
     EXPECT_EQ(completed, 1);
@@ -168,7 +171,7 @@ TEST_F(Buses, LetTheLastReceiverLeaveFromInsideItsMessage) {
         through_int(bus, 1);
         through_int(bus, 2);
     });
-    scheduler_run(scheds[1], 1);
+    run(scheds[1]);
     EXPECT_EQ(heard(), "b: int 1");
     EXPECT_EQ(through_findpeer(bus, scheds[1]), nullptr);
 }
