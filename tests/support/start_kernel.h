@@ -1,4 +1,5 @@
-// Starts the kernel once for a whole program of tests or benchmarks.
+// Starts the kernel once for a whole program of tests or benchmarks, in the order of the
+// application's start-up.
 #pragma once
 
 #include "zub/class.h"
@@ -6,12 +7,29 @@
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 
+// The steps after the object system. Weak: a step is left out while its module is missing.
+extern "C" {
+__attribute__((weak)) void xmltree_init();
+__attribute__((weak)) void parameter_symbol_init();
+__attribute__((weak)) void dictobj_initclass();
+__attribute__((weak)) void charset_init();
+__attribute__((weak)) void jsonreader_initclass();
+__attribute__((weak)) void jsonwriter_initclass();
+__attribute__((weak)) void msg_stack_init();
+}
+
 inline bool start_kernel() {
     static const bool started = [] {
         systhread_init();
         mess_init();
         utils_init();
-        return obex_init() == 0;
+        if (obex_init())
+            return false;
+        for (auto* step : {xmltree_init, parameter_symbol_init, dictobj_initclass, charset_init,
+                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init})
+            if (step)
+                step();
+        return true;
     }();
     return started;
 }

@@ -1,0 +1,28 @@
+// Failures on purpose.
+//
+//     for_each_failing_allocation([&] {
+//         linklist* list = make_a_list();          // null, or a whole list: never half a one
+//         ...
+//     });
+#pragma once
+
+// Lets the n-th allocation (from 1) of the kernel's memory fail, on the thread that made this. The
+// ones behind it succeed again.
+class FailingAllocation {
+public:
+    explicit FailingAllocation(long n);
+    ~FailingAllocation();
+    FailingAllocation(const FailingAllocation&) = delete;
+
+    bool happened() const;
+};
+
+// Runs the work with its first allocation failing, then the second, until it needs no more.
+template <class Work> void for_each_failing_allocation(Work work) {
+    for (long n = 1;; ++n) {
+        FailingAllocation failing(n);
+        work();
+        if (!failing.happened())
+            return;
+    }
+}
