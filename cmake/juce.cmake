@@ -1,5 +1,6 @@
 # JUCE: Debian's module sources, copied into the build folder, patched, compiled once.
-# Every module is an object library: link juce_core, or juce for all of them.
+# Every module is an object library: name them all where a program or libzub is linked, for only what
+# links an object library directly gets its objects.
 
 set(juce_source /usr/share/juce/modules)
 set(juce_modules ${CMAKE_BINARY_DIR}/juce/modules)
@@ -84,7 +85,6 @@ add_juce_module(juce_audio_basics)
 add_juce_module(juce_audio_devices PkgConfig::juce_audio_needs)
 add_juce_module(juce_audio_formats PkgConfig::juce_audio_needs)
 
-add_library(juce INTERFACE)
-target_link_libraries(juce INTERFACE
+set(juce_libraries
     juce_core juce_events juce_data_structures juce_cryptography juce_graphics juce_gui_basics
     juce_gui_extra juce_audio_basics juce_audio_devices juce_audio_formats)

@@ -35,13 +35,15 @@ endif()
 find_sources(upper_sources "" ${upper_folders})
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_base juce)
+target_link_libraries(libzub PUBLIC zub_base ${juce_libraries})
+target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
 endif()
 
 add_executable(zub ${unless_unfinished} app/main.cpp)
 target_link_libraries(zub libzub)
+add_custom_target(program DEPENDS zub)
 
 # Plug-in bundles: each folder below externals/ is one shared object, which sees only include/.
 file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)
@@ -53,41 +55,48 @@ foreach(folder ${externals})
         target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
         set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
                               LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/externals)
+        add_dependencies(program external_${name})
     endif()
 endforeach()
 
 # Tests and benchmarks mirror the tree. Those of the lower layers are programs of their own, which
-# link these layers straight in: sanitizer runs stay short, and no display is needed. Object libraries
-# hand on only their own objects, so JUCE's have to be named, too.
+# link these layers straight in: sanitizer runs stay short, and no display is needed.
 enable_testing()
+include(GoogleTest)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
-function(add_tests target layers)
+function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
-    target_link_libraries(${target} ${layers})
+    target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
+    gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST
+                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
 endfunction()
 
+set(prefix "")
+if(ZUB_SANITIZE)
+    set(prefix "${ZUB_SANITIZE}: ")
+endif()
 find_sources(test_support tests/ support)
 find_sources(base_tests tests/ ${base_folders})
-add_tests(zub_base_tests zub_base ${test_support} ${base_tests})
-target_link_libraries(zub_base_tests juce_core GTest::gtest GTest::gtest_main)
-add_test(NAME base COMMAND zub_base_tests)
+add_test_program(zub_base_tests "zub_base;juce_core" "${prefix}" ${test_support} ${base_tests})
+find_sources(upper_tests tests/ ${upper_folders} externals)
+if(upper_tests AND NOT ZUB_SANITIZE)
+    add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
+endif()
 
+function(add_bench_program target layers)
+    add_executable(${target} ${ARGN})
+    target_link_libraries(${target} ${layers} benchmark::benchmark)
+    add_dependencies(benches ${target})
+endfunction()
+
+add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_sources(base_benches bench/ ${base_folders})
-add_tests(zub_base_bench zub_base ${bench_support} ${base_benches})
-target_link_libraries(zub_base_bench juce_core benchmark::benchmark)
-
-find_sources(upper_tests tests/ ${upper_folders} externals)
-if(upper_tests)
-    add_tests(zub_tests libzub ${test_support} ${upper_tests})
-    target_link_libraries(zub_tests GTest::gtest GTest::gtest_main)
-    add_test(NAME upper COMMAND zub_tests)
-endif()
+add_bench_program(zub_base_bench "zub_base;juce_core" ${bench_support} ${base_benches})
 find_sources(upper_benches bench/ ${upper_folders})
 if(upper_benches)
-    add_tests(zub_bench libzub ${bench_support} ${upper_benches})
-    target_link_libraries(zub_bench benchmark::benchmark)
+    add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
 endif()
