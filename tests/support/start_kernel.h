@@ -7,6 +7,8 @@
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 
+#include <initializer_list>
+
 // The steps after the object system. Weak: a step is left out while its module is missing.
 extern "C" {
 __attribute__((weak)) void xmltree_init();
