@@ -150,8 +150,9 @@ TEST_F(Extensions, HoldOneLockHoweverManyThreadsComeFirst) {
 }
 
 TEST_F(Extensions, ServeTheExampleClass) {
-    EXPECT_EQ(object_new_typed(nullptr, gensym("obex_tester"), 0, nullptr) != nullptr, true);
-    posted();
+    void* plain = object_new_typed(nullptr, gensym("obex_tester"), 0, nullptr);
+    ASSERT_NE(plain, nullptr);
+    freeobject(plain);
     void* x = object_new_typed(nullptr, gensym("obex_tester_subclass"), 0, nullptr);
     ASSERT_NE(x, nullptr);
     EXPECT_EQ(object_classname(x), gensym("obex_tester_subclass"));
