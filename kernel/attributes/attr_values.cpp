@@ -1,56 +1,87 @@
 // One attribute as a C value or a C array.
 
-#include "kernel/attributes/attributes.h"
-#include "zub/atom.h"
-#include "zub/object_attr.h"
-#include "zub/sysmem.h"
+#include "kernel/attributes/values.h"
+#include "kernel/object/object_attr.h"
+#include "zub/attr.h"
+#include "zub/class.h"
 
 #include <algorithm>
 #include <iterator>
 
-// The first atom of the value; without one an atom of type ATYPE_NOTHING.
-static atom first_atom(void* x, symbol* name) {
-    atom own = {};
-    atom* atoms = &own;
+// A getter that brings atoms of its own, against the rules, is understood all the same.
+static bool take(const atom* atoms, atom* value) {
+    if (atoms != value)
+        *value = *atoms;
+    return true;
+}
+
+// The first atom of the value. False when there is none.
+static bool first_atom(void* x, symbol* name, atom* value) {
+    zubclass* c = object_class(x);
+    if (!c || !name)
+        return false;
+    atom* atoms = value;
     long count = 1;
-    if (!x || !name || object_attr_getvalueof(x, name, &count, &atoms) || count < 1)
-        return {};
-    return *atoms;
+    void* attribute = attribute_find(x, c, name);
+    if (!attribute) // an object box may have it inside
+        return !object_attr_getvalueof(x, name, &count, &atoms) && count > 0 && take(atoms, value);
+
+    void* target = attribute_target(x, c, name);
+    if (header_class(attribute) == g_attribute_classes[0]) {
+        const auto* inside = (const attr_offset*)attribute;
+        if (inside->a.get == (method)attr_offset_get && !inside->a.filter_get) {
+            element_read(element_of(inside->a.type), (char*)target + inside->offset, value);
+            return true;
+        }
+    }
+    method get = attribute_getter(attribute);
+    return get && !get(target, attribute, &count, &atoms) && count > 0 && take(atoms, value);
 }
 
 static long set_atom(void* x, symbol* name, atom* value) {
-    return x && name ? object_attr_setvalueof(x, name, 1, value) : (long)KERR_GENERIC;
+    zubclass* c = object_class(x);
+    if (!c || !name)
+        return KERR_GENERIC;
+    void* attribute = attribute_find(x, c, name);
+    if (!attribute)
+        return object_attr_setvalueof(x, name, 1, value);
+    if (header_class(attribute) == g_attribute_classes[0]) {
+        const auto* inside = (const attr_offset*)attribute;
+        if (inside->a.set == (method)attr_offset_set && !inside->a.filter_set) {
+            void* target = attribute_target(x, c, name);
+            element_write(element_of(inside->a.type), (char*)target + inside->offset, value);
+            attribute_modified(nullptr, x, target, attribute);
+            return KERR_NONE;
+        }
+    }
+    return attribute_setvalue(nullptr, x, name, attribute, 1, value);
 }
 
 long object_attr_getlong(void* x, symbol* name) {
-    atom a = first_atom(x, name);
-    return a.type == ATYPE_NOTHING ? 0 : atom_getlong(&a);
+    atom a;
+    if (!first_atom(x, name, &a))
+        return 0;
+    return element_long(&a);
 }
 
 long object_attr_setlong(void* x, symbol* name, long value) {
-    atom a;
-    atom_setlong(&a, value);
+    atom a = {.type = ATYPE_LONG, .value = {.as_long = value}};
     return set_atom(x, name, &a);
 }
 
 double object_attr_getfloat(void* x, symbol* name) {
-    atom a = first_atom(x, name);
-    return a.type == ATYPE_NOTHING ? 0.0 : atom_getfloat(&a);
+    atom a;
+    return first_atom(x, name, &a) ? element_float(&a) : 0.0;
 }
 
 long object_attr_setfloat(void* x, symbol* name, double value) {
-    atom a;
-    atom_setfloat(&a, value);
+    atom a = {.type = ATYPE_FLOAT, .value = {.as_float = value}};
     return set_atom(x, name, &a);
 }
 
 symbol* object_attr_getsym(void* x, symbol* name) {
-    atom own = {};
-    atom* atoms = &own;
-    long count = 1;
-    if (!x || !name || object_attr_getvalueof(x, name, &count, &atoms) || count < 1)
-        return nullptr;
-    return atom_getsym(atoms);
+    atom a;
+    return first_atom(x, name, &a) ? atom_getsym(&a) : nullptr;
 }
 
 long object_attr_setsym(void* x, symbol* name, symbol* value) {
@@ -68,8 +99,8 @@ long object_attr_setchar(void* x, symbol* name, signed char value) {
 }
 
 void* object_attr_getobj(void* x, symbol* name) {
-    atom a = first_atom(x, name);
-    return atom_getobj(&a);
+    atom a;
+    return first_atom(x, name, &a) ? atom_getobj(&a) : nullptr;
 }
 
 long object_attr_setobj(void* x, symbol* name, void* value) {

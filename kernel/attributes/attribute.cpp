@@ -31,11 +31,6 @@ struct attribute_threadspecific {
     int64_t key;
 };
 
-struct attr_offset {
-    _attr a;
-    int64_t offset;
-};
-
 struct attr_offset_array {
     _attr a;
     int64_t offset;
@@ -542,7 +537,7 @@ static void* attribute_threadspecific_clone(attribute_threadspecific* x) {
 
 // A value inside the owner
 
-static long attr_offset_get(void* owner, attr_offset* x, long* count, atom** atoms) {
+long attr_offset_get(void* owner, attr_offset* x, long* count, atom** atoms) {
     if (!x || !owner)
         return KERR_INVALID_PTR;
     if (long result = attr_atoms_out(1, count, atoms))
@@ -552,7 +547,7 @@ static long attr_offset_get(void* owner, attr_offset* x, long* count, atom** ato
     return KERR_NONE;
 }
 
-static long attr_offset_set(void* owner, attr_offset* x, long count, atom* atoms) {
+long attr_offset_set(void* owner, attr_offset* x, long count, atom* atoms) {
     if (!x || !owner || count < 1 || !atoms)
         return KERR_INVALID_PTR;
     element_write(element_of(x->a.type), (char*)owner + x->offset, atoms);

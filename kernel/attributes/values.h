@@ -2,10 +2,19 @@
 #pragma once
 
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
+
+// The value stands inside the owner.
+struct attr_offset {
+    _attr a;
+    int64_t offset;
+};
+long attr_offset_get(void* owner, attr_offset* x, long* count, atom** atoms);
+long attr_offset_set(void* owner, attr_offset* x, long count, atom* atoms);
 
 enum class Element { unknown, byte, word, int32, float32, float64, sym, obj, whole_atom, path };
 
@@ -39,21 +48,29 @@ inline long element_size(Element kind) {
 }
 
 inline void element_read(Element kind, const void* from, atom* to) {
+    const auto set_long = [to](int64_t value) {
+        to->type = ATYPE_LONG;
+        to->value.as_long = value;
+    };
+    const auto set_float = [to](double value) {
+        to->type = ATYPE_FLOAT;
+        to->value.as_float = value;
+    };
     switch (kind) {
     case Element::byte:
-        atom_setlong(to, *(const unsigned char*)from);
+        set_long(*(const unsigned char*)from);
         break;
     case Element::word:
-        atom_setlong(to, *(const int64_t*)from);
+        set_long(*(const int64_t*)from);
         break;
     case Element::int32:
-        atom_setlong(to, *(const int32_t*)from);
+        set_long(*(const int32_t*)from);
         break;
     case Element::float32:
-        atom_setfloat(to, *(const float*)from);
+        set_float(*(const float*)from);
         break;
     case Element::float64:
-        atom_setfloat(to, *(const double*)from);
+        set_float(*(const double*)from);
         break;
     case Element::sym:
         atom_setsym(to, *(symbol* const*)from);
@@ -65,30 +82,38 @@ inline void element_read(Element kind, const void* from, atom* to) {
         *to = *(const atom*)from;
         break;
     case Element::path:
-        atom_setlong(to, *(const int16_t*)from);
+        set_long(*(const int16_t*)from);
         break;
     case Element::unknown:
-        atom_setlong(to, 0);
+        set_long(0);
         break;
     }
+}
+
+inline int64_t element_long(const atom* a) {
+    return a->type == ATYPE_LONG ? a->value.as_long : atom_getlong(a);
+}
+
+inline double element_float(const atom* a) {
+    return a->type == ATYPE_FLOAT ? a->value.as_float : atom_getfloat(a);
 }
 
 inline void element_write(Element kind, void* to, const atom* from) {
     switch (kind) {
     case Element::byte:
-        *(unsigned char*)to = (unsigned char)atom_getlong(from);
+        *(unsigned char*)to = (unsigned char)element_long(from);
         break;
     case Element::word:
-        *(int64_t*)to = atom_getlong(from);
+        *(int64_t*)to = element_long(from);
         break;
     case Element::int32:
-        *(int32_t*)to = (int32_t)atom_getlong(from);
+        *(int32_t*)to = (int32_t)element_long(from);
         break;
     case Element::float32:
-        *(float*)to = (float)atom_getfloat(from);
+        *(float*)to = (float)element_float(from);
         break;
     case Element::float64:
-        *(double*)to = atom_getfloat(from);
+        *(double*)to = element_float(from);
         break;
     case Element::sym:
         *(symbol**)to = atom_getsym(from);
@@ -100,7 +125,7 @@ inline void element_write(Element kind, void* to, const atom* from) {
         *(atom*)to = *from;
         break;
     case Element::path:
-        *(int16_t*)to = (int16_t)atom_getlong(from);
+        *(int16_t*)to = (int16_t)element_long(from);
         break;
     case Element::unknown:
         break;

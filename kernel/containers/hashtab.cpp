@@ -41,26 +41,20 @@ void notify(_hashtab* x, uint64_t entryflags, symbol* message, void* key) {
         object_notify(x, message, key);
 }
 
-uint64_t slot_number(const _hashtab* x, const void* key) {
-    const uint64_t number = (uint64_t)key;
-    // A constant divisor is a multiplication.
-    return x->slotcount == 59 ? number % 59 : number % (uint64_t)x->slotcount;
-}
-
 listbody* slot_of(const _hashtab* x, const void* key) {
     if (__builtin_expect(!x->slots, 0)) {
         fill(x);
         if (!x->slots)
             return nullptr;
     }
-    return (listbody*)__atomic_load_n(&x->slots[slot_number(x, key)], __ATOMIC_ACQUIRE);
+    return (listbody*)__atomic_load_n(&x->slots[hashtab_slot(x, key)], __ATOMIC_ACQUIRE);
 }
 
 listbody* slot_made(_hashtab* x, const void* key) {
     slot_of(x, key);
     if (!x->slots)
         return nullptr;
-    _linklist** const place = &x->slots[slot_number(x, key)];
+    _linklist** const place = &x->slots[hashtab_slot(x, key)];
     _linklist* slot = __atomic_load_n(place, __ATOMIC_ACQUIRE);
     if (slot)
         return (listbody*)slot;

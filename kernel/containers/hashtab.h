@@ -30,3 +30,30 @@ struct tablebody : _hashtab {
 
 tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);
 bool hashtab_makeslots(_hashtab* x); // false when memory runs out
+
+// The slot of a key. Constant divisors are multiplications: these are the usual tables.
+inline uint64_t hashtab_slot(const _hashtab* x, const void* key) {
+    const uint64_t number = (uint64_t)key;
+    switch (x->slotcount) {
+    case 59: return number % 59;
+    case 101: return number % 101;
+    default: return number % (uint64_t)x->slotcount;
+    }
+}
+
+// The value of a key, or null: for tables that are read at every message. Inline where a table takes
+// no locks.
+inline void* hashtab_value(_hashtab* x, symbol* key) {
+    void* value = nullptr;
+    if (!x)
+        return nullptr;
+    if (!x->readonly || !x->slots) {
+        hashtab_lookup(x, key, &value);
+        return value;
+    }
+    const _linklist* slot = __atomic_load_n(&x->slots[hashtab_slot(x, key)], __ATOMIC_ACQUIRE);
+    for (const linklistelem* e = slot ? slot->head : nullptr; e; e = e->next)
+        if (const auto* entry = (const _hashtab_entry*)e->thing; entry && entry->key == key)
+            return entry->value;
+    return nullptr;
+}

@@ -40,15 +40,7 @@ void obex_container_init() {
 }
 
 _hashtab* object_obex_get(void* x) {
-    if (!header_alive(x))
-        return nullptr;
-    const zubclass* c = header_class(x);
-    if (c->obex_offset > 0)
-        return *(_hashtab**)((char*)x + c->obex_offset);
-    if (c->tiny)
-        return nullptr;
-    const inlet* first = ((object*)x)->inlets;
-    return first ? first->extensions : nullptr;
+    return header_alive(x) ? obex_of(x) : nullptr;
 }
 
 mobex* object_mobex_get(void* x) {

@@ -3,6 +3,7 @@
 
 #include "kernel/object/header.h"
 #include "zub/hashtab.h"
+#include "zub/inlet.h"
 #include "zub/obex.h"
 
 struct _method_object {
@@ -14,12 +15,30 @@ extern "C" {
 extern zubclass* method_object_class; // null while the first classes are made
 }
 
+// object_obex_get for an object that is known to live.
+inline _hashtab* obex_of(const void* x) {
+    const zubclass* c = header_class(x);
+    if (c->obex_offset > 0)
+        return *(_hashtab**)((char*)x + c->obex_offset);
+    if (c->tiny)
+        return nullptr;
+    const inlet* first = ((object*)x)->inlets;
+    return first ? first->extensions : nullptr;
+}
+
 inline mobex* obex_record(const _hashtab* extension) {
     return extension ? (mobex*)extension->reserved : nullptr;
 }
 
 // The object's own attributes, or null.
 inline _hashtab* object_attributes(void* x) {
-    const mobex* record = obex_record(object_obex_get(x));
+    const mobex* record = header_alive(x) ? obex_record(obex_of(x)) : nullptr;
     return record ? record->attributes : nullptr;
+}
+
+// Whether a notification of the object reaches anybody. False for what isn't an object any more.
+inline bool object_heard(const void* x) {
+    const mobex* record = header_alive(x) ? obex_record(obex_of(x)) : nullptr;
+    return record &&
+           (record->flags & (MOBEX_AUTOSTIMULATE | MOBEX_HASCLIENTS) || record->box != nullptr);
 }

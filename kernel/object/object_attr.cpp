@@ -1,8 +1,6 @@
-#include "zub/object_attr.h"
+#include "kernel/object/object_attr.h"
 
-#include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
-#include "kernel/object/obex.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
 #include "zub/hashtab.h"
@@ -17,22 +15,6 @@
 
 extern "C" long atom_setparse(long* count, atom** atoms, const char* text);
 
-// What an attribute answers. The kernel's own attributes are asked without a message.
-
-static method getter_of(void* attribute) {
-    const _attr* plain = attr_plain(attribute);
-    return plain && !plain->filter_get
-               ? plain->get
-               : (method)object_method(attribute, common_sym(getmethod), common_sym(get));
-}
-
-static method setter_of(void* attribute) {
-    const _attr* plain = attr_plain(attribute);
-    return plain && !plain->filter_set
-               ? plain->set
-               : (method)object_method(attribute, common_sym(getmethod), common_sym(set));
-}
-
 static long user_may(void* attribute, long forbidden, symbol* question) {
     const _attr* plain = attr_plain(attribute);
     return plain ? !(plain->flags & forbidden) : (long)object_method(attribute, question);
@@ -46,41 +28,21 @@ static long user_may_set(void* attribute) {
     return user_may(attribute, ATTR_FLAG_USER_NOSET, common_sym(usercanset));
 }
 
-// A method with which a class answers for its attributes itself. The class remembers it, or that
-// there is none: -1.
-static method hook(zubclass* c, method& cache, symbol* selector) {
-    method known = __atomic_load_n(&cache, __ATOMIC_RELAXED);
-    if (!known) {
-        messlist* entry = class_fastmess(c, selector);
-        known = entry && entry->function ? entry->function : (method)-1;
-        __atomic_store_n(&cache, known, __ATOMIC_RELAXED);
-    }
-    return known == (method)-1 ? nullptr : known;
-}
-
-static void* lookup(_hashtab* attributes, symbol* name) {
-    void* attribute = nullptr;
-    if (attributes)
-        hashtab_lookup(attributes, name, &attribute);
-    return attribute;
+method attribute_hook_lookup(zubclass* c, method& cache, symbol* selector) {
+    messlist* entry = class_fastmess(c, selector);
+    method found = entry && entry->function ? entry->function : (method)-1;
+    __atomic_store_n(&cache, found, __ATOMIC_RELAXED);
+    return found;
 }
 
 void* object_attr_get(void* x, symbol* name) {
     zubclass* c = object_class(x);
-    if (!c)
-        return nullptr;
-    if (void* own = lookup(object_attributes(x), name))
-        return own;
-    if (void* shared = lookup(c->attributes, name))
-        return shared;
-    method supplied = hook(c, c->attr_get_hook, common_sym(attr_get));
-    return supplied ? supplied(x, name) : nullptr;
+    return c ? attribute_find(x, c, name) : nullptr;
 }
 
 void* object_attr_gettarget(void* x, symbol* name) {
     zubclass* c = object_class(x);
-    method target = c ? hook(c, c->attr_gettarget_hook, common_sym(attr_gettarget)) : nullptr;
-    return target ? target(x, name) : x;
+    return c ? attribute_target(x, c, name) : x;
 }
 
 long object_attr_getnames(void* x, long* count, symbol*** names) {
@@ -89,7 +51,7 @@ long object_attr_getnames(void* x, long* count, symbol*** names) {
         return KERR_GENERIC;
     if (c->flags & CLASS_FLAG_NOATTRIBUTES)
         return KERR_NONE;
-    if (method listed = hook(c, c->attr_getnames_hook, common_sym(attr_getnames)))
+    if (method listed = attribute_hook(c, c->attr_getnames_hook, common_sym(attr_getnames)))
         return (long)listed(x, count, names);
 
     long shared_count = 0, own_count = 0;
@@ -98,9 +60,10 @@ long object_attr_getnames(void* x, long* count, symbol*** names) {
     hashtab_getkeys(object_attributes(x), &own_count, &own);
     if (own_count) {
         // Those that hide an attribute of the class are listed already.
-        own_count = std::remove_if(own, own + own_count,
-                                   [&](symbol* name) { return lookup(c->attributes, name); }) -
-                    own;
+        own_count =
+            std::remove_if(own, own + own_count,
+                           [&](symbol* name) { return hashtab_value(c->attributes, name); }) -
+            own;
         auto* all = (symbol**)sysmem_newptr((shared_count + own_count) * sizeof(symbol*));
         if (all) {
             std::copy_n(shared, shared_count, all);
@@ -124,10 +87,10 @@ static method named_by(_hashtab* attributes, symbol* selector, void** attribute,
     if (!attributes)
         return nullptr;
     *is_get = !strncmp(selector->name, "get", 3);
-    *attribute = lookup(attributes, *is_get ? gensym(selector->name + 3) : selector);
+    *attribute = hashtab_value(attributes, *is_get ? gensym(selector->name + 3) : selector);
     if (!*attribute)
         return nullptr;
-    return *is_get ? getter_of(*attribute) : setter_of(*attribute);
+    return *is_get ? attribute_getter(*attribute) : attribute_setter(*attribute);
 }
 
 method class_attr_method(zubclass* c, symbol* selector, void** attribute, long* is_get) {
@@ -147,7 +110,8 @@ method object_attr_method(void* x, symbol* selector, void** attribute, long* is_
 // An object box answers for the object in it. `x` becomes that object then, and the box is
 // returned.
 static void* find_through_box(void*& x, symbol* name, void*& attribute) {
-    attribute = object_attr_get(x, name);
+    zubclass* c = object_class(x);
+    attribute = c ? attribute_find(x, c, name) : nullptr;
     if (attribute || !isnewex(x))
         return nullptr;
     void* box = x;
@@ -164,15 +128,20 @@ long object_attr_getvalueof(void* x, symbol* name, long* count, atom** atoms) {
         return KERR_GENERIC;
     void* attribute;
     find_through_box(x, name, attribute);
-    method get = attribute ? getter_of(attribute) : nullptr;
-    return get ? (long)get(object_attr_gettarget(x, name), attribute, count, atoms)
+    method get = attribute ? attribute_getter(attribute) : nullptr;
+    return get ? (long)get(attribute_target(x, header_class(x), name), attribute, count, atoms)
                : (long)KERR_GENERIC;
 }
 
-static void touch(void* attribute) {
-    int64_t& flags = ((_attr*)attribute)->flags;
-    if (!(__atomic_load_n(&flags, __ATOMIC_RELAXED) & ATTR_FLAG_TOUCHED))
-        __atomic_fetch_or(&flags, ATTR_FLAG_TOUCHED, __ATOMIC_RELAXED);
+long attribute_setvalue(void* box, void* x, symbol* name, void* attribute, long count,
+                        atom* atoms) {
+    method set = attribute_setter(attribute);
+    if (!set)
+        return KERR_GENERIC;
+    void* target = attribute_target(x, header_class(x), name);
+    const long result = (long)set(target, attribute, count, atoms);
+    attribute_modified(box, x, target, attribute);
+    return result;
 }
 
 long object_attr_setvalueof(void* x, symbol* name, long count, atom* atoms) {
@@ -180,16 +149,8 @@ long object_attr_setvalueof(void* x, symbol* name, long count, atom* atoms) {
         return KERR_GENERIC;
     void* attribute;
     void* box = find_through_box(x, name, attribute);
-    method set = attribute ? setter_of(attribute) : nullptr;
-    if (!set)
-        return KERR_GENERIC;
-    void* target = object_attr_gettarget(x, name);
-    const long result = (long)set(target, attribute, count, atoms);
-    touch(attribute);
-    object_notify(box ? box : x, common_sym(attr_modified), attribute);
-    if (!box && target != x)
-        object_notify(target, common_sym(attr_modified), attribute);
-    return result;
+    return attribute ? attribute_setvalue(box, x, name, attribute, count, atoms)
+                     : (long)KERR_GENERIC;
 }
 
 long object_attr_usercanget(void* x, symbol* name) {
@@ -251,7 +212,7 @@ long object_attr_touch(void* x, symbol* name) {
     void* attribute = object_attr_get(x, name);
     if (!attribute)
         return KERR_GENERIC;
-    touch(attribute);
+    attribute_touch(attribute);
     return object_notify(x, common_sym(attr_modified), attribute);
 }
 
