@@ -80,36 +80,104 @@ void jsonwriter_writeline(jsonwriter* writer, const char* text) {
     jsonwriter_write(writer, s_jswonwriter_newline);
 }
 
-// `first`, unless it is 0, goes before the text.
-void jsonwriter_writestring(jsonwriter* writer, const char* text, char first = 0) {
+// Whether any of eight bytes is a control byte, a quote or a backslash.
+bool wants_escape(uint64_t bytes) {
+    constexpr uint64_t ones = 0x0101010101010101, tops = 0x8080808080808080;
+    const uint64_t quotes = bytes ^ '"' * ones, backslashes = bytes ^ '\\' * ones;
+    return (((bytes - 0x20 * ones) & ~bytes) | ((quotes - ones) & ~quotes) |
+            ((backslashes - ones) & ~backslashes)) &
+           tops;
+}
+
+// Room for a quoted text whatever has to be escaped in it.
+int64_t quoted_size(int64_t length) {
+    return 2 * length + 2;
+}
+
+// Returns the end of the quoted text.
+char* quote(char* to, const char* text, int64_t length) {
+    *to++ = '"';
+    const char* const end = text + length;
+    for (uint64_t bytes; end - text >= 8; text += 8, to += 8) {
+        memcpy(&bytes, text, 8);
+        if (wants_escape(bytes))
+            break;
+        memcpy(to, &bytes, 8);
+    }
+    for (; text != end; ++text) {
+        const char escape = escapes[(unsigned char)*text];
+        if (escape)
+            *to++ = '\\';
+        *to++ = escape ? escape : *text;
+    }
+    *to++ = '"';
+    return to;
+}
+
+// What was written from the writer's end on now belongs to the text.
+void jsonwriter_advance(jsonwriter* writer, char* end) {
+    *end = 0;
+    writer->length = end - *writer->output;
+}
+
+void jsonwriter_writestring(jsonwriter* writer, const char* text) {
     if (!text)
         text = "";
     const auto length = (int64_t)strlen(text);
-    char* const from = jsonwriter_room(writer, 2 * length + 3);
-    if (!from)
-        return;
-    char* to = from;
-    *to++ = '"';
-    if (first)
-        *to++ = first;
-    for (const char* end = text + length; text != end; ++text) {
-        const char escape = escapes[(unsigned char)*text];
-        if (escape) {
-            *to++ = '\\';
-            *to++ = escape;
-        } else {
-            *to++ = *text;
-        }
-    }
-    *to++ = '"';
-    *to = 0;
-    writer->length += to - from;
+    if (char* to = jsonwriter_room(writer, quoted_size(length)))
+        jsonwriter_advance(writer, quote(to, text, length));
 }
 
-template <class... Format> void jsonwriter_writenumber(jsonwriter* writer, Format... value) {
-    char text[400]; // the largest double takes 326
-    char* end = std::to_chars(text, text + sizeof(text), value...).ptr;
-    jsonwriter_write_bytes(writer, text, end - text);
+void jsonwriter_writelong(jsonwriter* writer, int64_t value) {
+    constexpr int longest = 20;
+    if (char* to = jsonwriter_room(writer, longest))
+        jsonwriter_advance(writer, std::to_chars(to, to + longest, value).ptr);
+}
+
+// The text of "%0.15f" without the zeros at its end, but for one behind the point.
+char* float_text(char* to, double value) {
+    if (std::signbit(value)) {
+        *to++ = '-';
+        value = -value;
+    }
+    constexpr int64_t unit = 1000000000000000; // fifteen digits
+    constexpr double exact = int64_t(1) << 53;
+    if (value >= exact) {
+        to = std::to_chars(to, to + 310, value, std::chars_format::fixed, 0).ptr;
+        *to++ = '.';
+        *to++ = '0';
+        return to;
+    }
+    auto whole = (int64_t)value;
+    int64_t digits = 0;
+    if (const double part = value - (double)whole; part > 0) {
+        // part is mantissa / 2^shift exactly. A tie goes to the even digit, as in the C library.
+        int exponent;
+        const auto mantissa = (uint64_t)std::ldexp(std::frexp(part, &exponent), 53);
+        const int shift = 53 - exponent;
+        if (shift < 127) {
+            const auto scaled = (unsigned __int128)mantissa * unit;
+            const auto half = (unsigned __int128)1 << (shift - 1);
+            const auto rest = scaled & (2 * half - 1);
+            digits = (int64_t)(scaled >> shift);
+            digits += rest > half || (rest == half && (digits & 1));
+            if (digits == unit) {
+                digits = 0;
+                ++whole;
+            }
+        }
+    }
+    to = std::to_chars(to, to + 20, whole).ptr;
+    *to++ = '.';
+    int count = 15;
+    for (const auto& [power, zeros] : {std::pair(100000000, 8), {10000, 4}, {100, 2}, {10, 1}})
+        if (digits % power == 0 && count > zeros) {
+            digits /= power;
+            count -= zeros;
+        }
+    for (int i = count; i-- > 0; digits /= 10)
+        to[i] = char('0' + digits % 10);
+    return to + count;
 }
 
 void jsonwriter_writefloat(jsonwriter* writer, double value) {
@@ -119,32 +187,37 @@ void jsonwriter_writefloat(jsonwriter* writer, double value) {
         jsonwriter_write(writer, "0.");
         return;
     }
-    // Most floats of patchers are whole numbers.
-    if (std::fabs(value) < 1e15 && value == (double)(int64_t)value &&
-        (value != 0 || !std::signbit(value))) {
-        jsonwriter_writenumber(writer, (int64_t)value);
-        jsonwriter_write_bytes(writer, ".0", 2);
-        return;
-    }
-    jsonwriter_writenumber(writer, value, std::chars_format::fixed, 15);
-    if (writer->incomplete)
-        return;
-    const char* text = *writer->output;
-    while (text[writer->length - 1] == '0' && text[writer->length - 2] != '.')
-        --writer->length;
-    (*writer->output)[writer->length] = 0;
+    if (char* to = jsonwriter_room(writer, 327)) // as long as the largest double gets
+        jsonwriter_advance(writer, float_text(to, value));
 }
 
 void jsonwriter_writeentry(_dictionary_entry* entry, jsonwriter* writer) {
-    if (writer->entry_written) {
-        jsonwriter_write_bytes(writer, ",", 1);
-        jsonwriter_write(writer, s_jswonwriter_newline);
+    const char* key = entry->key ? entry->key->name : "";
+    const auto length = (int64_t)strlen(key);
+    const int64_t indent = std::clamp<int64_t>(writer->depth, 0, max_indent);
+    if (char* to = jsonwriter_room(writer, 2 + indent + quoted_size(length) + 3)) {
+        if (writer->entry_written) {
+            *to++ = ',';
+            *to++ = *s_jswonwriter_newline;
+        }
+        memset(to, '\t', indent);
+        to = quote(to + indent, key, length);
+        memcpy(to, " : ", 3);
+        jsonwriter_advance(writer, to + 3);
     }
     writer->entry_written = 1;
-    jsonwriter_writeindent(writer);
-    jsonwriter_writestring(writer, entry->key ? entry->key->name : "");
-    jsonwriter_write_bytes(writer, " : ", 3);
     jsonwriter_writeatom(writer, &entry->value);
+}
+
+void jsonwriter_writedollsym(jsonwriter* writer, const symbol* name) {
+    if (!name)
+        return jsonwriter_writestring(writer, "");
+    const auto length = (int64_t)strlen(name->name);
+    if (char* to = jsonwriter_room(writer, 1 + quoted_size(length))) {
+        char* const end = quote(to + 1, name->name, length);
+        memcpy(to, "\"$", 2); // in place of the quote that starts one byte later
+        jsonwriter_advance(writer, end);
+    }
 }
 
 // Objects of other classes have no JSON form.
@@ -247,7 +320,7 @@ long jsonwriter_writeatom(jsonwriter* writer, atom* value) {
         jsonwriter_write_bytes(writer, "null", 4);
         break;
     case ATYPE_LONG:
-        jsonwriter_writenumber(writer, value->value.as_long);
+        jsonwriter_writelong(writer, value->value.as_long);
         break;
     case ATYPE_FLOAT:
         jsonwriter_writefloat(writer, value->value.as_float);
@@ -280,10 +353,7 @@ long jsonwriter_writeatom(jsonwriter* writer, atom* value) {
         result = -1;
         break;
     case ATYPE_DOLLSYM:
-        if (value->value.as_sym)
-            jsonwriter_writestring(writer, value->value.as_sym->name, '$');
-        else
-            jsonwriter_writestring(writer, "");
+        jsonwriter_writedollsym(writer, value->value.as_sym);
         result = -1;
         break;
     default:

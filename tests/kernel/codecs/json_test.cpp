@@ -419,3 +419,27 @@ TEST_F(Json, SkipsSections) {
         EXPECT_EQ(json_skipobject(bad), nullptr) << bad;
     EXPECT_EQ(json_skipobject(nullptr), nullptr);
 }
+
+TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937_64 random(seed);
+    auto check = [](double value) {
+        char expected[400];
+        snprintf(expected, sizeof(expected), "%0.15f", value);
+        size_t length = strlen(expected);
+        while (expected[length - 1] == '0' && expected[length - 2] != '.')
+            expected[--length] = 0;
+        ASSERT_EQ(written({ATYPE_FLOAT, {.as_float = value}}), expected);
+    };
+    // Ties, a carry into the whole part, and both sides of the range of exact integers.
+    for (double value : {0x1p-16, 0x3p-16, 0x5p-17, 0.9999999999999999, 1.9999999999999998,
+                         5e-16, 4.9e-16, 0x1p53, 0x1p53 - 1, 0x1p52 + .5, 1e-300, 5e-324})
+        for (double signed_value : {value, -value})
+            check(signed_value);
+    for (int i = 0; i < 20000; ++i) {
+        const int exponent = (int)(random() % 160) - 80;
+        check(std::ldexp((double)(int64_t)random(), exponent - 63));
+        check((double)(random() % 100000) / 1000);
+    }
+}
