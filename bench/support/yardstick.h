@@ -28,6 +28,6 @@ struct yardstick {
 bool yardstick_add(const yardstick& entry);
 
 #define YARDSTICK_JOIN(a, b) a##b
-#define YARDSTICK_NAME(line) YARDSTICK_JOIN(yardstick_at_line_, line)
+#define YARDSTICK_NAME(counter) YARDSTICK_JOIN(yardstick_, counter)
 #define YARDSTICK(...)                                                                             \
-    [[maybe_unused]] static const bool YARDSTICK_NAME(__LINE__) = yardstick_add({__VA_ARGS__})
+    [[maybe_unused]] static const bool YARDSTICK_NAME(__COUNTER__) = yardstick_add({__VA_ARGS__})
