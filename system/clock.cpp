@@ -1,7 +1,9 @@
 #include "system/clock.h"
 
 #include "kernel/object/class.h"
+#include "system/clockindex.h"
 #include "system/smallclass.h"
+#include "system/systhread.h"
 #include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -10,7 +12,8 @@
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 
-#include <bit>
+#include <cmath>
+#include <new>
 
 scheduler* g_scheduler = nullptr;
 
@@ -45,14 +48,14 @@ scheduler* serving(scheduler* s) {
 // Holds the mutex of the scheduler that serves `s`, also when that changes at the last moment.
 struct hold_clocks {
     explicit hold_clocks(scheduler* s) : server(serving(s)) {
-        systhread_mutex_lock(server->mutex);
+        server->mutex->lock();
         while (server != serving(s)) {
-            systhread_mutex_unlock(server->mutex);
+            server->mutex->unlock();
             server = serving(s);
-            systhread_mutex_lock(server->mutex);
+            server->mutex->lock();
         }
     }
-    ~hold_clocks() { systhread_mutex_unlock(server->mutex); }
+    ~hold_clocks() { server->mutex->unlock(); }
     scheduler* server;
 };
 
@@ -64,57 +67,22 @@ void set_list(struct clock* c, struct clock** list) {
     __atomic_store_n(&c->list, list, __ATOMIC_RELAXED);
 }
 
-// Links are made at random heights, one clock in four reaching the next: a search that walks the
-// highest links first passes few clocks on its way.
-long random_height(scheduler* s) {
-    s->random ^= s->random << 13;
-    s->random ^= s->random >> 17;
-    s->random ^= s->random << 5;
-    return std::countr_zero(s->random | 1u << 2 * CLOCK_HEIGHTS) / 2;
-}
-
-void unlink_clock(struct clock* c) {
+void unlink_clock(scheduler* s, struct clock* c) {
+    s->index->remove(c);
     *c->place = c->next;
     if (c->next != nullptr)
         c->next->place = c->place;
-    for (long i = 0; i < c->height; ++i) {
-        *c->links[i].place = c->links[i].next;
-        if (c->links[i].next != nullptr)
-            c->links[i].next->links[i].place = c->links[i].place;
-    }
 }
 
 // Behind clocks of the same key: a note-off must not overtake the note-on set before it.
 void link_clock(scheduler* s, struct clock* c, double key) {
-    struct clock** places[CLOCK_HEIGHTS];
-    struct clock* before = nullptr;
-    for (long i = CLOCK_HEIGHTS - 1; i >= 0; --i) {
-        struct clock** place = before == nullptr ? &s->index[i] : &before->links[i].next;
-        while (*place != nullptr && (*place)->key <= key) {
-            before = *place;
-            place = &before->links[i].next;
-        }
-        places[i] = place;
-    }
-    struct clock** place = before == nullptr ? &s->clocks : &before->next;
-    while (*place != nullptr && (*place)->key <= key)
-        place = &(*place)->next;
-
-    c->key = key;
+    c->key = std::isnan(key) ? 0 : key; // what has no place in the order fires at once
     c->generation = s->generation;
-    c->place = place;
-    c->next = *place;
+    c->place = s->index->add(&s->clocks, c);
+    c->next = *c->place;
     if (c->next != nullptr)
         c->next->place = &c->next;
-    *place = c;
-    c->height = random_height(s);
-    for (long i = 0; i < c->height; ++i) {
-        c->links[i].place = places[i];
-        c->links[i].next = *places[i];
-        if (c->links[i].next != nullptr)
-            c->links[i].next->links[i].place = &c->links[i].next;
-        *places[i] = c;
-    }
+    *c->place = c;
     c->home = &s->clocks;
     set_list(c, &s->clocks);
 }
@@ -127,7 +95,7 @@ template <class Test> struct clock* take_clocks(scheduler* server, Test chosen) 
         next = c->next;
         if (!chosen(c))
             continue;
-        unlink_clock(c);
+        unlink_clock(server, c);
         c->next = nullptr;
         *last = c;
         last = &c->next;
@@ -147,7 +115,7 @@ void remove_from_list(scheduler* s, struct clock* c) {
     struct clock** list = list_of(c);
     if (list != nullptr && list == c->home) {
         if (list == &s->clocks && c->generation == s->generation) // else it was dropped
-            unlink_clock(c);
+            unlink_clock(s, c);
     } else if (list != nullptr) {
         // Somebody else's list, which has no index.
         while (*list != nullptr && *list != c)
@@ -306,7 +274,7 @@ static scheduler* make_scheduler() {
         return nullptr;
     systhread_mutex_new(&s->mutex, SYSTHREAD_MUTEX_NORMAL);
     critical_new(&s->timer);
-    s->random = 2463534242;
+    s->index = new (std::nothrow) clockindex;
     s->generation = ++s_generations;
     ++s_schedulers;
     return s;
@@ -326,6 +294,7 @@ static void scheduler_free(scheduler* s) {
     if (s->chained)
         --s_chained;
     --s_schedulers;
+    delete s->index;
     critical_free(s->timer);
     systhread_mutex_free(s->mutex);
 }
@@ -419,7 +388,7 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
     s->time = seen;
     if (audio)
         s->audiotime = seen;
-    unlink_clock(c);
+    unlink_clock(s, c);
     set_list(c, nullptr);
     if (c->mainthread != nullptr) {
         qelem_set(c->mainthread);
@@ -433,8 +402,7 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
 void scheduler_drop_clocks(scheduler* s) {
     hold_clocks hold(s);
     s->clocks = nullptr;
-    for (struct clock*& each : s->index)
-        each = nullptr;
+    s->index->clear();
     s->generation = ++s_generations;
 }
 

@@ -17,11 +17,8 @@ struct scheduler {
     critical_region* timer;           // held while clocks run
     std::atomic<int64_t> chained;     // the clocks live in the global scheduler's list
     int8_t pluginhost;
-    // The clocks of the list that carry a link of each height, and what tells them from clocks
-    // that were dropped with the whole list.
-    struct clock* index[CLOCK_HEIGHTS];
-    uint64_t generation;
-    uint32_t random;
+    class clockindex* index;
+    uint64_t generation; // a clock of another one was dropped with the whole list
 };
 
 // What is left to do for a clock that was taken out of its list. The clock itself may be freed by

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <mutex>
 #include <new>
 
 namespace {
@@ -327,13 +328,8 @@ static_assert(sizeof(spawntask) % alignof(atom) == 0);
 
 namespace {
 
-systhread_mutex* s_tasks_mutex; // guards the list of tasks and what their end hangs on
+std::mutex s_tasks_lock; // guards the list of tasks and their killed flags
 spawntask* s_tasks;
-
-struct hold_tasks {
-    hold_tasks() { systhread_mutex_newlock(&s_tasks_mutex, SYSTHREAD_MUTEX_NORMAL); }
-    ~hold_tasks() { systhread_mutex_unlock(s_tasks_mutex); }
-};
 
 void queue_task(spawntask* task) {
     if (task->front)
@@ -344,7 +340,7 @@ void queue_task(spawntask* task) {
 
 void free_task(spawntask* task) {
     {
-        hold_tasks hold;
+        std::lock_guard hold(s_tasks_lock);
         spawntask** place = &s_tasks;
         while (*place != task)
             place = &(*place)->next;
@@ -363,7 +359,7 @@ void free_task(spawntask* task) {
 void run_task(spawntask* task) {
     bool goes_on;
     {
-        hold_tasks hold;
+        std::lock_guard hold(s_tasks_lock);
         goes_on = !task->killed;
     }
     if (!goes_on || !can_receive(task->call)) {
@@ -402,7 +398,7 @@ spawntask* spawn_new(void* receiver, method fn, method finaliser, symbol* select
     if (is_full_object(receiver))
         object_obex_needsqueuepurge_set(receiver, 1);
     {
-        hold_tasks hold;
+        std::lock_guard hold(s_tasks_lock);
         task->next = s_tasks;
         s_tasks = task;
     }
@@ -411,13 +407,13 @@ spawntask* spawn_new(void* receiver, method fn, method finaliser, symbol* select
 }
 
 void spawn_kill(spawntask* task) {
-    hold_tasks hold;
+    std::lock_guard hold(s_tasks_lock);
     task->killed = 1;
 }
 
 // The tasks end at their next turn.
 void spawn_purge(void* receiver) {
-    hold_tasks hold;
+    std::lock_guard hold(s_tasks_lock);
     for (spawntask* task = s_tasks; task != nullptr; task = task->next)
         if (task->call.receiver == receiver)
             task->killed = 1;

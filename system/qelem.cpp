@@ -1,5 +1,6 @@
 #include "system/qelem.h"
 
+#include "kernel/containers/wordlock.h"
 #include "system/smallclass.h"
 #include "system/timerthread.h"
 #include "zub/class.h"
@@ -10,11 +11,12 @@
 #include "zub/systhread.h"
 
 #include <atomic>
+#include <mutex>
 #include <vector>
 
 namespace {
 
-systhread_mutex* s_mutex; // guards the main queue
+wordlock s_lock; // guards the main queue
 qelem* s_first;
 qelem** s_last = &s_first; // where the next element goes
 
@@ -28,11 +30,6 @@ smallclass& qelem_class() {
     static smallclass made("", nullptr, sizeof(qelem));
     return made;
 }
-
-struct hold_queue {
-    hold_queue() { systhread_mutex_newlock(&s_mutex, SYSTHREAD_MUTEX_NORMAL); }
-    ~hold_queue() { systhread_mutex_unlock(s_mutex); }
-};
 
 bool is_set(qelem* q) {
     return __atomic_load_n(&q->set, __ATOMIC_RELAXED) != 0;
@@ -90,11 +87,11 @@ qelem* qelem_new(void* owner, method fn) {
 void qelem_set(qelem* q) {
     // Set already: the function has yet to run. Adding nothing orders what the caller wrote before
     // this against the moment when the main thread clears the flag, just before it calls.
-    if (__atomic_fetch_add(&q->set, 0, __ATOMIC_SEQ_CST) != 0)
+    if (is_set(q) && __atomic_fetch_add(&q->set, 0, __ATOMIC_SEQ_CST) != 0)
         return;
     bool was_empty = false;
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         if (is_set(q))
             return;
         was_empty = s_first == nullptr;
@@ -107,7 +104,7 @@ void qelem_set(qelem* q) {
 void qelem_front(qelem* q) {
     bool was_empty = false;
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         was_empty = s_first == nullptr;
         if (is_set(q))
             unlink(q);
@@ -118,7 +115,7 @@ void qelem_front(qelem* q) {
 }
 
 void qelem_unset(qelem* q) {
-    hold_queue hold;
+    std::lock_guard hold(s_lock);
     if (is_set(q))
         unlink(q);
 }
@@ -173,14 +170,14 @@ void sched_dequeue(void) {
     s_running = true;
     long count = 0;
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         count = count_elements(s_throttle);
     }
     for (; count > 0; --count) {
         void* owner;
         method function;
         {
-            hold_queue hold;
+            std::lock_guard hold(s_lock);
             qelem* q = s_first;
             if (q == nullptr)
                 break;
@@ -195,7 +192,7 @@ void sched_dequeue(void) {
     s_running = outer;
     bool more;
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         more = s_first != nullptr;
     }
     if (more)
@@ -203,7 +200,7 @@ void sched_dequeue(void) {
 }
 
 long sched_idledequeue(void) {
-    hold_queue hold;
+    std::lock_guard hold(s_lock);
     return count_elements(s_throttle) < 10;
 }
 
@@ -231,7 +228,7 @@ void sched_set_schedshouldstopmethod(long (*fn)(void)) {
 void sched_printqueue(void) {
     std::vector<const qelem*> waiting;
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         for (const qelem* q = s_first; q != nullptr; q = q->next)
             waiting.push_back(q);
     }
@@ -394,7 +391,7 @@ double sched_getflushrate(void) {
 void sched_purgeqelems(void* object) {
     qelem* calls = nullptr; // are released without the lock
     {
-        hold_queue hold;
+        std::lock_guard hold(s_lock);
         for (qelem *q = s_first, *next; q != nullptr; q = next) {
             next = q->next;
             if (q->purgeowner != object)

@@ -1,4 +1,4 @@
-#include "zub/systhread.h"
+#include "system/systhread.h"
 
 #include "zub/post.h"
 
@@ -326,10 +326,6 @@ long systhread_setspecific(systhread_key key, const void* value) {
 void* systhread_getspecific(systhread_key key) {
     return pthread_getspecific(key);
 }
-
-struct systhread_mutex {
-    pthread_mutex_t native;
-};
 
 long systhread_mutex_new(systhread_mutex** mutex, long flags) {
     *mutex = nullptr;

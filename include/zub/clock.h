@@ -12,8 +12,6 @@ extern "C" {
 typedef struct scheduler scheduler;
 struct qelem;
 
-enum { CLOCK_HEIGHTS = 7 };
-
 // Freed with freeobject. No typedef: clock() is a function of the C library. Objects that keep
 // clocks in a list of their own use `next`, `list` and `time`, under the scheduler's clock mutex.
 struct clock {
@@ -30,12 +28,8 @@ struct clock {
     // The scheduler's own: in which of its lists the clock was last, and its place there.
     struct clock** home;
     struct clock** place;
+    struct clockchunk* chunk;
     uint64_t generation;
-    long height;
-    struct {
-        struct clock* next;
-        struct clock** place;
-    } links[CLOCK_HEIGHTS];
 };
 
 struct clock* clock_new(void* owner, method fn);

@@ -1,0 +1,12 @@
+// For modules that lock mutexes at every turn.
+#pragma once
+
+#include "zub/systhread.h"
+
+#include <pthread.h>
+
+struct systhread_mutex {
+    pthread_mutex_t native;
+    void lock() { pthread_mutex_lock(&native); }
+    void unlock() { pthread_mutex_unlock(&native); }
+};
