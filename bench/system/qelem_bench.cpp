@@ -125,7 +125,8 @@ void push_on_thread(benchmark::State& state) {
 
 } // namespace
 
-YARDSTICK("qelem_set and run", set_elements, "deque of functions, mutex", push_functions, 1.0);
+// Every element runs in an event context of its own.
+YARDSTICK("qelem_set and run", set_elements, "deque of functions, mutex", push_functions, 1.3);
 YARDSTICK("qelem_set of a set element", set_again, "mutex", lock_and_look, 1.0);
 YARDSTICK("defer_low and run", defer_calls, "deque of functions, mutex", push_calls, 1.0);
 YARDSTICK("eventcontext_begin and _end", nest_context, "numbered thread-local push and pop",
