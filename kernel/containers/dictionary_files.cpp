@@ -21,7 +21,6 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
-#include <utility>
 
 namespace {
 
@@ -105,11 +104,6 @@ void copy_selected(_dictionary_entry* entry, selection* wanted) {
     for (symbol** key = wanted->keys; *key; ++key)
         if (*key == entry->key)
             return dictionary_clone_cb(entry, wanted->target);
-}
-
-void exchange_contents(_dictionary* a, _dictionary* b) {
-    std::swap(a->table, b->table);
-    std::swap(a->order, b->order);
 }
 
 // Parses a text with a reader of its own. `describe` may be null.
@@ -207,14 +201,7 @@ int dictionary_clone_to_existing(_dictionary* source, _dictionary* target) {
         return KERR_GENERIC;
     BothLocked hold(source, target);
     dictionary_clear(target);
-    if (source->table->slotcount != target->table->slotcount) {
-        if (_dictionary* sized = dictionary_new_hashsize(source->table->slotcount)) {
-            if (!target->locking)
-                dictionary_readonly(sized, 1);
-            exchange_contents(target, sized);
-            freeobject(sized);
-        }
-    }
+    dictionary_setslotcount(target, dictionary_getslotcount(source));
     dictionary_funall(source, (method)dictionary_clone_cb, target);
     return KERR_NONE;
 }
@@ -375,7 +362,7 @@ int dictionary_deserializeblob(_dictionary* dictionary, long, const char* text) 
     if (_dictionary* parsed = take_dictionary(value)) {
         {
             BothLocked hold(dictionary, parsed);
-            exchange_contents(dictionary, parsed);
+            dictionary_exchange(dictionary, parsed);
         }
         freeobject(parsed);
     }

@@ -106,6 +106,8 @@ TEST_F(DictionaryFiles, CopiesTakeOverTheSizeOfTheTable) {
     EXPECT_EQ(target->table->slotcount, 113);
     _dictionary* clone = dictionary_clone(source);
     EXPECT_EQ(clone->table->slotcount, 113);
+    EXPECT_EQ(dictionary_hasentry(target, gensym("a")), 1);
+    EXPECT_EQ(dictionary_hasentry(target, gensym("b")), 0);
     EXPECT_EQ(text_of(clone), "{\"a\":1}");
     for (_dictionary* d : {source, target, clone})
         object_free(d);
@@ -242,6 +244,8 @@ TEST_F(DictionaryFiles, BlobsReplaceTheContents) {
     dictionary_appendlong(other, gensym("gone"), 1);
     EXPECT_EQ(dictionary_deserializeblob(other, 0, *blob), 0);
     EXPECT_EQ(text_of(other), R"({"a":1})");
+    EXPECT_EQ(dictionary_hasentry(other, gensym("a")), 1);
+    EXPECT_EQ(dictionary_hasentry(other, gensym("gone")), 0);
     EXPECT_NE(dictionary_deserializeblob(other, 0, "{x"), 0);
     EXPECT_EQ(dictionary_deserializeblob(other, 0, "[1]"), 0);
     EXPECT_EQ(text_of(other), R"({"a":1})");
