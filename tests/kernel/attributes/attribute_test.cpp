@@ -1,5 +1,6 @@
 #include "kernel/attributes/attributes.h"
 #include "tests/kernel/attributes/thing.h"
+#include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"
 #include "zub/object_attr.h"
@@ -10,42 +11,6 @@
 #include <thread>
 
 using Atoms = std::vector<atom>;
-
-static atom num(long value) {
-    atom a;
-    atom_setlong(&a, value);
-    return a;
-}
-
-static atom flt(double value) {
-    atom a;
-    atom_setfloat(&a, value);
-    return a;
-}
-
-static atom sym(const char* value) {
-    atom a;
-    atom_setsym(&a, gensym(value));
-    return a;
-}
-
-static std::string text(const atom* atoms, long count) {
-    std::string result;
-    for (long i = 0; i < count; ++i) {
-        const atom& a = atoms[i];
-        result += i ? " " : "";
-        if (a.type == ATYPE_SYM)
-            result += a.value.as_sym->name;
-        else if (a.type == ATYPE_FLOAT)
-            result += "f" + std::to_string(a.value.as_float).substr(0, 4);
-        else
-            result += (a.type == ATYPE_DOLLAR ? "$"
-                       : a.type == ATYPE_LONG ? ""
-                                              : "?") +
-                      std::to_string(a.value.as_long);
-    }
-    return result;
-}
 
 // Attributes alone, read and written the way that objects do it.
 class Attributes : public KernelTest {
@@ -61,7 +26,7 @@ protected:
         atom* atoms = nullptr;
         if (long result = (long)getter(owner, attribute, &count, &atoms))
             return "error " + std::to_string(result);
-        std::string result = text(atoms, count);
+        std::string result = describe(count, atoms);
         sysmem_freeptr(atoms);
         return result;
     }
@@ -74,18 +39,18 @@ TEST_F(Attributes, ConvertValuesByTheirType) {
         atom value;
         const char *inside, *at_offset; // what a value of each place reads back as
     } cases[] = {
-        {"char", num(300), "44", "44"},
-        {"char", num(-1), "255", "255"},
-        {"long", num(-5000000000), "-5000000000", "-5000000000"},
-        {"atom_long", flt(-2.7), "-2", "-2"},
-        {"int32", num((1L << 32) - 1), "-1", "-1"},
-        {"float32", flt(0.5), "f0.50", "f0.50"},
-        {"float64", num(3), "f3.00", "f3.00"},
-        {"symbol", sym("hello"), "hello", "hello"},
-        {"symbol", num(3), "", ""},
-        {"atom", sym("hello"), "hello", "hello"},
-        {"atom", num(3), "3", "3"},
-        {"filepath", num(-7), "0", "-7"},
+        {"char", long_atom(300), "l44", "l44"},
+        {"char", long_atom(-1), "l255", "l255"},
+        {"long", long_atom(-5000000000), "l-5000000000", "l-5000000000"},
+        {"atom_long", float_atom(-2.7), "l-2", "l-2"},
+        {"int32", long_atom((1L << 32) - 1), "l-1", "l-1"},
+        {"float32", float_atom(0.5), "f0.5", "f0.5"},
+        {"float64", long_atom(3), "f3", "f3"},
+        {"symbol", symbol_atom("hello"), "shello", "shello"},
+        {"symbol", long_atom(3), "s", "s"},
+        {"atom", symbol_atom("hello"), "shello", "shello"},
+        {"atom", long_atom(3), "l3", "l3"},
+        {"filepath", long_atom(-7), "l0", "l-7"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
@@ -118,32 +83,32 @@ TEST_F(Attributes, ConvertValuesByTheirType) {
 
 TEST_F(Attributes, HoldAnyNumberOfValuesInside) {
     void* a = attribute_new("a", gensym("float64"), 0, nullptr, nullptr);
-    EXPECT_EQ(get(a), "f0.00");
-    set(a, {flt(1), flt(2), flt(3)});
-    EXPECT_EQ(get(a), "f1.00 f2.00 f3.00");
+    EXPECT_EQ(get(a), "f0");
+    set(a, {float_atom(1), float_atom(2), float_atom(3)});
+    EXPECT_EQ(get(a), "f1 f2 f3");
     object_method(a, gensym("size"), 2);
-    EXPECT_EQ(get(a), "f1.00 f2.00");
+    EXPECT_EQ(get(a), "f1 f2");
     object_method(a, gensym("size"), 4);
-    EXPECT_EQ(get(a), "f1.00 f2.00 f0.00 f0.00");
+    EXPECT_EQ(get(a), "f1 f2 f0 f0");
     EXPECT_EQ(set(a, {}), KERR_NONE);
     EXPECT_EQ(get(a), "");
-    EXPECT_EQ(set(a, Atoms(1000, num(1))), KERR_NONE);
+    EXPECT_EQ(set(a, Atoms(1000, long_atom(1))), KERR_NONE);
     EXPECT_EQ((long)object_method(a, gensym("getsize")), 1000);
     object_free(a);
 }
 
 TEST_F(Attributes, CountArraysOrFillThemUp) {
     void* fixed = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 0, 96);
-    set(fixed, {num(1), num(2), num(3), num(4)});
-    set(fixed, {num(7), num(8)});
-    EXPECT_EQ(get(fixed), "7 8 0 0");
+    set(fixed, {long_atom(1), long_atom(2), long_atom(3), long_atom(4)});
+    set(fixed, {long_atom(7), long_atom(8)});
+    EXPECT_EQ(get(fixed), "l7 l8 l0 l0");
 
     void* counted = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 48, 96);
-    set(counted, {num(5), num(6)});
+    set(counted, {long_atom(5), long_atom(6)});
     EXPECT_EQ(*(int64_t*)(owner + 48), 2);
-    EXPECT_EQ(get(counted), "5 6");
-    set(counted, {num(1), num(2), num(3), num(4), num(5)});
-    EXPECT_EQ(get(counted), "1 2 3 4");
+    EXPECT_EQ(get(counted), "l5 l6");
+    set(counted, {long_atom(1), long_atom(2), long_atom(3), long_atom(4), long_atom(5)});
+    EXPECT_EQ(get(counted), "l1 l2 l3 l4");
     set(counted, {});
     EXPECT_EQ(get(counted), "");
     object_free(fixed);
@@ -153,22 +118,22 @@ TEST_F(Attributes, CountArraysOrFillThemUp) {
 TEST_F(Attributes, FillTheCallersArrayAsFarAsItGoes) {
     void* array = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 0, 96);
     void* inside = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
-    set(array, {num(1), num(2), num(3), num(4)});
-    set(inside, {num(1), num(2), num(3), num(4)});
+    set(array, {long_atom(1), long_atom(2), long_atom(3), long_atom(4)});
+    set(inside, {long_atom(1), long_atom(2), long_atom(3), long_atom(4)});
     for (void* a : {array, inside}) {
         auto getter = (method)object_method(a, gensym("getmethod"), gensym("get"));
         atom room[6];
         atom* atoms = room;
         long count = 2;
-        std::fill(std::begin(room), std::end(room), num(-1));
+        std::fill(std::begin(room), std::end(room), long_atom(-1));
         getter(owner, a, &count, &atoms);
         EXPECT_EQ(atoms, room);
-        EXPECT_EQ(text(room, 3), "1 2 -1");
+        EXPECT_EQ(describe(3, room), "l1 l2 l-1");
         EXPECT_EQ(count, 2);
         count = 6;
         getter(owner, a, &count, &atoms);
         EXPECT_EQ(count, 4);
-        EXPECT_EQ(text(room, 5), "1 2 3 4 -1");
+        EXPECT_EQ(describe(5, room), "l1 l2 l3 l4 l-1");
         object_free(a);
     }
 }
@@ -176,29 +141,29 @@ TEST_F(Attributes, FillTheCallersArrayAsFarAsItGoes) {
 TEST_F(Attributes, ScaleAndClipWhatIsSetNotTheCallersAtoms) {
     void* a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
     EXPECT_EQ(attr_addfilterset_clip_scale(a, 2, 0, 10, 0, 1), KERR_NONE);
-    Atoms atoms = {num(3), num(7), num(-9)};
+    Atoms atoms = {long_atom(3), long_atom(7), long_atom(-9)};
     set(a, 3, atoms.data());
-    EXPECT_EQ(get(a), "6 10 -18");
-    EXPECT_EQ(text(atoms.data(), 3), "3 7 -9");
-    set(a, Atoms(300, num(1)));
+    EXPECT_EQ(get(a), "l6 l10 l-18");
+    EXPECT_EQ(describe(3, atoms.data()), "l3 l7 l-9");
+    set(a, Atoms(300, long_atom(1)));
     EXPECT_EQ((long)object_method(a, gensym("getsize")), 256);
 
     // A copy has filters of its own.
     void* copy = object_clone(a);
     EXPECT_EQ(object_method(a, gensym("filterset"), nullptr), nullptr);
-    set(a, {num(50)});
-    set(copy, {num(50)});
-    EXPECT_EQ(get(a), "50");
-    EXPECT_EQ(get(copy), "10");
+    set(a, {long_atom(50)});
+    set(copy, {long_atom(50)});
+    EXPECT_EQ(get(a), "l50");
+    EXPECT_EQ(get(copy), "l10");
     object_free(a);
     object_free(copy);
 
     void* scaled = attribute_new("a", gensym("float64"), 0, nullptr, nullptr);
     EXPECT_EQ(attr_addfilter_clip_scale(scaled, 10, 0, 0, 0, 0), KERR_NONE);
-    set(scaled, {flt(2.5)});
-    EXPECT_EQ(get(scaled), "f2.50");
+    set(scaled, {float_atom(2.5)});
+    EXPECT_EQ(get(scaled), "f2.5");
     object_method(scaled, gensym("filterget"), nullptr);
-    EXPECT_EQ(get(scaled), "f25.0");
+    EXPECT_EQ(get(scaled), "f25");
     object_free(scaled);
     EXPECT_EQ(attr_addfilter_clip(nullptr, 0, 1, 1, 1), KERR_GENERIC);
 }
@@ -213,37 +178,37 @@ TEST_F(Attributes, RunValuesThroughAProcedure) {
     void* a = attr_offset_new("a", gensym("long"), 0, nullptr, nullptr, 64);
     EXPECT_EQ(attr_addfilterset_proc(a, (method)add_one), KERR_NONE);
     EXPECT_EQ(attr_addfilterget_proc(a, (method)add_one), KERR_NONE);
-    set(a, {num(1)});
+    set(a, {long_atom(1)});
     EXPECT_EQ(*(int64_t*)(owner + 64), 2);
-    EXPECT_EQ(get(a), "3");
+    EXPECT_EQ(get(a), "l3");
     // What can't filter is refused, and the old filter stays.
     void* no_filter = attribute_new("b", gensym("long"), 0, nullptr, nullptr);
     EXPECT_EQ((long)object_method(a, gensym("filterset"), no_filter), KERR_GENERIC);
-    set(a, {num(5)});
-    EXPECT_EQ(get(a), "7");
+    set(a, {long_atom(5)});
+    EXPECT_EQ(get(a), "l7");
     object_free(no_filter);
     object_free(a);
 }
 
 TEST_F(Attributes, KeepOneValueForEachThread) {
     void* a = attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr);
-    set(a, {num(5)});
+    set(a, {long_atom(5)});
     std::thread([&] {
-        EXPECT_EQ(get(a), "0");
-        set(a, {num(6)});
-        EXPECT_EQ(get(a), "6");
+        EXPECT_EQ(get(a), "l0");
+        set(a, {long_atom(6)});
+        EXPECT_EQ(get(a), "l6");
     }).join();
-    EXPECT_EQ(get(a), "5");
+    EXPECT_EQ(get(a), "l5");
     void* copy = object_clone(a);
-    EXPECT_EQ(get(copy), "0");
+    EXPECT_EQ(get(copy), "l0");
     object_free(copy);
     object_free(a);
     // More than a process has keys.
     for (int i = 0; i < 3000; ++i) {
         a = attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr);
-        ASSERT_EQ(get(a), "0");
-        set(a, {num(i)});
-        ASSERT_EQ(get(a), std::to_string(i));
+        ASSERT_EQ(get(a), "l0");
+        set(a, {long_atom(i)});
+        ASSERT_EQ(get(a), "l" + std::to_string(i));
         if (i % 2)
             object_free(a);
     }
@@ -287,13 +252,13 @@ TEST_F(Attributes, ShowTheirValueAsText) {
         long max_atoms, max_chars, room;
         const char* expected;
     } cases[] = {
-        {"long", {num(1), num(2), num(3), num(4)}, 3, 0, 0, "1 2 3 ..."},
-        {"long", {num(1), num(2)}, 3, 0, 0, "1 2"},
-        {"symbol", {sym("sesame")}, 0, 4, 0, "sesa ..."},
-        {"symbol", {sym("s\xC3\xA4same")}, 0, 2, 0, "s\xC3\xA4 ..."},
-        {"symbol", {sym("s\xC3\xA4same")}, 0, 0, 3, "s"}, // no half characters
-        {"long", {num(1), num(2), num(3), num(4)}, 3, 0, 8, "1 2 3 ."},
-        {"object", {num(1)}, 0, 0, 0, nullptr},
+        {"long", {long_atom(1), long_atom(2), long_atom(3), long_atom(4)}, 3, 0, 0, "1 2 3 ..."},
+        {"long", {long_atom(1), long_atom(2)}, 3, 0, 0, "1 2"},
+        {"symbol", {symbol_atom("sesame")}, 0, 4, 0, "sesa ..."},
+        {"symbol", {symbol_atom("s\xC3\xA4same")}, 0, 2, 0, "s\xC3\xA4 ..."},
+        {"symbol", {symbol_atom("s\xC3\xA4same")}, 0, 0, 3, "s"}, // no half characters
+        {"long", {long_atom(1), long_atom(2), long_atom(3), long_atom(4)}, 3, 0, 8, "1 2 3 ."},
+        {"object", {long_atom(1)}, 0, 0, 0, nullptr},
     };
     for (const auto& c : cases) {
         void* a = attribute_new("a", gensym(c.type), 0, nullptr, nullptr);
@@ -320,7 +285,7 @@ TEST_F(Attributes, TellTheArgumentsOfTheirMessage) {
         const long n = (long)object_method(a, gensym("getformat"), owner, &count, &atoms);
         EXPECT_EQ(n, std::clamp(size, 1L, 9L));
         EXPECT_EQ(count, n);
-        EXPECT_EQ(text(atoms, 1), "$1");
+        EXPECT_EQ(describe(1, atoms), "$1");
         EXPECT_EQ(atoms[n - 1].value.as_long, n);
         sysmem_freeptr(atoms);
     }
