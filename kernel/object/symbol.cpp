@@ -62,6 +62,18 @@ size_t arena_left = 0;
 std::atomic<bool> context_in_use = false;
 std::atomic<long> context_number = 0;
 
+// Memory that is never given back. The blocks hang together, so that leak checkers find them
+// although the table keeps no plain pointers. Called with the lock.
+char* allocate(size_t size) {
+    static char* newest = nullptr;
+    auto* block = static_cast<char*>(calloc(1, sizeof newest + size));
+    if (!block)
+        return nullptr;
+    memcpy(block, &newest, sizeof newest);
+    newest = block;
+    return block + sizeof newest;
+}
+
 template <class word> uint64_t load(const char* from) {
     word value;
     memcpy(&value, from, sizeof value);
@@ -125,7 +137,7 @@ void put(slot_table* in, symbol* added) {
 }
 
 slot_table* new_table(uint64_t slots) {
-    auto* made = static_cast<slot_table*>(calloc(1, sizeof(slot_table) + (slots - 1) * 8));
+    auto* made = reinterpret_cast<slot_table*>(allocate(sizeof(slot_table) + (slots - 1) * 8));
     if (made)
         made->mask = slots - 1;
     return made;
@@ -145,7 +157,7 @@ char* store_text(char* at, const char* text, size_t length) {
 char* take(size_t size, const char** lack) {
     size = (size + 7) & ~size_t(7);
     if (size > arena_left) {
-        auto* next = static_cast<char*>(calloc(1, arena_size));
+        char* next = allocate(arena_size);
         if (!next) {
             *lack = "no space for new symbol";
             return nullptr;
@@ -170,7 +182,6 @@ slot_table* build_table(const char** lack) {
         char* at = take(offsetof(stored_text, text) + length + 1, lack);
         if (!at) {
             *lack = "no space for symtab 2";
-            free(first);
             return nullptr;
         }
         static_symbols[i].name = store_text(at, static_texts[i], length);
@@ -200,7 +211,7 @@ symbol* new_symbol(const char* text, size_t length, const char** lack) {
     if (length <= longest_in_arena) {
         at = take(size, lack);
     } else {
-        at = static_cast<char*>(calloc(1, size));
+        at = allocate(size);
         if (!at)
             *lack = "no space for new string";
     }

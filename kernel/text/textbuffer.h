@@ -32,7 +32,7 @@ public:
         }
     }
     void add(const Item* more, long howmany) {
-        if (Item* at = room(howmany)) {
+        if (Item* at = howmany ? room(howmany) : nullptr) {
             memcpy(at, more, howmany * sizeof(Item));
             count += howmany;
         }
