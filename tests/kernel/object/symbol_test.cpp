@@ -33,7 +33,7 @@ TEST_F(Symbols, AreTheSameForTheSameTextOnly) {
 }
 
 TEST_F(Symbols, AreMadeOnceWhenThreadsMeet) {
-    constexpr int threads = 8, texts = 20000;
+    constexpr int threads = 8, texts = 100000;
     std::vector<std::vector<symbol*>> made(threads, std::vector<symbol*>(texts));
     std::vector<std::thread> running;
     for (int t = 0; t < threads; ++t)
