@@ -122,12 +122,14 @@ void entry_dispose(entrybody* entry) {
 }
 
 // Takes out the key's first entry, if it is still the one given.
-bool entry_remove(listbody* slot, void* key, entrybody* entry) {
+bool entry_remove(listbody* slot, void* key, entrybody* entry, bool releasing) {
     linklistelem* e;
     {
         listhold hold(slot, listhold::writing);
         if (entry_find(slot, key) != entry)
             return false;
+        if (!releasing)
+            entry->value = nullptr;
         e = entry->place;
         const bool freed = !(e->flags & kept);
         if (slot->index.cells) {
@@ -242,18 +244,12 @@ long remove(_hashtab* x, void* key, bool releasing) {
     if (with_entry(x, key, [&](entrybody* found) {
             entry = found;
             flags = found->flags;
-            if (releasing && ((x->flags | flags) & kept))
-                found->value = nullptr;
         }))
         return KERR_GENERIC;
     notify(x, flags, s_entry_free, key);
-    // Clients may have removed the key meanwhile.
-    if (!releasing && with_entry(x, key, [&](entrybody* found) {
-            if (found == entry)
-                found->value = nullptr;
-        }))
-        return KERR_GENERIC;
-    return entry_remove(slot_of(x, key), key, entry) ? KERR_NONE : KERR_GENERIC;
+    // Clients, or other threads, may have removed the key meanwhile.
+    listbody* const slot = slot_of(x, key);
+    return slot && entry_remove(slot, key, entry, releasing) ? KERR_NONE : KERR_GENERIC;
 }
 
 struct call {
