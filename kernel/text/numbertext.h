@@ -17,9 +17,9 @@ inline long write_integer(char* at, int64_t value) {
 }
 
 inline long write_float(char* at, double value, int decimals) {
-    char* end = std::to_chars(at, at + longest_float_text - 1, value, std::chars_format::fixed,
-                              decimals)
-                    .ptr;
+    char* end =
+        std::to_chars(at, at + longest_float_text - 1, value, std::chars_format::fixed, decimals)
+            .ptr;
     *end = 0;
     return end - at;
 }

@@ -2,6 +2,7 @@
 // and never throw: when memory runs out, what is added is lost and `failed` is set.
 #pragma once
 
+#include "kernel/text/numbertext.h"
 #include "zub/base.h"
 
 #include <cstdlib>
@@ -45,8 +46,8 @@ public:
 private:
     bool grow(long needed) {
         const long larger = capacity * 2 > needed ? capacity * 2 : needed;
-        auto* moved = static_cast<Item*>(
-            realloc(items == local ? nullptr : items, larger * sizeof(Item)));
+        auto* moved =
+            static_cast<Item*>(realloc(items == local ? nullptr : items, larger * sizeof(Item)));
         if (!moved) {
             failed = true;
             return false;
@@ -64,3 +65,12 @@ private:
 
 using TextBuffer = GrowingArray<char, 4096>;
 using AtomBuffer = GrowingArray<atom, 256>;
+
+inline void add_text(TextBuffer& to, const char* text) {
+    to.add(text, long(strlen(text)));
+}
+
+inline void add_integer(TextBuffer& to, int64_t value) {
+    if (char* at = to.room(longest_integer_text))
+        to.added(write_integer(at, value));
+}

@@ -2,6 +2,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -85,6 +86,89 @@ TEST_F(Legacy, AsksObjectBoxesOnly) {
         object_free(x);
     }
     EXPECT_EQ(ispatcher(nullptr), 0);
+}
+
+namespace {
+
+struct window {
+    object ob;
+    void* patcher; // its own
+    void* shown[3];
+};
+
+struct patcher {
+    object ob;
+    void* box; // around a subpatcher
+};
+
+window* s_window;
+
+void windows_iterate(void*, method fn, void* context) {
+    fn(s_window, context);
+}
+
+void* window_subpatcher(window* x, long index, void*) {
+    return index ? nullptr : x->shown[0];
+}
+
+void* patcher_subpatcher(patcher*, long index, void*) {
+    return index < 3 ? s_window->shown[index] : nullptr;
+}
+
+void patcher_getvnewobj(patcher* x, void** box) {
+    *box = x->box;
+}
+
+void patcher_traverseunique(patcher* x, method fn, void* argument, void*, long* stop) {
+    *stop = long(fn(x, argument));
+}
+
+void* note_patcher(void* x, std::vector<void*>* visited) {
+    visited->push_back(x);
+    return visited->size() == 2 ? x : nullptr; // enough
+}
+
+} // namespace
+
+TEST_F(Legacy, VisitsTheOpenPatchers) {
+    EXPECT_EQ(patcher_eachdo(nullptr, nullptr), 0); // no windows at all
+
+    zubclass* windows = class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
+    class_addmethod(windows, reinterpret_cast<method>(windows_iterate), "iterate", ATYPE_CANT, 0);
+    class_addmethod(windows, reinterpret_cast<method>(window_subpatcher), "subpatcher", ATYPE_CANT,
+                    0);
+    class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
+                                           offsetof(window, patcher)));
+    class_register(gensym("nobox"), windows);
+    zubclass* patchers = class_new("test_patcher", nullptr, nullptr, sizeof(patcher), nullptr, 0);
+    class_addmethod(patchers, reinterpret_cast<method>(patcher_subpatcher), "subpatcher",
+                    ATYPE_CANT, 0);
+    class_addmethod(patchers, reinterpret_cast<method>(patcher_getvnewobj), "getvnewobj",
+                    ATYPE_CANT, 0);
+    class_addmethod(patchers, reinterpret_cast<method>(patcher_traverseunique), "traverseunique",
+                    ATYPE_CANT, 0);
+    class_register(gensym("nobox"), patchers);
+
+    s_window = static_cast<window*>(object_alloc(windows));
+    for (void*& each : s_window->shown) {
+        each = object_alloc(patchers);
+        static_cast<patcher*>(each)->box = nullptr;
+    }
+    s_window->patcher = s_window->shown[0];
+
+    std::vector<void*> visited;
+    patcher_eachdo(reinterpret_cast<method>(note_patcher), &visited);
+    EXPECT_EQ(visited, (std::vector<void*>{s_window->shown[0], s_window->shown[1]}));
+
+    // The window's own patcher is somebody's subpatcher: it is visited there.
+    static_cast<patcher*>(s_window->patcher)->box = s_window;
+    visited.clear();
+    patcher_eachdo(reinterpret_cast<method>(note_patcher), &visited);
+    EXPECT_EQ(visited, (std::vector<void*>{s_window->shown[1], s_window->shown[2]}));
+
+    for (void* each : s_window->shown)
+        object_free(each);
+    object_free(s_window);
 }
 
 TEST_F(Legacy, KeepsTheVersionInSixteenBits) {

@@ -4,7 +4,10 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
-#include <memory>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
 class Binbuf : public KernelTest {
 protected:
@@ -112,6 +115,30 @@ TEST_F(Binbuf, ReportsAFileThatIsMissing) {
     EXPECT_EQ(binbuf_read(x, "no such file", 0, 0), -1);
     EXPECT_EQ(binbuf_countatoms(x), 0);
     EXPECT_EQ(posted().substr(0, 33), "no such file: can't load, error -");
+}
+
+TEST_F(Binbuf, IsSavedAsTextOverAnOlderFile) {
+    char folder[] = "/tmp/binbuf_test.XXXXXX";
+    ASSERT_NE(mkdtemp(folder), nullptr);
+    const std::filesystem::path path(folder), file = path / "text";
+    std::ofstream(file) << "old";
+    std::filesystem::permissions(file, std::filesystem::perms(0640));
+    append({long_atom(1), symbol_atom("a b"), symbol_atom(";"), symbol_atom("c")});
+    EXPECT_EQ(binbuf_write(x, file.c_str(), 0, 0), 0);
+    std::stringstream written;
+    written << std::ifstream(file).rdbuf();
+    EXPECT_EQ(written.str(), "1 \"a b\";\nc");
+    EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0640));
+
+    binbuf_clear(x);
+    EXPECT_EQ(binbuf_read(x, file.c_str(), 0, 0), 0);
+    EXPECT_EQ(held(), "l1 sa b ; sc");
+    EXPECT_EQ(posted(), "");
+    EXPECT_NE(binbuf_write(x, (path / "missing" / "text").c_str(), 0, 0), 0);
+    EXPECT_NE(posted().find("creating file"), std::string::npos);
+    const auto files = std::filesystem::directory_iterator(path);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 1); // nothing is left beside it
+    std::filesystem::remove_all(path);
 }
 
 TEST(Atombuf, IsReplacedAsAWhole) {
