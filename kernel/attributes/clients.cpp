@@ -10,6 +10,9 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+#include <iterator>
+
 // A client that waits for a name, also while it is attached to the name's present holder.
 struct reg_object_subscriber {
     object header;
@@ -38,6 +41,53 @@ long object_obex_notify_fn(void* client, obex_notification* n) {
     if (method notify = object_obex_notify_get(client))
         notify(client, n->name, n->message, n->sender, n->data);
     return 0;
+}
+
+static bool still_attached(reg_object* entry, void* client) {
+    RegistryLock hold;
+    void* known;
+    return !entry->discarded && !hashtab_lookup(entry->clients, (symbol*)client, &known);
+}
+
+static void release(reg_object* entry) {
+    if (!__atomic_sub_fetch(&entry->users, 1, __ATOMIC_ACQ_REL))
+        freeobject(entry);
+}
+
+void registry_tell(reg_object* entry, symbol* message, void* sender, void* data) {
+    RegistryLock hold;
+    const long count = entry->client_count;
+    reg_object_client few[32];
+    reg_object_client* clients = few;
+    if (count > (long)std::size(few))
+        clients = (reg_object_client*)sysmem_newptr(count * sizeof *clients);
+    if (!count || !clients)
+        return;
+    for (long i = 0; i < count; ++i) {
+        reg_object_client& one = entry->order[i];
+        if (one.notify == (method)MOBEX_NOTIFY_UNKNOWN)
+            one.notify = object_obex_notify_get(one.client);
+        clients[i] = one;
+    }
+    const int64_t before = entry->detached;
+    symbol* name = entry->name;
+    __atomic_add_fetch(&entry->users, 1, __ATOMIC_RELAXED);
+    hold.unlock();
+
+    for (long i = 0; i < count; ++i)
+        if (clients[i].notify && (__atomic_load_n(&entry->detached, __ATOMIC_RELAXED) == before ||
+                                  still_attached(entry, clients[i].client)))
+            clients[i].notify(clients[i].client, name, message, sender, data);
+
+    release(entry);
+    if (clients != few)
+        sysmem_freeptr(clients);
+}
+
+void registry_discard(reg_object* entry) {
+    entry->discarded = true;
+    __atomic_add_fetch(&entry->detached, 1, __ATOMIC_RELAXED);
+    release(entry);
 }
 
 long object_notify_specific(void* sender, symbol* message, void* data, void* client) {
@@ -109,6 +159,21 @@ void object_detach_removeserver(void* client, void* server) {
 
 // Attaching
 
+// Makes room for one more client. The room doubles whenever the count reaches a power of two.
+static bool has_room(reg_object* entry) {
+    const long count = entry->client_count;
+    if (entry->order && (count < 4 || (count & (count - 1))))
+        return true;
+    auto* order =
+        (reg_object_client*)sysmem_newptr(std::max(count * 2, 4L) * sizeof(reg_object_client));
+    if (!order)
+        return false;
+    std::copy_n(entry->order, count, order);
+    sysmem_freeptr(entry->order);
+    entry->order = order;
+    return true;
+}
+
 // Returns whether the client is attached now. The registry is locked.
 static bool attach(reg_object* entry, void* client) {
     object* server = entry->registered;
@@ -123,9 +188,10 @@ static bool attach(reg_object* entry, void* client) {
                  (void*)server);
         return true;
     }
-    if (object_attach_addserver(client, server) == KERR_OUT_OF_MEMORY)
+    if (!has_room(entry) || object_attach_addserver(client, server) == KERR_OUT_OF_MEMORY)
         return false;
     hashtab_storeflags(entry->clients, (symbol*)client, client, KFLAG_REF);
+    entry->order[entry->client_count++] = {client, (method)MOBEX_NOTIFY_UNKNOWN};
     if (mobex* m = object_mobex_get(server))
         set_flag(m, MOBEX_HASCLIENTS, true);
     return true;
@@ -150,9 +216,13 @@ long object_detach(symbol* name_space, symbol* name, void* client) {
     if (client == server)
         return object_obex_autostimulate_set(server, 0);
 
-    mobex* m = object_mobex_get(server);
     bool found = entry->clients && !hashtab_chuckkey(entry->clients, (symbol*)client);
-    if (m && !(entry->clients && hashtab_getsize(entry->clients)))
+    if (found) {
+        std::remove_if(entry->order, entry->order + entry->client_count--,
+                       [client](const auto& one) { return one.client == client; });
+        __atomic_add_fetch(&entry->detached, 1, __ATOMIC_RELAXED);
+    }
+    if (mobex* m = object_mobex_get(server); m && !entry->client_count)
         set_flag(m, MOBEX_HASCLIENTS, false);
     if (!entry->clients)
         return KERR_GENERIC;

@@ -1,5 +1,6 @@
 #include "kernel/attributes/registry.h"
 
+#include "kernel/attributes/nameindex.h"
 #include "kernel/attributes/registry_private.h"
 #include "kernel/containers/hashtab.h"
 #include "zub/attr.h"
@@ -33,7 +34,7 @@ struct reg_object_pmap {
     symbol* name_space;
 };
 
-static _hashtab* s_namespaces; // from name space to its table of names
+static _hashtab* s_namespaces; // from name space to its table of names, with a NameIndex each
 static _hashtab* s_box;        // two of these tables, which nearly all lookups want
 static _hashtab* s_nobox;
 static _hashtab* s_pmap;
@@ -112,6 +113,10 @@ long registry_init() {
 
 // Name spaces
 
+static NameIndex* index_of(_hashtab* names) {
+    return (NameIndex*)names->reserved;
+}
+
 _hashtab* reg_object_namespace_lookup(symbol* name_space) {
     if (s_nobox && name_space == common_sym(nobox))
         return s_nobox;
@@ -138,7 +143,7 @@ _hashtab* reg_object_namespace_fromsym(symbol* name_space) {
     else if (name_space->name == "vurble"sv || name_space == common_sym(dictionary))
         slots = 1999;
     _hashtab* names = hashtab_new(slots);
-    if (!names)
+    if (!names || !(names->reserved = new (std::nothrow) NameIndex))
         return nullptr;
     hashtab_store(s_namespaces, name_space, names);
     if (name_space == common_sym(box))
@@ -217,6 +222,15 @@ reg_object* object_findregistered_regob(symbol* name_space, symbol* name) {
 }
 
 void* object_findregistered(symbol* name_space, symbol* name) {
+    if (_hashtab* names = reg_object_namespace_lookup(name_space); names && name) {
+        void* found;
+        if (!index_of(names)->find(name, &found)) {
+            RegistryLock hold;
+            index_of(names)->find(name, &found);
+        }
+        if (found)
+            return found;
+    }
     reg_object* entry = object_findregistered_regob(name_space, name);
     return entry ? entry->registered : nullptr;
 }
@@ -342,7 +356,7 @@ static reg_object* reg_object_new(object* x, symbol* name) {
     entry->name = name;
     entry->registered = x;
     entry->refcount = 1;
-    entry->clients = nullptr;
+    entry->users = 1;
     if (mobex* m = object_mobex_get(x))
         m->registry_entry = entry;
     else
@@ -353,6 +367,7 @@ static reg_object* reg_object_new(object* x, symbol* name) {
 static void reg_object_free(reg_object* entry) {
     if (entry->clients)
         hashtab_chuck(entry->clients);
+    sysmem_freeptr(entry->order);
 }
 
 static reg_object_pmap* reg_object_pmap_new(object* x, symbol* name, symbol* name_space) {
@@ -385,6 +400,12 @@ static bool enter(_hashtab* names, symbol* name_space, symbol* name, object* x) 
     reg_object* entry = reg_object_new(x, name);
     if (!entry)
         return false;
+    if (!index_of(names)->add(name, x)) {
+        if (mobex* m = object_mobex_get(x))
+            m->registry_entry = nullptr;
+        freeobject(entry);
+        return false;
+    }
     hashtab_store(names, name, entry);
     if (mobex* m = object_mobex_get(x)) {
         m->name_space = name_space;
@@ -501,11 +522,6 @@ symbol* object_register_unique(symbol* name_space, symbol* name, void* x) {
     return candidate;
 }
 
-static long forget_server(_hashtab_entry* client, void* server) {
-    object_detach_removeserver(client->key, server);
-    return 0;
-}
-
 long object_unregister(void* x) {
     mobex* m = object_mobex_get(x);
     if (!m)
@@ -551,14 +567,17 @@ long object_unregister(void* x) {
 
     symbol* name = m->name;
     symbol* name_space = m->name_space;
-    if (entry->clients)
-        hashtab_funall(entry->clients, (method)forget_server, x);
+    for (long i = 0; i < entry->client_count; ++i)
+        object_detach_removeserver(entry->order[i].client, x);
     __atomic_and_fetch(&m->flags, ~(int64_t)(MOBEX_REGISTERED | MOBEX_HASCLIENTS),
                        __ATOMIC_RELEASE);
     m->registry_entry = nullptr;
     m->name_space = m->name = nullptr;
     hashtab_delete(s_pmap, (symbol*)x);
-    hashtab_delete(reg_object_namespace_lookup(name_space), name);
+    _hashtab* names = reg_object_namespace_lookup(name_space);
+    index_of(names)->remove(name);
+    hashtab_chuckkey(names, name);
+    registry_discard(entry);
     hold.unlock();
     if (symbol_is_unique(name))
         keep_for_reuse(name);

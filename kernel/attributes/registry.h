@@ -6,14 +6,24 @@
 
 extern "C" {
 
+struct reg_object_client {
+    void* client;
+    method notify; // MOBEX_NOTIFY_UNKNOWN until it is needed
+};
+
 // The registration of one object under one name. The object's extension record points to it.
 struct reg_object {
     object header;
     symbol* name;
     object* registered;
     int64_t refcount;
-    _hashtab* clients; // key and value are the client; null until the first one attaches
-    int8_t leaving;    // the object says goodbye to its clients
+    _hashtab* clients;        // key and value are the client; null until the first one attaches
+    reg_object_client* order; // the same clients, in the order in which they attached
+    int64_t client_count;
+    int64_t detached; // grows with every client that leaves
+    int32_t users;    // the registration, and the notifications under way
+    int8_t leaving;   // the object says goodbye to its clients
+    int8_t discarded; // the registration is over
 };
 
 // What a client's "notify" method is called with.
@@ -48,6 +58,8 @@ long object_infree(void* x, long freeing);
 long object_obex_autostimulate_set(void* x, long on);
 long object_notify_specific(void* sender, symbol* message, void* data, void* client);
 long object_obex_notify_fn(void* client, obex_notification* notification);
+// Calls every client that is attached now and still is when its turn comes.
+void registry_tell(reg_object* entry, symbol* message, void* sender, void* data);
 
 // The list of servers that a client keeps in its extension record; the registry is locked.
 long object_attach_addserver(void* client, void* server);

@@ -16,6 +16,9 @@ struct RegistryLock : std::unique_lock<recursive_wordlock> {
 
 reg_object* registry_entry(symbol* name_space, symbol* name);
 
+// Ends the registration; notifications under way keep the entry. The registry is locked.
+void registry_discard(reg_object* entry);
+
 // The name that a symbol given by a caller stands for: itself, or the name inside "obj:...". Null
 // when it can't name anything in the name space.
 symbol* registry_plainname(symbol* name_space, symbol* name);

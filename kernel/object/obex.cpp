@@ -290,17 +290,17 @@ long object_notify(void* x, symbol* message, void* data) {
     mobex* record = object_mobex_get(x);
     if (!record)
         return KERR_NONE;
+    // Read now: whoever hears the message may free the object.
+    const int64_t kind = header_class(x)->flags & (CLASS_FLAG_BOX | CLASS_FLAG_UI);
+    void* box = kind == CLASS_FLAG_BOX && record->box != x ? record->box : nullptr;
     if (record->flags & MOBEX_AUTOSTIMULATE)
         if (method notify = object_obex_notify_get(x))
             notify(x, record->name, message, x, data);
-    if (record->flags & MOBEX_HASCLIENTS)
-        if (auto* entry = (reg_object*)record->registry_entry; entry && entry->clients) {
-            obex_notification notification = {message, entry->name, x, data};
-            hashtab_objfunall(entry->clients, (method)object_obex_notify_fn, &notification);
-        }
-    const int64_t kind = header_class(x)->flags & (CLASS_FLAG_BOX | CLASS_FLAG_UI);
-    if (kind == CLASS_FLAG_BOX && record->box && record->box != x)
-        object_notify(record->box, message, data);
+    if (header_alive(x) && record->flags & MOBEX_HASCLIENTS)
+        if (auto* entry = (reg_object*)record->registry_entry)
+            registry_tell(entry, message, x, data);
+    if (box)
+        object_notify(box, message, data);
     return KERR_NONE;
 }
 

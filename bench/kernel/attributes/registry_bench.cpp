@@ -7,6 +7,7 @@
 #include "zub/registry.h"
 #include "zub/symbol.h"
 
+#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -53,24 +54,40 @@ struct listener {
     virtual void changed(symbol* message) = 0;
 };
 
+// Two kinds, or the compiler sees through the call.
 struct counting : listener {
     long heard = 0;
-    void changed(symbol* message) override { ++heard; }
+    __attribute__((noinline)) void changed(symbol* message) override { ++heard; }
 };
 
-template <int clients> void call_listeners(benchmark::State& state) {
-    static std::vector<listener*> all = [] {
-        std::vector<listener*> made;
-        for (int i = 0; i < clients; ++i)
-            made.push_back(new counting);
-        return made;
-    }();
-    for (auto _ : state) {
-        benchmark::DoNotOptimize(all.data());
-        for (size_t i = 0; i < all.size(); ++i)
-            all[i]->changed(nullptr);
-        benchmark::ClobberMemory();
+struct remembering : listener {
+    symbol* last = nullptr;
+    __attribute__((noinline)) void changed(symbol* message) override { last = message; }
+};
+
+// Listeners may come and go on any thread, also during a call.
+struct broadcaster {
+    std::mutex lock;
+    std::vector<listener*> all;
+
+    void tell(symbol* message) {
+        std::vector<listener*> now;
+        {
+            std::lock_guard hold(lock);
+            now = all;
+        }
+        for (listener* each : now)
+            each->changed(message);
     }
+};
+
+template <int clients> void broadcast(benchmark::State& state) {
+    static broadcaster server;
+    if (server.all.empty())
+        for (int i = 0; i < clients; ++i)
+            server.all.push_back(i % 50 ? (listener*)new counting : new remembering);
+    for (auto _ : state)
+        server.tell(nullptr);
 }
 
 std::vector<symbol*>& names() {
@@ -107,10 +124,9 @@ void find_in_map(benchmark::State& state) {
 
 } // namespace
 
-YARDSTICK("object_notify, no client", notify<0>, "an empty vector of listeners", call_listeners<0>,
-          10.0);
-YARDSTICK("object_notify, 1 client", notify<1>, "a vector of 1 listener", call_listeners<1>, 20.0);
-YARDSTICK("object_notify, 100 clients", notify<100>, "a vector of 100 listeners",
-          call_listeners<100>, 10.0);
+YARDSTICK("object_notify, no client", notify<0>, "a locked list of no listener", broadcast<0>, 1.0);
+YARDSTICK("object_notify, 1 client", notify<1>, "a locked list of 1 listener", broadcast<1>, 1.5);
+YARDSTICK("object_notify, 100 clients", notify<100>, "a locked list of 100 listeners",
+          broadcast<100>, 1.5);
 YARDSTICK("object_findregistered among 10,000 names", find_registered, "unordered_map", find_in_map,
           2.0);

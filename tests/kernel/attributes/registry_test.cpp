@@ -322,3 +322,36 @@ TEST_F(Registry, GivesOneNameToOneObjectWhenThreadsMeet) {
     for (const char* name : {"meeting0", "meeting1", "meeting2"})
         EXPECT_EQ(find(name), nullptr);
 }
+
+TEST_F(Registry, BearsChangesDuringANotification) {
+    // The first client to hear takes away the second, then the server itself.
+    thing *server = thing_new(), *first = thing_new(), *second = thing_new(), *third = thing_new();
+    enter("server", server);
+    for (thing* client : {first, second, third})
+        object_attach_byptr(client, server);
+    std::function<void(symbol*)> remove = [&](symbol* message) {
+        if (message != gensym("hello"))
+            return;
+        object_free(second);
+        thing* newcomer = thing_new();
+        object_attach_byptr(newcomer, server);
+        object_free(newcomer);
+    };
+    first->on_notify = &remove;
+    object_notify(server, gensym("hello"), nullptr);
+    EXPECT_EQ(g_heard, (std::vector<std::string>{"hello server", "hello server"}));
+
+    g_heard.clear();
+    std::function<void(symbol*)> free_server = [&](symbol* message) {
+        if (message == gensym("hello"))
+            object_free(server);
+    };
+    first->on_notify = &free_server;
+    object_notify(server, gensym("hello"), nullptr);
+    EXPECT_EQ(find("server"), nullptr);
+    EXPECT_EQ(std::count(g_heard.begin(), g_heard.end(), "hello server"), 1);
+    EXPECT_EQ(object_mobex_get(third)->server_count, 0);
+    object_free(first);
+    object_free(third);
+    EXPECT_EQ(alive(), 0);
+}
