@@ -8,6 +8,8 @@
 extern "C" {
 #endif
 
+struct inlet;
+
 // Flags of a connection record.
 enum {
     DLL_MONITOR = 1, // the object under "monitor" is told of every message
@@ -23,6 +25,8 @@ typedef struct dll {
                      // broken; inlet's list: the outlet's record for this inlet
     method function; // outlet's list: what a typed outlet calls; inlet's list: the outlet
     uint64_t flags;
+    struct inlet* through; // outlet's list: the target when it is an inlet. Other targets may be
+                           // freed before the connection
 } dll;
 
 void dll_initclass(void);

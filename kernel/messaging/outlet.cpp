@@ -145,8 +145,8 @@ void outlet_delete(void* x) {
 
 // Takes a connection out of its list.
 static void outlet_break(outlet* x, dll* c) {
-    if (is_inlet(c->target))
-        inlet_notify((inlet*)c->target, x, nullptr);
+    if (c->through)
+        inlet_notify(c->through, x, nullptr);
     dll** connections = outlet_connections(x);
     if (*connections == c)
         *connections = c->next;
@@ -245,8 +245,10 @@ long outlet_add(void* from, void* target) {
     c->target = target;
     c->function = type ? egetfn(target, type) : nullptr;
     *connections = c;
-    if (is_inlet(target))
-        inlet_notify((inlet*)target, x, c);
+    if (is_inlet(target)) {
+        c->through = (inlet*)target;
+        inlet_notify(c->through, x, c);
+    }
     return 0;
 }
 
