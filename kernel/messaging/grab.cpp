@@ -30,7 +30,7 @@ void substmess(void* receiver, outlet* stop, outlet* grab, symbol* selector, sho
                atom* argv) {
     if (!receiver || !grab)
         return;
-    SendFrame frame(grab); // keeps broken connections in memory until the lists are restored
+    SendMark mark(grab); // keeps broken connections in memory until the lists are restored
     outlet_redirection saved[redirections_capacity];
     outlet_redirections all = {saved, 0, s_outlet_thread.redirections};
     outlet* x = header_class(receiver)->tiny ? nullptr : ((object*)receiver)->outlets;
@@ -68,25 +68,25 @@ struct GrabMessage {
     atom* atoms(atom*) const { return argv; }
 
     // Nobody but the debugger watches.
-    bool announce(dll* c, bool watched) const {
-        if (!watched)
+    bool announce(dll* c, bool traced) const {
+        if (!traced)
             return true;
         message_debug_outlet_target(msg_stack_current(), nullptr, c);
         return !message_debug_isaborting() && c->target;
     }
 
-    void deliver(dll* c, bool watched) const {
+    void deliver(dll* c, bool traced) const {
         void* receiver = receiving_object(c->target);
         if (!header_alive(receiver))
             error("grab: can only connect to leftmost inlet");
-        else if (announce(c, watched))
+        else if (announce(c, traced))
             substmess(receiver, through, grab, name, argc, argv);
     }
 };
 
 struct FanMessage : GrabMessage {
-    void deliver(dll* c, bool watched) const {
-        if (announce(c, watched))
+    void deliver(dll* c, bool traced) const {
+        if (announce(c, traced))
             outlet_substmess((outlet*)c->target, grab, name, argc, argv);
     }
 };

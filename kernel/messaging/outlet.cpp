@@ -299,7 +299,7 @@ void outlet_msg(void* from, const char* class_name, symbol* selector, void* a, v
     if (!x)
         return;
     symbol* name = gensym(class_name);
-    SendFrame frame(x);
+    SendMark mark(x);
     for (dll* c = x->connections; c; c = c->next) {
         if (!c->target || !is_inlet(c->target))
             continue;

@@ -14,6 +14,9 @@ void nomess(void* receiver, symbol* selector) {
 
 namespace {
 
+// Of their exact types, methods are called a little faster.
+typedef void* (*bang_method)(void*);
+typedef void* (*int_method)(void*, long);
 typedef void* (*float_method)(void*, double);
 
 struct BangMessage {
@@ -21,7 +24,7 @@ struct BangMessage {
     symbol* traced() const { return ps_bang; }
     long count() const { return 0; }
     atom* atoms(atom*) const { return nullptr; }
-    void call(method fn, void* target) const { fn(target); }
+    void call(method fn, void* target) const { ((bang_method)fn)(target); }
 };
 
 struct IntMessage {
@@ -35,7 +38,7 @@ struct IntMessage {
         room->value.as_long = value;
         return room;
     }
-    void call(method fn, void* target) const { fn(target, value); }
+    void call(method fn, void* target) const { ((int_method)fn)(target, value); }
 };
 
 struct FloatMessage {
@@ -54,8 +57,8 @@ struct FloatMessage {
 
 // An outlet of the message's type knows its targets' methods.
 template <class Value> struct TypedMessage : Value {
-    void deliver(dll* c, bool watched) const {
-        if (RARELY(c->flags | (uint64_t)watched) && !outlet_announce(c, watched, *this))
+    void deliver(dll* c, bool traced) const {
+        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
             return;
         this->call(c->function, c->target);
     }
@@ -63,11 +66,11 @@ template <class Value> struct TypedMessage : Value {
 
 // Other outlets look them up for every message.
 template <class Value> struct UntypedMessage : Value {
-    void deliver(dll* c, bool watched) const {
+    void deliver(dll* c, bool traced) const {
         messlist* entry = object_mess(c->target, this->selector());
         if (!entry || entry->selector != this->selector())
             return nomess(c->target, this->selector());
-        if (RARELY(c->flags | (uint64_t)watched) && !outlet_announce(c, watched, *this))
+        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
             return;
         this->call(entry->function, c->target);
     }
@@ -86,29 +89,35 @@ struct AtomsMessage {
 };
 
 struct ListMessage : AtomsMessage {
-    void deliver(dll* c, bool watched) const {
-        if (RARELY(c->flags | (uint64_t)watched) && !outlet_announce(c, watched, *this))
+    void deliver(dll* c, bool traced) const {
+        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
             return;
         stdlist(c->target, ps_list, argc, argv);
     }
 };
 
 template <long exact> struct AnyMessage : AtomsMessage {
-    void deliver(dll* c, bool watched) const {
+    void deliver(dll* c, bool traced) const {
         messlist* entry = typedmess_lookup(c->target, name, exact);
         if (!entry)
             return;
-        if (RARELY(c->flags | (uint64_t)watched) && !outlet_announce(c, watched, *this))
+        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
             return;
         typedmess_fun(c->target, entry, name, argc, argv);
     }
 };
 
-template <class Value> long send_value(void* from, Value value) {
-    outlet* x = (outlet*)from;
-    if (x && x->type == value.selector())
-        return outlet_send_message<true>(x, TypedMessage<Value>{value});
+template <class Value> __attribute__((noinline)) long send_untyped(outlet* x, Value value) {
     return outlet_send_message<true>(x, UntypedMessage<Value>{value});
+}
+
+template <class Value> inline long send_value(void* from, Value value) {
+    outlet* x = (outlet*)from;
+    if (RARELY(!x))
+        return 0;
+    if (x->type != value.selector())
+        return send_untyped(x, value);
+    return outlet_send_message<true>(x, TypedMessage<Value>{value});
 }
 } // namespace
 

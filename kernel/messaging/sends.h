@@ -94,44 +94,66 @@ dll** outlet_connections(outlet* x);
 symbol* outlet_owntype(outlet* x);
 }
 
-// Marks a send for as long as it lasts.
-class SendFrame {
-public:
-    explicit SendFrame(outlet* x)
-        : thread(s_outlet_thread), send{x, thread.sends}, owner(x->owner), inlet(0) {
-        thread.sends = &send;
-        // What comes back to the owner from here comes to its leftmost inlet, not to the inlet
-        // whose message it is handling.
-        if (owner && RARELY(header_class(owner)->flags & CLASS_FLAG_PROXIES))
-            inlet = proxy_enteroutlet_formaster(owner);
-    }
-    ~SendFrame() {
-        if (RARELY(inlet))
-            proxy_exitoutlet_formaster(owner, inlet);
-        thread.sends = send.outer;
-        if (RARELY(thread.unfinished) && !send.outer)
-            outlet_thread_finish();
-    }
-    SendFrame(const SendFrame&) = delete;
-    SendFrame& operator=(const SendFrame&) = delete;
+// A send begins: the thread knows it from now on. Returns the one around it, for outlet_endsend.
+inline outlet_send* outlet_beginsend(outlet_send* send, outlet* x) {
+    outlet_send* outer = s_outlet_thread.sends;
+    send->from = x;
+    asm(""
+        :
+        :
+        : "memory"); // two plain stores are faster than the packed one that they would become
+    send->outer = outer;
+    s_outlet_thread.sends = send;
+    return outer;
+}
 
-    outlet* from() const { return send.from; }
-    bool outermost() const { return !send.outer; }
+inline void outlet_endsend(outlet_send* outer) {
+    s_outlet_thread.sends = outer;
+    if (RARELY(s_outlet_thread.unfinished) && !outer)
+        outlet_thread_finish();
+}
+
+// Marks a send for as long as it lasts.
+class SendMark {
+public:
+    explicit SendMark(outlet* x) { outlet_beginsend(&send, x); }
+    ~SendMark() { outlet_endsend(send.outer); }
+    SendMark(const SendMark&) = delete;
+    SendMark& operator=(const SendMark&) = delete;
+
+    outlet_send send;
+};
+
+// What comes back to the owner while it sends comes to its leftmost inlet, not to the inlet whose
+// message it is handling.
+class OwnerSends {
+public:
+    explicit OwnerSends(object* x)
+        : owner(x), inlet(uses_proxies(x) ? proxy_enteroutlet_formaster(x) : 0) {}
+    ~OwnerSends() {
+        if (inlet)
+            proxy_exitoutlet_formaster(owner, inlet);
+    }
+    OwnerSends(const OwnerSends&) = delete;
+    OwnerSends& operator=(const OwnerSends&) = delete;
+
+    static bool uses_proxies(const object* x) {
+        return x && header_class(x)->flags & CLASS_FLAG_PROXIES;
+    }
 
 private:
-    outlet_thread& thread;
-    outlet_send send;
     object* owner; // may be freed meanwhile
     long inlet;
 };
 
 // Tells those who watch a connection that a message is about to cross it. False when it must not.
-template <class Message> bool outlet_announce(dll* c, bool watched, Message& message) {
+template <class Message>
+__attribute__((noinline)) bool outlet_announce(dll* c, bool traced, Message message) {
     if (c->flags & DLL_MONITOR) {
         atom room;
         dll_notify(c, ps_monitor, message.selector(), message.count(), message.atoms(&room));
     }
-    if (watched && c->target) {
+    if (traced && c->target) {
         message_debug_outlet_target(msg_stack_current(), nullptr, c);
         if (message_debug_isaborting())
             return false;
@@ -139,47 +161,70 @@ template <class Message> bool outlet_announce(dll* c, bool watched, Message& mes
     return c->target; // the watcher may have unplugged it
 }
 
-// Delivers a message to every connection of an outlet. A Message has selector(), count() and
-// atoms(room for one) for those who watch, traced() as the debugger names it, and
-// deliver(connection, watched), which announces the message and calls the target.
-template <bool cached, class Message> inline long outlet_send_message(outlet* x, Message message) {
-    if (RARELY(!x || x->flags & OUTLET_DISABLED))
+template <class Message>
+inline void outlet_deliver(const outlet_send& send, dll* connections, bool traced,
+                           Message message) {
+    for (dll* c = connections; c; c = c->next) {
+        if (RARELY(!c->target))
+            continue;
+        message.deliver(c, traced);
+        if (traced && message_debug_isaborting())
+            break;
+        if (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
+            outlet_isstopped(send.from))
+            break;
+    }
+}
+
+// The whole way of a message, with everything that is rare.
+template <bool cached, class Message>
+__attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
+    if (x->flags & OUTLET_DISABLED)
         return 0;
-    if (cached && RARELY(g_outlet_cache)) {
+    if (cached && g_outlet_cache) {
         atom room;
         outlet_cache(x, message.selector(), message.count(), message.atoms(&room));
     }
-    if (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) && outlet_isstopped(x))
+    if (s_outlet_insideoverflow && outlet_isstopped(x))
         return 0;
 
-    SendFrame frame(x);
-    bool watched = false;
-    if (RARELY(g_msg_debug_tracing) && message_debug_watches()) {
-        if (message_debug_drops(x->owner, frame.outermost()))
+    SendMark mark(x);
+    OwnerSends sends(x->owner);
+    bool traced = g_msg_debug_tracing && message_debug_watches();
+    if (traced) {
+        if (message_debug_drops(x->owner, !mark.send.outer))
             return 0;
-        watched = true;
         atom room;
         message_debug_push_outlet(msg_stack_current(), x, message.traced(), message.count(),
                                   message.atoms(&room));
     }
-    char* position = (char*)__builtin_frame_address(0);
-    if (RARELY(position <= s_outlet_thread.stack_limit) && outlet_outofstack(position)) {
-        if (watched)
+    if (outlet_outofstack((char*)__builtin_frame_address(0))) {
+        if (traced)
             message_debug_unwind(msg_stack_current());
         outlet_overflow(x);
         return 0;
     }
-    for (dll* c = x->connections; c; c = c->next) {
-        if (RARELY(!c->target))
-            continue;
-        message.deliver(c, watched);
-        if (RARELY(watched) && message_debug_isaborting())
-            break;
-        if (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
-            outlet_isstopped(frame.from()))
-            break;
-    }
-    if (RARELY(watched))
+    outlet_deliver(mark.send, x->connections, traced, message);
+    if (traced)
         message_debug_pop_outlet(msg_stack_current(), x);
+    return 1;
+}
+
+// Delivers a message to every connection of an outlet. A Message has selector(), count() and
+// atoms(room for one) for those who watch, traced() as the debugger names it, and
+// deliver(connection, traced), which announces the message and calls the target.
+template <bool cached, class Message> inline long outlet_send_message(outlet* x, Message message) {
+    if (RARELY(!x))
+        return 0;
+    if (RARELY(x->flags & OUTLET_DISABLED) || (cached && RARELY(g_outlet_cache)) ||
+        RARELY(g_msg_debug_tracing) ||
+        RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) ||
+        RARELY(OwnerSends::uses_proxies(x->owner)) ||
+        RARELY((char*)__builtin_frame_address(0) <= s_outlet_thread.stack_limit))
+        return outlet_send_watched<cached>(x, message);
+    outlet_send send; // not a SendMark: the outer send stays in a register
+    outlet_send* outer = outlet_beginsend(&send, x);
+    outlet_deliver(send, x->connections, false, message);
+    outlet_endsend(outer);
     return 1;
 }
