@@ -19,6 +19,7 @@
 #include "zub/zubstring.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -30,23 +31,21 @@ static zubclass* s_entry_class;
 namespace {
 
 constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
-constexpr uint32_t few = 8;
 
 struct entrybody : _dictionary_entry {
     linklistelem* place; // in the order list
 };
 
-// Behind the layout that plug-ins see: how entries are really found. The first few keys stand in
-// the dictionary itself, more get an index.
+static_assert(offsetof(_dictionary_entry, key) == keyindex_key_offset);
+
+// Behind the layout that plug-ins see: how entries are really found.
 //
 // The table is there for whoever reads it directly. It is filled on its first use, and kept up to
 // date from then on.
 struct dictbody : _dictionary {
     recursive_wordlock lock; // `mutex` points here
-    uint32_t count;
-    const symbol* keys[few];
-    entrybody* entries[few];
     keyindex index;
+    keyindex::small_block first;
 
     tablebody* real_table() {
         tablebody* const t = (tablebody*)table;
@@ -54,48 +53,7 @@ struct dictbody : _dictionary {
             t->fill(t); // somebody attached to it, and waits for notifications
         return t->slots ? t : nullptr;
     }
-    _linklist* list() const { return order; }
-
-    entrybody* find(const symbol* key) const {
-        if (index.cells)
-            return (entrybody*)index.find(key);
-        for (uint32_t i = 0; i < count; ++i)
-            if (keys[i] == key)
-                return entries[i];
-        return nullptr;
-    }
-    bool add(entrybody* entry) {
-        if (!index.cells) {
-            if (count < few) {
-                keys[count] = entry->key;
-                entries[count++] = entry;
-                return true;
-            }
-            if (!index.start(4 * few))
-                return false;
-            for (uint32_t i = 0; i < count; ++i)
-                index.add(keys[i], entries[i]);
-        }
-        if (!index.add(entry->key, entry))
-            return false;
-        ++count;
-        return true;
-    }
-    void remove(const symbol* key) {
-        if (index.cells) {
-            index.remove(key);
-        } else {
-            const long i = std::find(keys, keys + count, key) - keys;
-            keys[i] = keys[count - 1];
-            entries[i] = entries[count - 1];
-        }
-        if (--count == 0)
-            index.drop();
-    }
-    void forget_all() {
-        index.drop();
-        count = 0;
-    }
+    entrybody* find(const symbol* key) const { return (entrybody*)index.find(key); }
 };
 
 dictbody* body(_dictionary* d) {
@@ -223,7 +181,7 @@ long store_new(dictbody* d, symbol* key, const atom& value, uint64_t flags) {
     entry->value = value;
     entry->flags = flags;
     entry->place = e;
-    if (!d->add(entry)) {
+    if (!d->index.add(entry, false)) {
         elem_free(e);
         sysmem_freeptr(entry);
         return KERR_GENERIC;
@@ -273,7 +231,7 @@ long remove(_dictionary* dictionary, symbol* key, bool releasing) {
         return KERR_GENERIC;
     if (tablebody* const table = d->real_table())
         hashtab_chuckkey(table, key);
-    d->remove(key);
+    d->index.remove(entry);
     {
         listhold order(d->order, listhold::writing);
         bool gone;
@@ -374,6 +332,7 @@ _dictionary* dictionary_new_hashsize(long slotcount) {
     if (!d)
         return nullptr;
     d->mutex = &d->lock;
+    d->index.use(&d->first);
     d->locking = 1;
     if (!make_containers(d, slotcount, false)) {
         freeobject(d);
@@ -385,7 +344,7 @@ _dictionary* dictionary_new_hashsize(long slotcount) {
 void dictionary_free(_dictionary* d) {
     dicthold hold(d);
     free_table(d);
-    body(d)->forget_all();
+    body(d)->index.drop();
     if (d->order) {
         list_empty((listbody*)d->order, entry_dispose);
         listbody_free((listbody*)d->order);
@@ -403,7 +362,7 @@ long dictionary_clear(_dictionary* d) {
         d->table->readonly = !d->locking;
     }
     d->table->slotcount = 59;
-    body(d)->forget_all();
+    body(d)->index.drop(&body(d)->first);
     list_empty((listbody*)d->order, entry_dispose); // walks over it may be under way
     return KERR_NONE;
 }
@@ -432,10 +391,7 @@ void dictionary_exchange(_dictionary* a, _dictionary* b) {
     dictbody* const y = body(b);
     std::swap(x->table, y->table);
     std::swap(x->order, y->order);
-    std::swap(x->count, y->count);
-    std::swap(x->keys, y->keys);
-    std::swap(x->entries, y->entries);
-    std::swap(x->index, y->index);
+    keyindex::exchange(x->index, x->first, y->index, y->first);
     ((tablebody*)x->table)->owner = x;
     ((tablebody*)y->table)->owner = y;
 }
@@ -493,7 +449,8 @@ long dictionary_appendstring(_dictionary* d, symbol* key, const char* value) {
     _string* const string = d ? string_new(value) : nullptr;
     if (!string)
         return KERR_GENERIC;
-    const long result = append_object(d, key, string, KFLAG_OBJ);
+    const bool complete = !value || string->text;
+    const long result = complete ? append_object(d, key, string, KFLAG_OBJ) : (long)KERR_GENERIC;
     if (result)
         object_free(string);
     return result;
@@ -840,7 +797,7 @@ long dictionary_getentrycount(_dictionary* d) {
     if (!d)
         return 0;
     dicthold hold(d);
-    return body(d)->count;
+    return body(d)->index.live;
 }
 
 long dictionary_getkeys_ordered(_dictionary* d, long* numkeys, symbol*** keys) {
@@ -851,7 +808,7 @@ long dictionary_getkeys_ordered(_dictionary* d, long* numkeys, symbol*** keys) {
     if (!d)
         return KERR_GENERIC;
     dicthold hold(d);
-    const long count = body(d)->count;
+    const long count = body(d)->index.live;
     if (!count)
         return KERR_NONE;
     symbol** const array = (symbol**)sysmem_newptr(count * sizeof(symbol*));

@@ -10,6 +10,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <initializer_list>
 
 zubclass* hashtab_class;
 zubclass* hashtab_entry_class;
@@ -23,12 +25,28 @@ constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
 struct entrybody : _hashtab_entry {
     linklistelem* place; // in the slot's list
 };
+static_assert(offsetof(_hashtab_entry, key) == keyindex_key_offset);
+
+tablebody* body(_hashtab* x) {
+    return (tablebody*)x;
+}
+
+// Without memory for the index, lookups go on through the slots.
+void index_all(tablebody* x) {
+    x->index.drop(&x->first);
+    for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
+        for (linklistelem* e = x->slots[i] ? x->slots[i]->head : nullptr; e; e = e->next)
+            if (e->thing && !x->index.add(e->thing, false))
+                return x->index.drop();
+}
 
 // A table without slots is filled when it is used first.
-void fill(const _hashtab* table) {
-    tablebody* const x = (tablebody*)table;
-    if (x->fill)
-        x->fill(x);
+void fill(_hashtab* x) {
+    if (!body(x)->fill)
+        return;
+    body(x)->fill(body(x));
+    if (x->readonly && x->slots)
+        index_all(body(x));
 }
 
 symbol* s_entry_new;
@@ -41,7 +59,7 @@ void notify(_hashtab* x, uint64_t entryflags, symbol* message, void* key) {
         object_notify(x, message, key);
 }
 
-listbody* slot_of(const _hashtab* x, const void* key) {
+listbody* slot_of(_hashtab* x, const void* key) {
     if (__builtin_expect(!x->slots, 0)) {
         fill(x);
         if (!x->slots)
@@ -69,28 +87,33 @@ listbody* slot_made(_hashtab* x, const void* key) {
 
 constexpr long longest_without_index = 8;
 
-// Without memory for it, the slot stays as it is: slower, but right.
-void index_build(listbody* slot) {
-    slot->index.drop();
-    slot->repeated = false;
-    if (!slot->index.start(slot->count * 2))
-        return;
-    for (linklistelem* e = slot->head; e; e = e->next)
-        if (entrybody* entry = (entrybody*)e->thing) {
-            slot->repeated |= slot->index.find(entry->key) != nullptr;
-            slot->index.add(entry->key, entry);
-        }
-}
-
 // With the slot's lock held, like everything below that takes a slot.
-entrybody* entry_find(listbody* slot, const void* key) {
-    if (slot->index.cells)
+entrybody* entry_find(_hashtab* x, listbody* slot, const void* key) {
+    if (body(x)->index.table.load(std::memory_order_relaxed))
+        return (entrybody*)body(x)->index.find(key);
+    if (slot->index.table.load(std::memory_order_relaxed))
         return (entrybody*)slot->index.find(key);
+    if (slot->count > longest_without_index && !x->readonly &&
+        slot->index.grow(slot->count, false)) {
+        // Without memory for an index the slot stays as it is: slower, but right.
+        for (linklistelem* e = slot->head; e; e = e->next)
+            if (e->thing)
+                slot->index.add(e->thing, false);
+        return (entrybody*)slot->index.find(key);
+    }
     for (linklistelem* e = slot->head; e; e = e->next) {
         entrybody* entry = (entrybody*)e->thing;
         if (entry && entry->key == key)
             return entry;
     }
+    return nullptr;
+}
+
+// The index that is in use for a slot's entries, or null.
+keyindex* index_of(_hashtab* x, listbody* slot) {
+    for (keyindex* index : {&body(x)->index, &slot->index})
+        if (index->table.load(std::memory_order_relaxed))
+            return index;
     return nullptr;
 }
 
@@ -106,14 +129,13 @@ bool entry_add(_hashtab* x, listbody* slot, void* key, void* value, uint64_t fla
     entry->flags = flags;
     entry->parent = x;
     entry->place = e;
-    elem_link(slot, e, nullptr);
-    if (slot->index.cells) {
-        slot->repeated |= slot->index.find(key) != nullptr;
-        if (!slot->index.add(key, entry))
-            slot->index.drop();
-    } else if (slot->count > longest_without_index) {
-        index_build(slot);
+    keyindex* const index = index_of(x, slot);
+    if (index && !index->add(entry, index == &body(x)->index)) {
+        elem_free(e);
+        sysmem_freeptr(entry);
+        return false;
     }
+    elem_link(slot, e, nullptr);
     return true;
 }
 
@@ -122,24 +144,23 @@ void entry_dispose(entrybody* entry) {
 }
 
 // Takes out the key's first entry, if it is still the one given.
-bool entry_remove(listbody* slot, void* key, entrybody* entry, bool releasing) {
+bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool releasing) {
     linklistelem* e;
     {
         listhold hold(slot, listhold::writing);
-        if (entry_find(slot, key) != entry)
+        if (entry_find(x, slot, key) != entry)
             return false;
         if (!releasing)
             entry->value = nullptr;
         e = entry->place;
         const bool freed = !(e->flags & kept);
-        if (slot->index.cells) {
-            slot->index.remove(key);
-            if (slot->repeated)
-                for (linklistelem* other = e->next; other; other = other->next)
-                    if (other->thing && ((entrybody*)other->thing)->key == key) {
-                        slot->index.add(key, other->thing);
-                        break;
-                    }
+        if (keyindex* const index = index_of(x, slot)) {
+            index->remove(entry);
+            linklistelem* other = body(x)->repeated ? e->next : nullptr;
+            while (other && !(other->thing && ((entrybody*)other->thing)->key == key))
+                other = other->next;
+            if (other)
+                index->add(other->thing, true);
         }
         bool gone;
         elem_remove(slot, e, &gone);
@@ -169,6 +190,8 @@ void slot_free(_hashtab* x, int64_t number) {
 }
 
 void slots_free(_hashtab* x) {
+    if (body(x)->index.table.load(std::memory_order_relaxed))
+        body(x)->index.drop(&body(x)->first);
     for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
         slot_free(x, i);
 }
@@ -185,11 +208,20 @@ void release_replaced(const _hashtab* x, uint64_t entryflags, void* value) {
 
 // Runs `use` on the key's first entry with its slot locked.
 template <class Use> long with_entry(_hashtab* x, const void* key, Use use) {
-    listbody* slot = x ? slot_of(x, key) : nullptr;
+    if (!x)
+        return KERR_GENERIC;
+    if (body(x)->index.table.load(std::memory_order_relaxed)) {
+        entrybody* const entry = (entrybody*)body(x)->index.find(key);
+        if (!entry)
+            return KERR_GENERIC;
+        use(entry);
+        return KERR_NONE;
+    }
+    listbody* const slot = slot_of(x, key);
     if (!slot)
         return KERR_GENERIC;
     listhold hold(slot, listhold::reading);
-    entrybody* entry = entry_find(slot, key);
+    entrybody* entry = entry_find(x, slot, key);
     if (!entry)
         return KERR_GENERIC;
     use(entry);
@@ -215,7 +247,9 @@ long store(_hashtab* x, void* key, void* val, uint64_t flags, bool safe) {
     uint64_t oldflags = 0;
     {
         listhold hold(slot, listhold::writing);
-        entrybody* entry = flags & KFLAG_DUPLICATE ? nullptr : entry_find(slot, key);
+        entrybody* entry = flags & KFLAG_DUPLICATE ? nullptr : entry_find(x, slot, key);
+        if (flags & KFLAG_DUPLICATE)
+            body(x)->repeated = true;
         flags &= ~(uint64_t)KFLAG_DUPLICATE;
         if (!entry) {
             if (!entry_add(x, slot, key, val, flags))
@@ -249,7 +283,7 @@ long remove(_hashtab* x, void* key, bool releasing) {
     notify(x, flags, s_entry_free, key);
     // Clients, or other threads, may have removed the key meanwhile.
     listbody* const slot = slot_of(x, key);
-    return slot && entry_remove(slot, key, entry, releasing) ? KERR_NONE : KERR_GENERIC;
+    return slot && entry_remove(x, slot, key, entry, releasing) ? KERR_NONE : KERR_GENERIC;
 }
 
 struct call {
@@ -366,6 +400,9 @@ static void start(tablebody* x, long slotcount) {
     x->reserved = nullptr;
     x->fill = nullptr;
     x->owner = nullptr;
+    new (&x->index) keyindex{};
+    new (&x->first) keyindex::small_block{};
+    x->repeated = false;
 }
 
 bool hashtab_makeslots(_hashtab* x) {
@@ -400,7 +437,8 @@ tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* 
 
 void hashtab_free(_hashtab* x) {
     slots_free(x);
-    ((tablebody*)x)->fill = nullptr;
+    body(x)->index.drop();
+    body(x)->fill = nullptr;
     sysmem_freeptr(x->slots);
     x->slots = nullptr;
     notify(x, 0, s_table_free, nullptr);
@@ -594,9 +632,15 @@ void hashtab_print(_hashtab* x) {
 void hashtab_readonly(_hashtab* x, long readonly) {
     if (!x)
         return;
+    const bool before = x->readonly;
     x->readonly = readonly;
-    if (x->slots)
-        each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
+    if (!x->slots || before == (readonly != 0))
+        return;
+    each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
+    if (readonly)
+        index_all(body(x));
+    else
+        body(x)->index.drop();
 }
 
 void hashtab_flags(_hashtab* x, long flags) {

@@ -1,6 +1,7 @@
 // What the kernel alone uses of the hash table.
 #pragma once
 
+#include "kernel/containers/keyindex.h"
 #include "zub/hashtab.h"
 
 extern "C" {
@@ -23,9 +24,15 @@ void hashtab_entry_null(_hashtab_entry* x);
 
 // The table behind the layout that plug-ins see. A dictionary's table stays empty until somebody
 // uses it: it has no slots then, and `fill` makes them and stores the entries.
+//
+// While the table is read-only, lookups go through one index of all entries and leave the slots
+// alone. One thread may then still add keys while others look up.
 struct tablebody : _hashtab {
     void (*fill)(tablebody* table);
     void* owner;
+    keyindex index; // the first entry for each key
+    keyindex::small_block first;
+    bool repeated; // some key may have more than one entry
 };
 
 tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);
@@ -35,14 +42,17 @@ bool hashtab_makeslots(_hashtab* x); // false when memory runs out
 inline uint64_t hashtab_slot(const _hashtab* x, const void* key) {
     const uint64_t number = (uint64_t)key;
     switch (x->slotcount) {
-    case 59: return number % 59;
-    case 101: return number % 101;
-    default: return number % (uint64_t)x->slotcount;
+    case 59:
+        return number % 59;
+    case 101:
+        return number % 101;
+    default:
+        return number % (uint64_t)x->slotcount;
     }
 }
 
-// The value of a key, or null: for tables that are read at every message. Inline where a table takes
-// no locks.
+// The value of a key, or null: for tables that are read at every message. Inline where a table
+// takes no locks.
 inline void* hashtab_value(_hashtab* x, symbol* key) {
     void* value = nullptr;
     if (!x)

@@ -63,8 +63,7 @@ void start(listbody* x, long locktype, long readonly) {
     x->locktype = locktype;
     new (&x->mutex) wordlock;
     x->buried = nullptr;
-    x->index = {};
-    x->repeated = false;
+    new (&x->index) keyindex{};
     if (locktype != 0 || !readonly)
         linklist_lock_new(x);
 }

@@ -13,8 +13,7 @@
 struct listbody : _linklist {
     wordlock mutex;       // `lock` points here in lists of lock type 0
     linklistelem* buried; // of a cleared list, while walks can still reach them; linked by `prev`
-    keyindex index;       // of a long hash table slot
-    bool repeated;        // some key of the slot has more than one entry: the index knows the first
+    keyindex index;       // of a long hash table slot: the first entry for each key
 };
 
 inline listbody* body(_linklist* x) {
