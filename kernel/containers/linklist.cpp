@@ -106,22 +106,42 @@ void sweep(_linklist* x) {
     body(x)->buried = nullptr;
 }
 
-// Hands every held pointer to `call`, without the lock, until it answers true. An element that is
+// Hands every held pointer to `visit`, without the lock, until it answers true. An element that is
 // removed meanwhile stays linked unless it is the one in hand, so the way on is always there.
-template <class Call> bool walk(_linklist* x, listhold::mode mode, Call call) {
+// Without `in_hand` that one stays, too.
+template <bool in_hand = true, class Visit>
+__attribute__((always_inline)) inline bool walk(_linklist* x, Visit visit) {
     bool stopped = false;
     {
-        listhold hold(x, mode);
+        listhold hold(x, listhold::reading);
         __atomic_add_fetch(&x->iterations, 1, __ATOMIC_RELAXED);
         walker self{x, nullptr, walkers};
         walkers = &self;
-        for (linklistelem *e = x->head, *next; e && !stopped; e = next) {
-            next = e->next;
-            if (!e->thing)
-                continue;
-            poke(x->iterating, e);
-            self.current = e;
-            stopped = call(hold, e, e->thing);
+        linklistelem* e = x->head;
+        const auto take_in_hand = [&] {
+            self.current = in_hand ? e : nullptr;
+            poke(x->iterating, self.current);
+        };
+        // The way of lists that take no locks, until a call makes the list take some.
+        while (e && !stopped && !hold.held()) {
+            linklistelem* const next = e->next;
+            if (void* const thing = e->thing) {
+                take_in_hand();
+                stopped = visit(e, thing);
+                if (!peek(x->readonly))
+                    hold.take();
+            }
+            e = next;
+        }
+        while (e && !stopped) {
+            linklistelem* const next = e->next;
+            if (void* const thing = e->thing) {
+                take_in_hand();
+                hold.drop();
+                stopped = visit(e, thing);
+                hold.take();
+            }
+            e = next;
         }
         walkers = self.outer;
         walker* outer = self.outer;
@@ -130,7 +150,8 @@ template <class Call> bool walk(_linklist* x, listhold::mode mode, Call call) {
         poke(x->iterating, outer ? outer->current : nullptr);
     }
     __atomic_sub_fetch(&x->iterations, 1, __ATOMIC_RELEASE);
-    sweep(x);
+    if (peek(x->sweep))
+        sweep(x);
     return stopped;
 }
 
@@ -680,44 +701,39 @@ void linklist_clear(_linklist* x) {
 void linklist_prune(_linklist* x, method cmpfn, void* cmpdata, long flags) {
     if (!x)
         return;
-    walk(x, listhold::writing, [&](listhold& hold, linklistelem* e, void* thing) {
-        // Nothing in hand: so whoever removes this element during the test leaves it to the sweep.
-        poke(x->iterating, nullptr);
-        hold.drop();
-        const long remove = ((test)cmpfn)(thing, cmpdata);
-        hold.take();
-        if (!remove || e->thing != thing)
+    walk<false>(x, [=](linklistelem* e, void* thing) {
+        if (!((test)cmpfn)(thing, cmpdata))
             return false;
-        const uint64_t elemflags = e->flags;
-        bool gone;
-        poke(x->iterating, e);
-        elem_remove(x, e, &gone);
-        if (!(flags & 1)) {
-            hold.drop();
-            release(x->flags, elemflags, thing);
-            hold.take();
+        uint64_t elemflags;
+        {
+            listhold hold(x, listhold::writing);
+            if (e->thing != thing)
+                return false;
+            elemflags = e->flags;
+            bool gone;
+            elem_remove(x, e, &gone);
         }
+        if (!(flags & 1))
+            release(x->flags, elemflags, thing);
         return false;
     });
 }
 
 long linklist_funall_imp(_linklist* x, method fun, void* arg, long stop) {
-    if (!x)
-        return 0;
-    return walk(x, listhold::reading, [&](listhold& hold, linklistelem*, void* thing) {
-        hold.drop();
-        const long result = ((test)fun)(thing, arg);
-        hold.take();
-        return stop && result;
-    });
+    return stop ? linklist_funall_break(x, fun, arg) : linklist_funall(x, fun, arg);
 }
 
 long linklist_funall(_linklist* x, method fun, void* arg) {
-    return linklist_funall_imp(x, fun, arg, 0);
+    if (x)
+        walk(x, [=](linklistelem*, void* thing) {
+            ((test)fun)(thing, arg);
+            return false;
+        });
+    return 0;
 }
 
 long linklist_funall_break(_linklist* x, method fun, void* arg) {
-    return linklist_funall_imp(x, fun, arg, 1);
+    return x && walk(x, [=](linklistelem*, void* thing) { return ((test)fun)(thing, arg) != 0; });
 }
 
 void* linklist_funindex(_linklist* x, long i, method fun, void* arg) {
@@ -729,12 +745,10 @@ void linklist_methodall_imp(_linklist* x, void* s, void* p1, void* p2, void* p3,
                             void* p6, void* p7, void* p8) {
     if (!x)
         return;
-    walk(x, listhold::reading, [&](listhold& hold, linklistelem*, void* thing) {
+    walk(x, [=](linklistelem*, void* thing) {
         if (x->flags & no_objects)
             return true;
-        hold.drop();
         object_method_imp(thing, (symbol*)s, p1, p2, p3, p4, p5, p6, p7, p8);
-        hold.take();
         return false;
     });
 }

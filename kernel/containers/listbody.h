@@ -41,6 +41,7 @@ public:
     listhold(const listhold&) = delete;
     listhold& operator=(const listhold&) = delete;
 
+    bool held() const { return taken != none; }
     void take() {
         if (x->locktype == 0) {
             if (!peek(x->readonly) && peek(x->lock)) {

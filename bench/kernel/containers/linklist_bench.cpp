@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr long length = 1000;
+constexpr long length = 100; // as many boxes as a patcher has
 
 struct no_mutex {
     void lock() {}
