@@ -1,0 +1,158 @@
+// The patcher's record: the document that owns its boxes, its patch cords and its views. Everything
+// in patcher/ reads it; all others use the functions of zub/jpatcher.h.
+#pragma once
+
+#include "zub/geometry.h"
+
+struct _jbox;
+struct _jpatchline;
+struct _linklist;
+struct _dictionary;
+struct qelem;
+struct legacystate; // what the loader of old text patchers remembers between its messages
+
+struct _jpatcher {
+    object header;
+    void* obex;
+    _linklist* boxes; // from the bottom of the stack to the top: a new box enters at the head
+    _linklist* lines; // newest first
+    _linklist* views;
+    _jbox* box; // whose subpatcher this is; null for a top-level patcher
+    void* nextloadbang;
+    _rect defrect; // of the window, while there is no view
+    symbol* title;
+    symbol* name;
+    symbol* filename;
+    long path; // path identifier of the file's folder; 0 without a file
+    long nextboxnumber;
+    _jrgba lockedbgcolor;
+    object* controller;
+    qelem* redrawqueue;
+    _hashtab* scriptingnames;  // to boxes
+    _dictionary* namechanges;  // while pasting: old box ids to new ones
+    _linklist* newobjectslog;
+    void* savedpatcherbinding; // of "#P" and "#B" when creation began
+    void* savedboxbinding;
+    _jbox* lastnewbox;
+    legacystate* legacy;
+    long hidenewboxes;
+    long legacycount;
+    _pt pasteoffset;
+    _linklist* vismessages; // sent when the patcher is next made visible
+    int8_t unlinking;
+    int8_t locked;
+    int8_t noedit;
+    int8_t abstraction;
+    int8_t cansave;
+    int8_t bglocked;
+    int8_t compiled;
+    int8_t freeing;
+    object* owner; // holds the patcher without a box
+    double gridsize[2];
+    double boxscale;
+    double fontscale;
+    double inlettargetwidth;
+    double inletscaleratio;
+    double portvalue; // handed out by jbox_ioplacement as it is
+    _jrgba lockediocolor;
+    _jrgba unlockediocolor;
+    double inletheight;
+    double inletoffset;
+    double outletheight;
+    double outletoffset;
+    double cornersize;
+    double bordersize;
+    _jrgba bordercolor;
+    _jrgba boxfillcolor;
+    int32_t boxanimatetime; // milliseconds
+    int8_t presentation;    // while there is no view; -1 stands for on
+    int8_t windowexec[2];
+    int8_t enablehscroll;
+    int8_t enablevscroll;
+    int8_t openinpresentation;
+    int8_t toolbarvisible;
+    symbol* toolbarid;
+    symbol* fontname;
+    double fontsize;
+    int32_t fontface;
+    symbol* globalpatchername;
+    symbol* patcherid;
+    object* collective;
+    _linklist* pvars; // listeners for named boxes
+    symbol* defaultfocusbox;
+    _jrgba editingbgcolor;
+    _jrgba default_plcolor;
+    int8_t editedabstraction;
+    int8_t gridonopen; // 2 on, 1 off in files
+    int8_t gridsnaponopen;
+    int8_t importing;
+    int8_t importingname; // keep the full file name for display only
+    int8_t dragging;
+    int8_t bulkupdate;
+    int8_t outletsdisabled;
+    int8_t visitmark;
+    int8_t save_frozen_text;
+    double inletinset;
+    _jrgba default_sigplcolor;
+    _jrgba default_matrixplcolor;
+    symbol* displayname;
+    _linklist* obtrusiveerrors;
+    object* savingview;
+    _rect openrect;
+    _linklist* boxlisteners;
+    long fileversion;
+    long tempmark;
+    object* dspchain;
+    _linklist* dependencies;
+    object* dependencylist;
+    double zoomfactor; // while there is no view
+    double devicewidth;
+    double deviceheight;
+    object* filewatcher;
+    long savedserial; // the controller's serial number at the last save
+    symbol* classnamespace;
+    _linklist* tabpatchers;
+    int8_t showrootpatcherontab;
+    object* tabimpl;
+    qelem* mixerownerqueue;
+    int8_t lockededit;
+    int8_t statusbarvisible;
+    int8_t drawoutlines;
+    double viewdefaults[8];
+    double outlinecontrast;
+    double curveheight;
+    double cordwidth;
+    double outlinewidth;
+    object* project;
+    int8_t ownsproject;
+    int8_t showcpuusage;
+    symbol* description;
+    symbol* digest;
+    symbol* tags;
+    object* saver;
+    int16_t savepath;
+    int8_t ishelpfile;
+    int8_t constructing;
+    int8_t newviewdisabled;
+    int8_t workspacedisabled;
+    _dictionary* snippetinfo;
+    _linklist* toolbarexclusions;
+    _linklist* toolbaradditions;
+    int8_t isolateaudio;
+    int8_t lefttoolbarpinned;
+    int8_t toptoolbarpinned;
+    int8_t righttoolbarpinned;
+    int8_t bottomtoolbarpinned;
+    int8_t toolbars_unpinned_last_save;
+    int8_t tallnewobj;
+    symbol* subpatcher_template;
+    int8_t objectsnaponopen;
+    _hashtab* boxids; // to boxes
+    _jrgba default_multichannelplcolor;
+    object* styleoverride;
+    int8_t helpsidebarclosed;
+    int8_t assistshowspatchername;
+    symbol* boxidprefix;
+    int8_t enabletransparentbgwithtitlebar;
+};
+typedef struct _jpatcher _jpatcher;
