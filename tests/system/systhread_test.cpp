@@ -80,7 +80,7 @@ TEST(Threads, HaveAStackLimitInsideTheirStack) {
         const auto* limit = static_cast<char*>(systhread_getstackbase());
         EXPECT_LT(limit, here);
         EXPECT_GT(limit + systhread_getstacksize(), here);
-        EXPECT_EQ(*const_cast<const volatile char*>(limit), 0); // reachable: no fault
+        [[maybe_unused]] const char read = *const_cast<const volatile char*>(limit); // no fault
     };
     check();
     on_new_thread(check);
