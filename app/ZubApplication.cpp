@@ -1,5 +1,20 @@
 #include "app/ZubApplication.h"
 
+#include "app/pending.h"
+#include "app/startup.h"
+#include "app/zubapplication.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+#include <cstring>
+
+const char* g_zubapp_commandline;
+
+namespace {
+
 class MainWindow : public juce::DocumentWindow {
 public:
     MainWindow() : DocumentWindow("Zub", juce::Colours::white, allButtons) {
@@ -9,13 +24,132 @@ public:
         setVisible(true);
     }
 
-    void closeButtonPressed() override { juce::JUCEApplication::quit(); }
+    void closeButtonPressed() override {
+        juce::JUCEApplication::getInstance()->systemRequestedQuit();
+    }
 };
 
-void ZubApplication::initialise(const juce::String& commandLine) {
+juce::Component* findIn(juce::Component* component, juce::Point<int> point,
+                        const std::function<bool(juce::Component*)>& predicate) {
+    if (!component->isVisible() || !component->getLocalBounds().contains(point))
+        return nullptr;
+    for (int i = component->getNumChildComponents(); --i >= 0;) {
+        juce::Component* child = component->getChildComponent(i);
+        if (juce::Component* found = findIn(child, point - child->getPosition(), predicate))
+            return found;
+    }
+    return predicate(component) ? component : nullptr;
+}
+
+} // namespace
+
+bool ZubApplication::moreThanOneInstanceAllowed() {
+    zub_early_startup();
+    juce::Desktop::getInstance();
+    return true;
+}
+
+void ZubApplication::initialise(const juce::String&) {
+    const juce::StringArray arguments = getCommandLineParameterArray();
+    juce::Desktop::getInstance().addFocusChangeListener(this);
+    const juce::String joined = arguments.joinIntoString(" ");
+    if (joined.isNotEmpty())
+        g_zubapp_commandline = strdup(joined.toRawUTF8()); // for as long as the process
+    startupBegun = true;
+    if (zub_startup() != 0) {
+        quit();
+        return;
+    }
     window = std::make_unique<MainWindow>();
+    zubapplication_init();
+    processCommandLine(arguments);
 }
 
 void ZubApplication::shutdown() {
+    zub_cef_shutdown(1);
+    juce::Desktop::getInstance().removeFocusChangeListener(this);
     window.reset();
+    if (s_the_app != nullptr) {
+        gensym("zubapplication")->thing = nullptr;
+        freeobject(s_the_app);
+        s_the_app = nullptr;
+    }
+    if (startupBegun)
+        zub_shutdown();
+}
+
+void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
+    juce::StringArray arguments;
+    arguments.addTokens(commandLine, true);
+    processCommandLine(arguments);
+}
+
+void ZubApplication::systemRequestedQuit() {
+    if (void* zub = gensym("zub")->thing)
+        object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+}
+
+juce::StringArray ZubApplication::filesOfCommandLine(const juce::StringArray& arguments) {
+    juce::StringArray files;
+    for (const juce::String& each : arguments) {
+        const juce::String argument = each.trim().unquoted();
+        long number;
+        if (argument == "/sms" || std::sscanf(argument.toRawUTF8(), "qdv_%ld", &number) == 1)
+            break; // what follows is for the remote-control server
+        if (argument.isNotEmpty() && !argument.startsWithChar('-'))
+            files.add(
+                juce::File::getCurrentWorkingDirectory().getChildFile(argument).getFullPathName());
+    }
+    return files;
+}
+
+void ZubApplication::processCommandLine(const juce::StringArray& arguments) {
+    for (const juce::String& file : filesOfCommandLine(arguments)) {
+        short path = 0;
+        char name[2048] = "";
+        if (path_frompathname(file.toRawUTF8(), &path, name) != 0)
+            cpost("Zub: unable to open %s\n", file.toRawUTF8());
+        else
+            dropload(name, path);
+    }
+}
+
+void ZubApplication::globalFocusChanged(juce::Component*) {
+    const bool inFront = juce::Process::isForegroundProcess();
+    if (inFront != inBackground)
+        return;
+    inBackground = !inFront;
+    if (inBackground)
+        hideAllTemporaryWindows();
+    jwind_notifyprocessactive(inFront);
+}
+
+void ZubApplication::hideAllTemporaryWindows() {
+    juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;) {
+        juce::Component* component = desktop.getComponent(i);
+        const juce::ComponentPeer* peer = component == nullptr ? nullptr : component->getPeer();
+        if (peer != nullptr && peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
+            component->setVisible(false);
+    }
+}
+
+juce::Component*
+ZubApplication::findAcceptableComponentAt(juce::Point<int> screenPoint,
+                                          const std::function<bool(juce::Component*)>& predicate) {
+    juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;) {
+        juce::Component* component = desktop.getComponent(i);
+        const juce::Point<int> point = component->getLocalPoint(nullptr, screenPoint);
+        if (component->contains(point))
+            return findIn(component, point, predicate);
+    }
+    return nullptr;
+}
+
+juce::File ZubApplication::getJuceFileFromZubPath(short path, const char* name) {
+    char full[2048] = "", absolute[2048] = "";
+    if (path_topathname(path, name, full) != 0 || path_nameconform(full, absolute, 3, 3) != 0)
+        return {};
+    return juce::File(juce::String::fromUTF8(absolute));
 }

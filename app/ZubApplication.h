@@ -1,17 +1,49 @@
-// The application object, which JUCE creates when the program starts.
+// The application object, which JUCE creates when the program starts: it brings the kernel up and
+// down and hears what the desktop has to say.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <functional>
 #include <memory>
 
-class ZubApplication : public juce::JUCEApplication {
+// The command line as one text, or null when it is empty. The remote-control server reads its port
+// from it.
+extern const char* g_zubapp_commandline;
+
+class ZubApplication : public juce::JUCEApplication, private juce::FocusChangeListener {
 public:
+    ZubApplication() = default;
+
     const juce::String getApplicationName() override { return "Zub"; }
     const juce::String getApplicationVersion() override { return "0.1"; }
+    bool moreThanOneInstanceAllowed() override; // JUCE's first question: the kernel starts here
     void initialise(const juce::String& commandLine) override;
     void shutdown() override;
+    void anotherInstanceStarted(const juce::String& commandLine) override;
+    void systemRequestedQuit() override;
+
+    // Opens the files that the arguments name.
+    static void processCommandLine(const juce::StringArray& arguments);
+    // The file names among the arguments, relative ones taken from the working directory.
+    static juce::StringArray filesOfCommandLine(const juce::StringArray& arguments);
+
+    static void hideAllTemporaryWindows();
+
+    // The deepest visible component under a point of the screen that the predicate accepts, or
+    // null.
+    static juce::Component*
+    findAcceptableComponentAt(juce::Point<int> screenPoint,
+                              const std::function<bool(juce::Component*)>& predicate);
+
+    static juce::File getJuceFileFromZubPath(short path, const char* name);
 
 private:
-    std::unique_ptr<juce::DocumentWindow> window;
+    void globalFocusChanged(juce::Component* focused) override;
+
+    bool inBackground = false;
+    bool startupBegun = false;
+    std::unique_ptr<juce::DocumentWindow> window; // shows that the program runs
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubApplication)
 };

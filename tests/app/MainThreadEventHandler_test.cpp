@@ -1,0 +1,169 @@
+#include "app/MainThreadEventHandler.h"
+#include "app/ZubApplication.h"
+#include "kernel/messaging/debugger.h"
+#include "tests/support/scheduler.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <vector>
+
+namespace {
+
+MainThreadEventHandler* s_pump;
+
+// Notes when it runs.
+struct runs {
+    std::vector<double> times;
+    std::function<void()> then;
+    static void run(runs* x, void*) {
+        x->times.push_back(systimer_gettime());
+        if (x->then)
+            x->then();
+    }
+};
+
+} // namespace
+
+class Pump : public SchedulerTest {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        sched_dequeue();
+        sysqelem_dequeue();
+        systimer_settime(now());
+        s_pump = &pump;
+        sched_set_triggerscheddequeuemethod([] { s_pump->triggerSchedDequeue(); });
+        sysqelem_set_triggersysqelemdequeuemethod([] { s_pump->triggerSysqelemDequeue(); });
+        sched_set_triggerschedpollmethod([] { s_pump->triggerSchedPoll(); });
+        element = qelem_new(&queued, (method)runs::run);
+        low = object_new(gensym("nobox"), gensym("sysqelem"), &lagging, (method)runs::run);
+        timer = clock_new(&fired, (method)runs::run);
+    }
+    void TearDown() override {
+        systimer_stop();
+        sched_set_triggerscheddequeuemethod(nullptr);
+        sysqelem_set_triggersysqelemdequeuemethod(nullptr);
+        sched_set_triggerschedpollmethod(nullptr);
+        qelem_free(element);
+        freeobject(low);
+        freeobject(timer);
+        pass_time(systimer_gettime() - now() + 1);
+        SchedulerTest::TearDown();
+    }
+
+    // Runs the event loop until the condition holds; fails after some seconds.
+    static void loop_until(const std::function<bool()>& done) {
+        for (int i = 0; i < 5000 && !done(); ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+        EXPECT_TRUE(done());
+    }
+
+    static void expect_spacing(const runs& x, double milliseconds) {
+        for (size_t i = 1; i < x.times.size(); ++i)
+            EXPECT_GE(x.times[i] - x.times[i - 1], milliseconds);
+    }
+
+    juce::ScopedJuceInitialiser_GUI juce;
+    MainThreadEventHandler pump;
+    runs queued, lagging, fired;
+    qelem* element = nullptr;
+    void* low = nullptr;
+    struct clock* timer = nullptr;
+};
+
+TEST_F(Pump, FoldsManyTriggersIntoOneRun) {
+    elsewhere([&] {
+        for (int i = 0; i < 1000; ++i) {
+            qelem_set(element);
+            pump.triggerSchedDequeue();
+        }
+    });
+    loop_until([&] { return !queued.times.empty(); });
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+    EXPECT_EQ(queued.times.size(), 1u);
+}
+
+TEST_F(Pump, SpacesEachKindOfWorkByItsOwnPeriod) {
+    // Everything always asks for the next run.
+    queued.then = [&] { qelem_set(element); };
+    lagging.then = [&] { object_method(low, gensym("set")); };
+    fired.then = [&] { clock_delay(timer, 0); };
+    systimer_start();
+    queued.then();
+    lagging.then();
+    fired.then();
+    loop_until([&] { return lagging.times.size() >= 5; });
+    queued.then = lagging.then = fired.then = nullptr;
+    expect_spacing(queued, 1);
+    expect_spacing(fired, 1);
+    expect_spacing(lagging, 32.3);
+    // The short periods didn't wait for the long one.
+    EXPECT_GT(queued.times.size(), 2 * lagging.times.size());
+    EXPECT_GT(fired.times.size(), 2 * lagging.times.size());
+    loop_until([&] { return !clock_isset_nolock(timer); });
+}
+
+TEST_F(Pump, LetsNoClockWaitBehindARedraw) {
+    object_method(low, gensym("set"));
+    loop_until([&] { return !lagging.times.empty(); });
+    object_method(low, gensym("set")); // due in 33 ms
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(3);
+    qelem_set(element);
+    loop_until([&] { return lagging.times.size() == 2; });
+    ASSERT_EQ(queued.times.size(), 1u);
+    EXPECT_LT(queued.times[0], lagging.times[1]);
+}
+
+TEST_F(Pump, ServesTheLoopOfADialogOpenedFromAQueueElement) {
+    systimer_start();
+    runs inner;
+    qelem* other = qelem_new(&inner, (method)runs::run);
+    queued.then = [&] {
+        qelem_set(other);
+        object_method(low, gensym("set"));
+        clock_delay(timer, 1);
+        loop_until(
+            [&] { return !inner.times.empty() && !lagging.times.empty() && !fired.times.empty(); });
+    };
+    qelem_set(element);
+    loop_until([&] { return !queued.times.empty(); });
+    EXPECT_EQ(inner.times.size(), 1u);
+    queued.then = nullptr;
+    qelem_set(element); // and afterwards
+    loop_until([&] { return queued.times.size() == 2; });
+    qelem_free(other);
+}
+
+TEST_F(Pump, HoldsMessagesBackWhileTheDebuggerTraces) {
+    g_msg_debug_intraceloop = 1;
+    qelem_set(element);
+    object_method(low, gensym("set"));
+    loop_until([&] { return !lagging.times.empty(); });
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+    EXPECT_TRUE(queued.times.empty());
+    g_msg_debug_intraceloop = 0;
+    sched_triggerscheddequeue(); // as the debugger does when it is done
+    loop_until([&] { return !queued.times.empty(); });
+}
+
+TEST(CommandLine, NamesFilesUntilTheRemoteControlPart) {
+    const juce::String here = juce::File::getCurrentWorkingDirectory().getFullPathName() + "/";
+    const struct {
+        juce::StringArray arguments, files;
+    } cases[] = {
+        {{}, {}},
+        {{"a.zubpat", "/tmp/b.zubpat"}, {here + "a.zubpat", "/tmp/b.zubpat"}},
+        {{"-x", "value", "-psn_0_123"}, {here + "value"}},
+        {{" \"with blank.zubpat\" "}, {here + "with blank.zubpat"}},
+        {{"a", "/sms", "8080", "b"}, {here + "a"}},
+        {{"a", "qdv_12", "b"}, {here + "a"}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ZubApplication::filesOfCommandLine(c.arguments), c.files);
+}
