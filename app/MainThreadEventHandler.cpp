@@ -97,11 +97,12 @@ void MainThreadEventHandler::invoke() {
     eventcontext_end();
 }
 
+// JUCE's other timers stand still as long as this doesn't return, and the work may run an event
+// loop.
 void MainThreadEventHandler::timerCallback() {
-    {
-        const juce::ScopedLock hold(lock);
-        stopTimer();
-        timerDue = 0;
-    }
-    invoke();
+    const juce::ScopedLock hold(lock);
+    stopTimer();
+    timerDue = 0;
+    if (!std::exchange(posted, true))
+        postMessage(new juce::Message);
 }

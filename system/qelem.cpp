@@ -254,6 +254,7 @@ std::atomic<void (*)()> s_syswakeup{nullptr};
 std::atomic<long> s_systhrottle{1000};
 std::atomic<double> s_flushrate{33.333};
 double s_lastpass;
+uint64_t s_passes;
 zubclass* s_sysqelem_class;
 
 struct hold_sysqueue {
@@ -339,6 +340,8 @@ void sysqelem_dequeue(void) {
         s_lastpass = 0;
     const bool skip = rate < 0 && now - s_lastpass <= -rate;
     if (!skip) {
+        // An element that sets itself again, as an animation does, waits for the next pass.
+        const uint64_t pass = ++s_passes;
         for (long i = 0; i < throttle; ++i) {
             sysqitem* item;
             void* owner;
@@ -346,9 +349,10 @@ void sysqelem_dequeue(void) {
             {
                 hold_sysqueue hold;
                 item = s_sysfirst;
-                if (item == nullptr)
+                if (item == nullptr || item->lastpass == pass)
                     break;
                 sysqitem_unset(item);
+                item->lastpass = pass;
                 owner = item->owner;
                 run = item->run;
             }

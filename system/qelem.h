@@ -10,6 +10,7 @@ struct sysqitem {
     void* owner;
     void (*run)(void* owner, sysqitem* item);
     void* purgeowner;
+    uint64_t lastpass; // in which the item ran
     int8_t set;
 };
 

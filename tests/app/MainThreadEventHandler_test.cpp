@@ -36,7 +36,7 @@ protected:
         SchedulerTest::SetUp();
         sched_dequeue();
         sysqelem_dequeue();
-        systimer_settime(now());
+        start_system_time();
         s_pump = &pump;
         sched_set_triggerscheddequeuemethod([] { s_pump->triggerSchedDequeue(); });
         sysqelem_set_triggersysqelemdequeuemethod([] { s_pump->triggerSysqelemDequeue(); });
@@ -93,7 +93,7 @@ TEST_F(Pump, SpacesEachKindOfWorkByItsOwnPeriod) {
     // Everything always asks for the next run.
     queued.then = [&] { qelem_set(element); };
     lagging.then = [&] { object_method(low, gensym("set")); };
-    fired.then = [&] { clock_delay(timer, 0); };
+    fired.then = [&] { clock_fset(timer, systimer_gettime() + 0.01); }; // for the next poll
     systimer_start();
     queued.then();
     lagging.then();

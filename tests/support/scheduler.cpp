@@ -40,6 +40,11 @@ double SchedulerTest::now() const {
     return s_now;
 }
 
+void SchedulerTest::start_system_time() {
+    systimer_settime(s_now);
+    pass_time(0);
+}
+
 void* SchedulerTest::new_receiver() {
     static zubclass* const type = [] {
         zubclass* c = class_new("testreceiver", nullptr, nullptr, sizeof(object), nullptr, 0);

@@ -15,6 +15,8 @@ public:
     // Moves the time ahead and runs the clocks that became due, as the main thread does.
     void pass_time(double milliseconds);
     double now() const; // the time of the last poll
+    // From here on the system clock drives the time, for tests of the timer thread.
+    void start_system_time();
 
     // An object that can own clocks and receive deferred calls. The test frees it.
     static void* new_receiver();

@@ -154,7 +154,11 @@ TEST_F(Queues, LetLowPriorityElementsLag) {
                 }),
         object_new(
             gensym("nobox"), gensym("sysqelem"), &s_log,
-            (method) + [](std::string* log, void*) { *log += "b"; }),
+            (method) +
+                [](std::string* log, void* element) {
+                    *log += "b";
+                    object_method(element, gensym("set")); // for the next pass
+                }),
     };
     ASSERT_NE(elements[0], nullptr);
     for (void* each : elements)
@@ -163,6 +167,7 @@ TEST_F(Queues, LetLowPriorityElementsLag) {
     sysqelem_dequeue();
     EXPECT_EQ(s_log, "ab");
     EXPECT_EQ(seen, elements[0]);
+    object_method(elements[1], gensym("unset"));
 
     const double rate = sched_getflushrate();
     sched_setflushrate(-1e9);

@@ -29,7 +29,7 @@ class TimerThread : public SchedulerTest {
 protected:
     void SetUp() override {
         SchedulerTest::SetUp();
-        systimer_settime(now());
+        start_system_time();
         s_triggers = 0;
         sched_set_triggerschedpollmethod([] { ++s_triggers; });
     }
