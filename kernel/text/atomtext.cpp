@@ -393,6 +393,8 @@ void add_symbol(TextBuffer& to, const char* name, long flags, bool after_dollar)
     if (!slash_flags(text, name, flags))
         strcpy(text, name);
     if (!after_dollar) {
+        if (!strcmp(text, "-.")) // a number to the lexer, but not to requote
+            strcpy(text, "\"-.\"");
         requote(text);
         add_text(to, text);
         return;

@@ -100,6 +100,7 @@ TEST_F(AtomText, WritesTextThatReadsBack) {
         symbol_atom("a b"),
         symbol_atom("12"),
         symbol_atom("-1.5"),
+        symbol_atom("-."),
         symbol_atom("a;b,c"),
         symbol_atom("say \"hi\" \\"),
         symbol_atom("$1"),
