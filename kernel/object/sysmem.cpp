@@ -1,5 +1,6 @@
 #include "kernel/object/sysmem.h"
 
+#include "kernel/object/smallblocks.h"
 #include "zub/post.h"
 
 #include <algorithm>
@@ -14,8 +15,8 @@ bool (*g_sysmem_refuse)(uint64_t size) = nullptr;
 
 namespace {
 
-constexpr uint64_t tag_live = 0x4c415247; // 'LARG'
-constexpr uint64_t tag_small = 0x534d414c;
+constexpr uint64_t tag_live = 0x4c415247;  // 'LARG'
+constexpr uint64_t tag_small = 0x534d414c; // 'SMAL': lives in a small block
 constexpr uint64_t tag_freed = 0;
 
 // Lies just before the address that is handed out.
@@ -79,18 +80,36 @@ block_header* header_of(const void* block) {
     return static_cast<block_header*>(const_cast<void*>(block)) - 1;
 }
 
-// May look at a block that was freed: that is how a second free is found out.
-__attribute__((no_sanitize("address", "thread"), noinline)) bool mark_freed(void* block) {
+// Returns the tag that the block had. May look at a block that was freed: that is how a second free
+// is found out.
+__attribute__((no_sanitize("address", "thread"), noinline)) uint64_t mark_freed(void* block) {
     block_header* header = header_of(block);
-    if (header->tag != tag_live && header->tag != tag_small)
-        return false;
-    header->tag = tag_freed;
-    return true;
+    const uint64_t tag = header->tag;
+    if (tag == tag_live || tag == tag_small)
+        header->tag = tag_freed;
+    return tag;
+}
+
+#ifdef __SANITIZE_ADDRESS__
+constexpr uint64_t largest_small = 0; // the sanitizer wants to see every block
+#else
+constexpr uint64_t largest_small = smallblocks_largest - sizeof(block_header);
+#endif
+
+uint64_t small_size(uint64_t size) {
+    return std::max<uint64_t>(size + sizeof(block_header), 32);
 }
 
 void* allocate(uint64_t size) {
     if (g_sysmem_refuse != nullptr && g_sysmem_refuse(size))
         return nullptr;
+    if (size <= largest_small) {
+        auto* header = static_cast<block_header*>(smallblocks_take(small_size(size)));
+        if (header == nullptr)
+            return nullptr;
+        *header = {size, tag_small};
+        return header + 1;
+    }
     const bool large = size >= own_mapping - 2 * sizeof(block_header);
     const uint64_t extra = sizeof(block_header) + (large ? page : 0);
     if (size > PTRDIFF_MAX - extra)
@@ -162,9 +181,13 @@ void sysmem_freeptr(void* block) {
             free(allocation);
             return;
         }
-    } else if (mark_freed(block)) {
-        free(header_of(block));
-        return;
+    } else {
+        block_header* header = header_of(block);
+        const uint64_t tag = mark_freed(block);
+        if (tag == tag_small)
+            return smallblocks_give(header, small_size(header->size));
+        if (tag == tag_live)
+            return free(header);
     }
     cpost("sysmem_freeptr: trying to free bad ptr %p\n", block);
 }

@@ -1,0 +1,144 @@
+#include "kernel/object/smallblocks.h"
+
+#include <cstdint>
+#include <cstdlib>
+#include <mutex>
+
+__thread smallblocks_shelf smallblocks_shelves[smallblocks_largest / 16]
+    __attribute__((tls_model("initial-exec")));
+
+namespace {
+
+constexpr size_t shelves = smallblocks_largest / 16;
+constexpr long batch = 64; // blocks that move between a thread and the others at once
+constexpr size_t page = 4096;
+
+struct free_block {
+    free_block* next;
+    uint64_t tag;           // not ours
+    free_block* next_chain; // in the first block of a chain that no thread keeps
+    long length;            // of that chain
+};
+
+struct chains {
+    std::mutex lock; // guards the member below
+    free_block* first = nullptr;
+};
+
+chains& shared(size_t shelf) {
+    static chains* const all = new chains[shelves]; // outlives the last free at exit
+    return all[shelf];
+}
+
+void put_chain(size_t shelf, free_block* first, long length) {
+    first->length = length;
+    chains& common = shared(shelf);
+    std::lock_guard hold(common.lock);
+    first->next_chain = common.first;
+    common.first = first;
+}
+
+free_block* take_chain(size_t shelf) {
+    chains& common = shared(shelf);
+    std::lock_guard hold(common.lock);
+    free_block* const first = common.first;
+    if (first)
+        common.first = first->next_chain;
+    return first;
+}
+
+free_block* make_chain(size_t shelf) {
+    const size_t size = (shelf + 1) * 16;
+    char* const blocks = (char*)malloc(size * (batch + 1));
+    if (!blocks)
+        return nullptr;
+    free_block* first = nullptr;
+    long length = 0;
+    for (long i = batch; i >= 0; --i) {
+        free_block* const block = (free_block*)(blocks + i * size);
+        if ((uintptr_t)block % page == 0)
+            continue;
+        block->next = first;
+        block->tag = 0;
+        first = block;
+        ++length;
+    }
+    first->length = length;
+    return first;
+}
+
+__thread bool ended __attribute__((tls_model("initial-exec")));
+
+// Hands over what a thread kept.
+struct leaver {
+    ~leaver() {
+        ended = true; // what other destructors free from now on goes straight to the others
+        for (size_t i = 0; i < shelves; ++i) {
+            smallblocks_shelf& shelf = smallblocks_shelves[i];
+            long length = 0;
+            for (free_block* b = (free_block*)shelf.top; b; b = b->next)
+                ++length;
+            if (length)
+                put_chain(i, (free_block*)shelf.top, length);
+            shelf = {};
+        }
+    }
+    void arrive() {}
+};
+
+// A thread comes here when it first takes or gives a block of some size.
+void register_thread() {
+    static thread_local leaver leaving;
+    leaving.arrive();
+}
+
+} // namespace
+
+void* smallblocks_refill(size_t index) {
+    free_block* first = take_chain(index);
+    if (!first)
+        first = make_chain(index);
+    if (!first)
+        return nullptr;
+    free_block* const rest = first->next;
+    const long length = first->length - 1;
+    if (ended) {
+        if (rest)
+            put_chain(index, rest, length);
+        return first;
+    }
+    register_thread();
+    smallblocks_shelves[index] = {rest, 2 * batch - length};
+    return first;
+}
+
+void smallblocks_spill(size_t index, void* block) {
+    free_block* const given = (free_block*)block;
+    smallblocks_shelf& shelf = smallblocks_shelves[index];
+    if (ended) {
+        given->next = nullptr;
+        return put_chain(index, given, 1);
+    }
+    register_thread();
+    if (!shelf.top) {
+        given->next = nullptr;
+        shelf = {given, 2 * batch - 1};
+        return;
+    }
+    // The ones used last stay: they are still in the processor's cache.
+    given->next = (free_block*)shelf.top;
+    free_block* last = given;
+    long length = 1;
+    while (length < batch && last->next) {
+        last = last->next;
+        ++length;
+    }
+    free_block* const rest = last->next;
+    last->next = nullptr;
+    long others = 0;
+    for (free_block* b = rest; b; b = b->next)
+        ++others;
+    if (rest)
+        put_chain(index, rest, others);
+    shelf = {given, 2 * batch - length};
+}
