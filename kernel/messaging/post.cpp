@@ -1,6 +1,7 @@
 #include "kernel/messaging/post.h"
 
 #include "kernel/containers/atomlist.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/messaging/systemlog.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
@@ -20,9 +21,6 @@
 #include <cstring>
 #include <locale.h>
 #include <mutex>
-
-// The JSON text of a dictionary; the caller frees it.
-extern "C" void dictionary_stringify(struct _dictionary* dictionary, char** text);
 
 namespace {
 
@@ -128,7 +126,7 @@ void xsetpost() {
 
 void object_postdictionary(void* x, void* dictionary) {
     char* text = nullptr;
-    dictionary_stringify(static_cast<struct _dictionary*>(dictionary), &text);
+    dictionary_stringify(static_cast<_dictionary*>(dictionary), &text);
     if (text && text[0])
         g_upcalls.poststring(x, POST_KIND_POST, dictionary_row_flags, text);
     sysmem_freeptr(text);

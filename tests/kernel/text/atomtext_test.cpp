@@ -1,11 +1,12 @@
 #include "kernel/text/atomtext.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
+#include "tests/support/locale.h"
 #include "zub/atom.h"
 #include "zub/object.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 
-#include <clocale>
 #include <memory>
 
 using AtomText = KernelTest;
@@ -121,12 +122,17 @@ TEST_F(AtomText, WritesTextThatReadsBack) {
 }
 
 TEST_F(AtomText, KeepsThePointInEveryLocale) {
-    const std::string before = setlocale(LC_ALL, nullptr);
-    if (!setlocale(LC_ALL, "de_DE.UTF-8"))
-        GTEST_SKIP() << "no locale with another decimal point is installed";
+    const DecimalComma comma;
     EXPECT_EQ(buffer("1.5").text(), "1.5");
     EXPECT_EQ(read("2.5"), "f2.5");
-    setlocale(LC_ALL, before.c_str());
+    post("%.1f", 0.5);
+    EXPECT_EQ(posted(), "0.5");
+    long size = 0;
+    char* text = nullptr;
+    const atom half = float_atom(0.5);
+    atom_gettext(1, &half, &size, &text, 0);
+    EXPECT_STREQ(text, "0.5");
+    sysmem_freeptr(text);
 }
 
 TEST_F(AtomText, TakesOtherTextAsMacRoman) {
