@@ -203,14 +203,15 @@ TEST_F(Attributes, KeepOneValueForEachThread) {
     EXPECT_EQ(get(copy), "l0");
     object_free(copy);
     object_free(a);
-    // More than a process has keys.
+    // More at once than a process has keys.
+    std::vector<void*> many;
     for (int i = 0; i < 3000; ++i) {
-        a = attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr);
-        ASSERT_EQ(get(a), "l0");
-        set(a, {long_atom(i)});
-        ASSERT_EQ(get(a), "l" + std::to_string(i));
-        if (i % 2)
-            object_free(a);
+        many.push_back(attribute_threadspecific_new("a", gensym("long"), 0, nullptr, nullptr));
+        set(many.back(), {long_atom(i)});
+    }
+    for (int i = 0; i < 3000; ++i) {
+        ASSERT_EQ(get(many[i]), "l" + std::to_string(i));
+        object_free(many[i]);
     }
 }
 
