@@ -462,8 +462,16 @@ static void* attribute_clone(attribute* x) {
 // A value for each thread
 
 static std::atomic<int64_t> s_threadspecific_serial;
+
+namespace {
 // By key, so that a new attribute at a freed one's address starts from nothing.
-static thread_local std::unordered_map<int64_t, long> s_thread_values;
+struct ThreadValues : std::unordered_map<int64_t, long> {
+    ~ThreadValues() { gone = true; }
+    static thread_local bool gone; // objects may outlive the thread that reads them
+};
+} // namespace
+thread_local bool ThreadValues::gone;
+static thread_local ThreadValues s_thread_values;
 
 static long attribute_threadspecific_method_get(void* owner, attribute_threadspecific* x,
                                                 long* count, atom** atoms) {
@@ -471,9 +479,12 @@ static long attribute_threadspecific_method_get(void* owner, attribute_threadspe
         return KERR_INVALID_PTR;
     if (long result = attr_atoms_out(1, count, atoms))
         return result;
-    auto found = s_thread_values.find(x->key);
+    long value = 0;
+    if (!ThreadValues::gone)
+        if (auto found = s_thread_values.find(x->key); found != s_thread_values.end())
+            value = found->second;
     if (*count)
-        atom_setlong(*atoms, found == s_thread_values.end() ? 0 : found->second);
+        atom_setlong(*atoms, value);
     return KERR_NONE;
 }
 
@@ -481,6 +492,8 @@ static long attribute_threadspecific_method_set(void* owner, attribute_threadspe
                                                 long count, atom* atoms) try {
     if (!x)
         return KERR_INVALID_PTR;
+    if (ThreadValues::gone)
+        return KERR_GENERIC;
     if (count > 0 && atoms)
         s_thread_values[x->key] = atom_getlong(atoms);
     else
@@ -522,7 +535,8 @@ static void attribute_threadspecific_free(attribute_threadspecific* x) {
     attr_object_delete(x);
     if (x->array)
         object_free(x->array);
-    s_thread_values.erase(x->key); // other threads keep theirs until they end
+    if (!ThreadValues::gone)
+        s_thread_values.erase(x->key); // other threads keep theirs until they end
 }
 
 static void* attribute_threadspecific_clone(attribute_threadspecific* x) {

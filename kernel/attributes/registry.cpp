@@ -60,8 +60,12 @@ struct Freeing {
                 return;
         }
         std::lock_guard hold(lock);
-        more.insert(x);
-        ++more_count;
+        try {
+            more.insert(x);
+            ++more_count;
+        } catch (const std::bad_alloc&) {
+            // Not being marked only matters when the object is registered again right now.
+        }
     }
 
     void remove(void* x) {
@@ -95,8 +99,9 @@ struct UniquePool {
 };
 } // namespace
 
-static Freeing s_freeing;
-static UniquePool s_pool;
+// Never destroyed: objects are freed until the very end of the program.
+static Freeing& s_freeing = *new Freeing;
+static UniquePool& s_pool = *new UniquePool;
 static constexpr size_t s_pool_rest = 10000; // so many names wait before the oldest comes back
 
 static bool is_single(const symbol* name) {
@@ -259,6 +264,10 @@ long object_findregisteredbyptr(symbol** name_space, symbol** name, void* x) {
 
 // References
 
+static long retain_count(const mobex* m) {
+    return __atomic_load_n(&m->retain_count, __ATOMIC_RELAXED);
+}
+
 long object_retain(void* x) {
     if (!object_obex_enforce(x))
         return KERR_GENERIC;
@@ -275,7 +284,9 @@ long object_release_canfree(void* x) {
     mobex* m = object_mobex_get(x);
     if (!m)
         return 1;
-    RegistryLock hold;
+    if (!(__atomic_load_n(&m->flags, __ATOMIC_ACQUIRE) & MOBEX_REGISTERED))
+        return __atomic_fetch_sub(&m->retain_count, 1, __ATOMIC_ACQ_REL) < 2;
+    RegistryLock hold; // both counts change together
     if (__atomic_fetch_sub(&m->retain_count, 1, __ATOMIC_ACQ_REL) < 2)
         return 1;
     object_decrement_registered(x);
@@ -332,7 +343,7 @@ symbol* symbol_unique() {
     return gensym(text);
 }
 
-static void keep_for_reuse(symbol* name) {
+static void keep_for_reuse(symbol* name) try {
     bool known;
     {
         std::lock_guard hold(s_pool.lock);
@@ -345,6 +356,8 @@ static void keep_for_reuse(symbol* name) {
     if (known)
         post("object_unregister: unique sym %s is already in the unique pool", name->name);
     post("object_unregister: slating unique sym %s for reuse", name->name);
+} catch (const std::bad_alloc&) {
+    // There are enough other names.
 }
 
 // Registering
@@ -531,13 +544,13 @@ long object_unregister(void* x) {
     reg_object* entry = m->flags & MOBEX_REGISTERED ? (reg_object*)m->registry_entry : nullptr;
     if (!entry) {
         hold.unlock();
-        if (m->retain_count <= 0 && (m->flags & MOBEX_AUTOSTIMULATE))
+        if (retain_count(m) <= 0 && (m->flags & MOBEX_AUTOSTIMULATE))
             object_notify(x, common_sym(free), nullptr);
         return KERR_NONE;
     }
     if (entry->leaving) { // the call that says goodbye finishes the work
         if (entry->refcount > 0) {
-            if (m->retain_count >= entry->refcount)
+            if (retain_count(m) >= entry->refcount)
                 __atomic_sub_fetch(&m->retain_count, 1, __ATOMIC_RELAXED);
             --entry->refcount;
         }
@@ -545,7 +558,7 @@ long object_unregister(void* x) {
     }
     // freeobject has dropped its reference already. Then a second registration means that somebody
     // found the object by its name just now.
-    if (entry->refcount == 1 || m->retain_count < entry->refcount)
+    if (entry->refcount == 1 || retain_count(m) < entry->refcount)
         --entry->refcount;
     else
         object_release_canfree(x);
