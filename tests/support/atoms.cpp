@@ -2,7 +2,7 @@
 
 #include "zub/symbol.h"
 
-#include <cstdio>
+#include <charconv>
 
 atom typed_atom(int type, long value) {
     atom made = {int16_t(type), {0}};
@@ -38,8 +38,9 @@ static std::string describe(const atom& value) {
     case ATYPE_LONG:
         return "l" + std::to_string(value.value.as_long);
     case ATYPE_FLOAT:
-        snprintf(text, sizeof text, "f%g", value.value.as_float);
-        return text;
+        return "f" + std::string(text, std::to_chars(text, text + sizeof text, value.value.as_float,
+                                                     std::chars_format::general, 6)
+                                           .ptr);
     case ATYPE_SYM:
         return std::string("s") + value.value.as_sym->name;
     case ATYPE_OBJ:
