@@ -19,6 +19,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 
 // The macros fill up missing arguments; here the functions themselves are defined.
 #undef object_method
@@ -480,7 +481,8 @@ void* object_super_method_imp(void* target, symbol* selector, void* a1, void* a2
     object_class_stack_set(target, above);
     void* result =
         ((eight_words)method_object_getmethod(holder))(target, a1, a2, a3, a4, a5, a6, a7, a8);
-    object_class_stack_set(target, before);
+    if (!object_isnogood(target)) // the method may have freed it
+        object_class_stack_set(target, before);
     return result;
 }
 
@@ -501,10 +503,15 @@ void* object_this_method_imp(void* target, symbol* selector, void* a1, void* a2,
 }
 
 void object_class_stack_set(void* target, zubclass* current) {
-    if (!object_attr_get(target, class_stack_name()))
-        object_addattr(target,
-                       attribute_threadspecific_new("class_stack", gensym("long"),
-                                                    ATTR_FLAG_USER_NOSET, nullptr, nullptr));
+    if (!object_attr_get(target, class_stack_name())) {
+        // A second thread that comes now would free the attribute of the first.
+        static std::mutex adding;
+        std::lock_guard hold(adding);
+        if (!object_attr_get(target, class_stack_name()))
+            object_addattr(target,
+                           attribute_threadspecific_new("class_stack", gensym("long"),
+                                                        ATTR_FLAG_USER_NOSET, nullptr, nullptr));
+    }
     object_attr_setlong(target, class_stack_name(), (long)current);
 }
 

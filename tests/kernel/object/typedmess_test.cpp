@@ -11,7 +11,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -303,6 +305,41 @@ TEST_F(Typedmess, EveryObjectHasAValue) {
     EXPECT_STREQ(atoms[0].value.as_sym->name, "object (plainprobe)");
     sysmem_freeptr(atoms);
     EXPECT_EQ(object_getvalueof(plain, nullptr, &atoms), KERR_INVALID_PTR);
+}
+
+TEST_F(Typedmess, SuperCallsOfSeveralThreadsKeepTheirOwnPlace) {
+    static symbol* selector = gensym("descend");
+    // Each level answers its number, counted from the top.
+    static auto top = [](probe*) -> void* { return (void*)1; };
+    static auto below = [](probe* x) -> void* {
+        return (void*)((long)object_super_method(x, selector) + 1);
+    };
+    zubclass* c = nullptr;
+    for (int i = 0; i < 4; ++i) {
+        zubclass* above = c;
+        c = class_new(("diver" + std::to_string(i)).c_str(), nullptr, nullptr, sizeof(probe),
+                      nullptr, 0);
+        if (above)
+            class_subclass(above, c);
+        class_addmethod(c, i ? (method)(void* (*)(probe*))below : (method)(void* (*)(probe*))top,
+                        "descend", ATYPE_CANT, 0);
+        class_register(gensym("nobox"), c);
+    }
+    for (int round = 0; round < 50;
+         ++round) { // the first calls on each object are the delicate ones
+        auto diver = (probe*)object_alloc(c);
+        std::atomic<int> wrong = 0;
+        std::vector<std::thread> running;
+        for (int t = 0; t < 4; ++t)
+            running.emplace_back([&] {
+                for (int i = 0; i < 20; ++i)
+                    wrong += object_method(diver, selector) != (void*)4;
+            });
+        for (auto& each : running)
+            each.join();
+        EXPECT_EQ(wrong, 0);
+        freeobject(diver);
+    }
 }
 
 TEST_F(Typedmess, SuperCallsClimbOneClassAtATime) {
