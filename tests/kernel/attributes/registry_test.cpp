@@ -246,24 +246,35 @@ TEST_F(Registry, KeepsTheServersOfAClientInStep) {
     EXPECT_EQ(alive(), 0);
 }
 
-TEST_F(Registry, LetsAnObjectHearItself) {
-    thing *x = thing_new(), *client = thing_new();
-    enter("me", x);
+TEST_F(Registry, TellsTheObjectItselfThenItsClientsThenItsBox) {
+    zubclass* c = class_new("test_boxed", nullptr, nullptr, sizeof(thing), nullptr, 0);
+    class_addmethod(c, (method)thing_notify, "notify", ATYPE_CANT, 0);
+    c->flags |= CLASS_FLAG_BOX;
+    auto* x = (thing*)object_alloc(c);
+    thing *box = thing_new(), *client = thing_new(), *box_client = thing_new();
     symbol *nobox = gensym("nobox"), *me = gensym("me");
+    object_obex_store(x, gensym("#B"), box);
+    enter("me", x);
+    enter("my box", box);
     EXPECT_EQ(object_attach(nobox, me, x), x);
     object_attach(nobox, me, client);
+    object_attach_byptr(box_client, box);
+
     std::string order;
-    std::function<void(symbol*)> own = [&](symbol*) { order += "own "; };
-    std::function<void(symbol*)> others = [&](symbol*) { order += "client "; };
+    std::function<void(symbol*)> own = [&](symbol*) { order += "itself "; };
+    std::function<void(symbol*)> clients = [&](symbol*) { order += "client "; };
+    std::function<void(symbol*)> boxes = [&](symbol*) { order += "box's client "; };
     x->on_notify = &own;
-    client->on_notify = &others;
+    client->on_notify = &clients;
+    box_client->on_notify = &boxes;
     object_notify(x, gensym("hello"), nullptr);
-    EXPECT_EQ(order, "own client ");
+    EXPECT_EQ(order, "itself client box's client ");
     EXPECT_EQ(object_detach(nobox, me, x), KERR_NONE);
+    order.clear();
     object_notify(x, gensym("hello"), nullptr);
-    EXPECT_EQ(order, "own client client ");
-    object_free(client);
-    object_free(x);
+    EXPECT_EQ(order, "client box's client ");
+    for (thing* each : {client, box_client, x, box})
+        object_free(each);
 }
 
 TEST_F(Registry, ServesSubscriptionsAtEveryRegistration) {
