@@ -54,9 +54,11 @@ static void release(reg_object* entry) {
         freeobject(entry);
 }
 
-void registry_tell(reg_object* entry, symbol* message, void* sender, void* data) {
+void registry_tell(void* sender, symbol* message, void* data) {
+    const mobex* m = object_mobex_get(sender);
     RegistryLock hold;
-    const long count = entry->client_count;
+    reg_object* entry = m ? (reg_object*)m->registry_entry : nullptr;
+    const long count = entry ? entry->client_count : 0;
     reg_object_client few[32];
     reg_object_client* clients = few;
     if (count > (long)std::size(few))

@@ -58,8 +58,8 @@ long object_infree(void* x, long freeing);
 long object_obex_autostimulate_set(void* x, long on);
 long object_notify_specific(void* sender, symbol* message, void* data, void* client);
 long object_obex_notify_fn(void* client, obex_notification* notification);
-// Calls every client that is attached now and still is when its turn comes.
-void registry_tell(reg_object* entry, symbol* message, void* sender, void* data);
+// Calls every client of the sender that is attached now and still is when its turn comes.
+void registry_tell(void* sender, symbol* message, void* data);
 
 // The list of servers that a client keeps in its extension record; the registry is locked.
 long object_attach_addserver(void* client, void* server);

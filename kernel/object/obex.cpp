@@ -297,8 +297,7 @@ long object_notify(void* x, symbol* message, void* data) {
         if (method notify = object_obex_notify_get(x))
             notify(x, record->name, message, x, data);
     if (header_alive(x) && record->flags & MOBEX_HASCLIENTS)
-        if (auto* entry = (reg_object*)record->registry_entry)
-            registry_tell(entry, message, x, data);
+        registry_tell(x, message, data);
     if (box)
         object_notify(box, message, data);
     return KERR_NONE;

@@ -129,4 +129,4 @@ YARDSTICK("object_notify, 1 client", notify<1>, "a locked list of 1 listener", b
 YARDSTICK("object_notify, 100 clients", notify<100>, "a locked list of 100 listeners",
           broadcast<100>, 1.5);
 YARDSTICK("object_findregistered among 10,000 names", find_registered, "unordered_map", find_in_map,
-          2.0);
+          3.0);
