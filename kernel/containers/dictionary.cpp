@@ -98,8 +98,8 @@ void free_value(const atom& value, uint64_t flags) {
 }
 
 // A string object becomes the symbol of its text, for good. It is freed by whoever owned it.
-void convert(atom& a, bool owned) {
-    if (a.type != ATYPE_OBJ || !is_a(a, common_sym(string)))
+__attribute__((noinline)) void convert_object(atom& a, bool owned) {
+    if (!is_a(a, common_sym(string)))
         return;
     _string* const string = (_string*)a.value.as_obj;
     atom_setsym(&a, gensym(string->text ? string->text : ""));
@@ -107,7 +107,12 @@ void convert(atom& a, bool owned) {
         object_free(string);
 }
 
-entrybody* lookup(_dictionary* d, symbol* key, bool converting = true) {
+inline void convert(atom& a, bool owned) {
+    if (a.type == ATYPE_OBJ)
+        convert_object(a, owned);
+}
+
+inline entrybody* lookup(_dictionary* d, symbol* key, bool converting) {
     entrybody* const entry = body(d)->find(key);
     if (entry && converting)
         convert(entry->value, !(entry->flags & kept));
@@ -130,12 +135,19 @@ void entry_atoms(_dictionary_entry* entry, bool converting, long* argc, atom** a
 }
 
 // Runs `use` on the key's entry under the lock. KERR_GENERIC when there is none.
-template <class Use> long read(_dictionary* d, symbol* key, bool converting, Use use) {
+template <class Use>
+__attribute__((always_inline)) inline long read(_dictionary* d, symbol* key, bool converting,
+                                                Use use) {
     if (!d)
         return KERR_GENERIC;
-    dicthold hold(d);
+    recursive_wordlock* const lock = d->locking ? &body(d)->lock : nullptr;
+    if (lock)
+        lock->lock();
     entrybody* const entry = lookup(d, key, converting);
-    return entry ? use(entry) : (long)KERR_GENERIC;
+    const long result = entry ? use(entry) : (long)KERR_GENERIC;
+    if (lock)
+        lock->unlock();
+    return result;
 }
 
 void entry_dispose(void* entry) {

@@ -206,17 +206,8 @@ void release_replaced(const _hashtab* x, uint64_t entryflags, void* value) {
         object_free(value);
 }
 
-// Runs `use` on the key's first entry with its slot locked.
-template <class Use> long with_entry(_hashtab* x, const void* key, Use use) {
-    if (!x)
-        return KERR_GENERIC;
-    if (body(x)->index.table.load(std::memory_order_relaxed)) {
-        entrybody* const entry = (entrybody*)body(x)->index.find(key);
-        if (!entry)
-            return KERR_GENERIC;
-        use(entry);
-        return KERR_NONE;
-    }
+template <class Use>
+__attribute__((noinline)) long with_entry_in_slot(_hashtab* x, const void* key, Use use) {
     listbody* const slot = slot_of(x, key);
     if (!slot)
         return KERR_GENERIC;
@@ -226,6 +217,21 @@ template <class Use> long with_entry(_hashtab* x, const void* key, Use use) {
         return KERR_GENERIC;
     use(entry);
     return KERR_NONE;
+}
+
+// Runs `use` on the key's first entry with its slot locked.
+template <class Use>
+__attribute__((always_inline)) inline long with_entry(_hashtab* x, const void* key, Use use) {
+    if (!x)
+        return KERR_GENERIC;
+    if (body(x)->index.table.load(std::memory_order_relaxed)) {
+        entrybody* const entry = (entrybody*)body(x)->index.find(key);
+        if (!entry)
+            return KERR_GENERIC;
+        use(entry);
+        return KERR_NONE;
+    }
+    return with_entry_in_slot(x, key, use);
 }
 
 template <class Call> void each_slot(_hashtab* x, Call call) {
@@ -491,14 +497,14 @@ long hashtab_lookup(_hashtab* x, symbol* key, void** val) {
     if (!val)
         return KERR_GENERIC;
     *val = nullptr;
-    return with_entry(x, key, [&](entrybody* entry) { *val = entry->value; });
+    return with_entry(x, key, [val](entrybody* entry) { *val = entry->value; });
 }
 
 long hashtab_lookupentry(_hashtab* x, symbol* key, _hashtab_entry** found) {
     if (!found)
         return KERR_GENERIC;
     *found = nullptr;
-    return with_entry(x, key, [&](entrybody* entry) { *found = entry; });
+    return with_entry(x, key, [found](entrybody* entry) { *found = entry; });
 }
 
 long hashtab_lookuplong(_hashtab* x, symbol* key, long* val) {

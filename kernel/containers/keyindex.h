@@ -5,9 +5,10 @@
 // cell is a single word, and outgrown cells stay until the index goes (`shared`).
 #pragma once
 
+#include "zub/sysmem.h"
+
 #include <atomic>
 #include <cstdint>
-#include <cstdlib>
 #include <utility>
 
 // A key stands at the same place in all entries, behind the object header.
@@ -87,7 +88,7 @@ struct keyindex {
         while (count < entries * 3)
             count *= 2;
         block* const b = count <= UINT32_MAX
-                             ? (block*)calloc(1, sizeof(block) + count * sizeof(uint64_t))
+                             ? (block*)sysmem_newptrclear(sizeof(block) + count * sizeof(uint64_t))
                              : nullptr;
         if (!b)
             return false;
@@ -104,7 +105,7 @@ struct keyindex {
         if (shared)
             b->outgrown = old;
         else if (old && old->allocated)
-            free(old);
+            sysmem_freeptr(old);
         return true;
     }
 
@@ -113,7 +114,7 @@ struct keyindex {
         for (block *b = table.load(std::memory_order_relaxed), *next; b; b = next) {
             next = b->outgrown;
             if (b->allocated)
-                free(b);
+                sysmem_freeptr(b);
         }
         table.store(nullptr, std::memory_order_relaxed);
         used = live = 0;

@@ -7,7 +7,7 @@
 
 #include <cstddef>
 
-constexpr size_t smallblocks_largest = 512;
+constexpr size_t smallblocks_largest = 1024;
 
 struct smallblocks_shelf {
     void* top; // each free block's first word points to the next
