@@ -1,9 +1,9 @@
+#include "kernel/codecs/json.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
 #include "zub/atomarray.h"
 #include "zub/commonsyms.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -747,20 +747,6 @@ long scan(jsonreader* reader) {
     return result;
 }
 
-void jsonreader_initclass() {
-    s_reader_class = class_new("jsonreader", (method)jsonreader_new, (method)jsonreader_free,
-                               sizeof(jsonreader), nullptr, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_parse, "parse", ATYPE_CANT, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_parse_len, "parse_len", ATYPE_CANT, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_errorstring, "errorstring", ATYPE_CANT, 0);
-    class_register(common_sym(nobox), s_reader_class);
-
-    s_entry_class = class_new("jsonreader_stack_entry", nullptr, (method)entry_free,
-                              sizeof(jsonreader_stack_entry), nullptr, 0);
-    s_entry_class->tiny = 1;
-    class_register(common_sym(nobox), s_entry_class);
-}
-
 // What the parser was at when it stopped, with the key in it. Returns the length.
 int jsonreader_statestring(const jsonreader* reader, const char* key, char* text, size_t size) {
     const int mode = (int)reader->final_mode;
@@ -854,6 +840,20 @@ bool is_continuation(char c) {
 }
 
 } // namespace
+
+void jsonreader_initclass() {
+    s_reader_class = class_new("jsonreader", (method)jsonreader_new, (method)jsonreader_free,
+                               sizeof(jsonreader), nullptr, 0);
+    class_addmethod(s_reader_class, (method)jsonreader_parse, "parse", ATYPE_CANT, 0);
+    class_addmethod(s_reader_class, (method)jsonreader_parse_len, "parse_len", ATYPE_CANT, 0);
+    class_addmethod(s_reader_class, (method)jsonreader_errorstring, "errorstring", ATYPE_CANT, 0);
+    class_register(common_sym(nobox), s_reader_class);
+
+    s_entry_class = class_new("jsonreader_stack_entry", nullptr, (method)entry_free,
+                              sizeof(jsonreader_stack_entry), nullptr, 0);
+    s_entry_class->tiny = 1;
+    class_register(common_sym(nobox), s_entry_class);
+}
 
 jsonreader* jsonreader_new() {
     if (!s_reader_class)

@@ -1,8 +1,8 @@
+#include "kernel/codecs/json.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
 #include "zub/atomarray.h"
 #include "zub/commonsyms.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -236,6 +236,8 @@ long jsonwriter_writeobject(jsonwriter* writer, void* x) {
     return 0;
 }
 
+} // namespace
+
 void jsonwriter_initclass() {
     s_writer_class = class_new("jsonwriter", (method)jsonwriter_new, (method)jsonwriter_free,
                                sizeof(jsonwriter), nullptr, 0);
@@ -248,8 +250,6 @@ void jsonwriter_initclass() {
     class_addmethod(s_writer_class, (method)jsonwriter_detachoutput, "detachoutput", ATYPE_CANT, 0);
     class_register(common_sym(nobox), s_writer_class);
 }
-
-} // namespace
 
 jsonwriter* jsonwriter_new() {
     if (!s_writer_class)

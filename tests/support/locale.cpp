@@ -11,9 +11,9 @@ static void make_locale() {
     std::string folder = std::filesystem::temp_directory_path() / "locale-XXXXXX";
     if (!mkdtemp(folder.data()))
         throw std::runtime_error("can't make a folder for a locale");
-    const std::string command = "localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8";
+    const std::string command = "localedef -i de_DE -f ISO-8859-1 " + folder + "/de_DE";
     setenv("LOCPATH", folder.c_str(), 1);
-    const bool made = system(command.c_str()) == 0 && setlocale(LC_ALL, "de_DE.UTF-8");
+    const bool made = system(command.c_str()) == 0 && setlocale(LC_ALL, "de_DE");
     unsetenv("LOCPATH");
     std::filesystem::remove_all(folder);
     if (!made)
