@@ -60,11 +60,12 @@ struct hold_clocks {
 };
 
 struct clock** list_of(const struct clock* c) {
-    return __atomic_load_n(&c->list, __ATOMIC_RELAXED);
+    return __atomic_load_n(&c->list, __ATOMIC_ACQUIRE);
 }
 
+// Once the list is null, the clock may be freed on another thread: touch it no more.
 void set_list(struct clock* c, struct clock** list) {
-    __atomic_store_n(&c->list, list, __ATOMIC_RELAXED);
+    __atomic_store_n(&c->list, list, __ATOMIC_RELEASE);
 }
 
 void unlink_clock(scheduler* s, struct clock* c) {
@@ -287,8 +288,8 @@ static void scheduler_free(scheduler* s) {
         hold_clocks hold(s);
         struct clock* taken = take_clocks(hold.server, [&](auto* c) { return c->sched == s; });
         while (struct clock* c = take_first(&taken)) {
-            set_list(c, nullptr);
             c->sched = g_scheduler;
+            set_list(c, nullptr);
         }
     }
     if (s->chained)
@@ -389,13 +390,13 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
     if (audio)
         s->audiotime = seen;
     unlink_clock(s, c);
-    set_list(c, nullptr);
     if (c->mainthread != nullptr) {
         qelem_set(c->mainthread);
         *due = {nullptr, nullptr};
     } else {
         *due = {c->owner, c->function};
     }
+    set_list(c, nullptr);
     return true;
 }
 
@@ -508,11 +509,11 @@ void scheduler_purgeclocks(scheduler* s, void* owner) {
             return c->purgeowner == owner && (c->sched == nullptr ? g_scheduler : c->sched) == s;
         });
         while (struct clock* c = take_first(&taken)) {
-            set_list(c, nullptr);
             if (schedule_owns(c)) {
                 c->next = calls;
                 calls = c;
             }
+            set_list(c, nullptr);
         }
     }
     while (struct clock* c = take_first(&calls))
