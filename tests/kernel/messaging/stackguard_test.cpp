@@ -11,10 +11,11 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
-#include <alloca.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <cstdlib>
 
 // The least of a patcher: it can disable its outlets, and shows one message that can be dismissed.
 struct small_patcher {
@@ -192,6 +193,7 @@ TEST_F(StackGuard, HoldsWithAnUnlimitedStack) {
     if (!child) {
         limit.rlim_cur = RLIM_INFINITY;
         setrlimit(RLIMIT_STACK, &limit);
+        setenv("ASAN_OPTIONS", "detect_leaks=0", 1); // which gets lost in such a program's memory
         execl("/proc/self/exe", "tests", "--gtest_filter=StackGuard.EndsALoopOfCords*", nullptr);
         _exit(127);
     }
@@ -230,6 +232,8 @@ TEST_F(StackGuard, ForgetsWhoIsFreedMeanwhile) {
     TearDown();
     SetUp();
     expect_overflow();
+    for (receiver*& x : box)
+        freeobject(std::exchange(x, nullptr));
     freeobject(std::exchange(patcher, nullptr));
     posted();
     sched_dequeue();
