@@ -1,4 +1,4 @@
-// The classes of the JSON reader and writer. Main thread, once, after the object system.
+// Start-up of the JSON classes. Making the first reader or writer does it, too.
 #pragma once
 
 #include "zub/json.h"

@@ -1,4 +1,5 @@
 #include "kernel/codecs/json.h"
+
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
@@ -842,24 +843,27 @@ bool is_continuation(char c) {
 } // namespace
 
 void jsonreader_initclass() {
-    s_reader_class = class_new("jsonreader", (method)jsonreader_new, (method)jsonreader_free,
-                               sizeof(jsonreader), nullptr, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_parse, "parse", ATYPE_CANT, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_parse_len, "parse_len", ATYPE_CANT, 0);
-    class_addmethod(s_reader_class, (method)jsonreader_errorstring, "errorstring", ATYPE_CANT, 0);
-    class_register(common_sym(nobox), s_reader_class);
+    static const bool made = [] {
+        s_reader_class = class_new("jsonreader", (method)jsonreader_new, (method)jsonreader_free,
+                                   sizeof(jsonreader), nullptr, 0);
+        class_addmethod(s_reader_class, (method)jsonreader_parse, "parse", ATYPE_CANT, 0);
+        class_addmethod(s_reader_class, (method)jsonreader_parse_len, "parse_len", ATYPE_CANT, 0);
+        class_addmethod(s_reader_class, (method)jsonreader_errorstring, "errorstring", ATYPE_CANT,
+                        0);
+        class_register(common_sym(nobox), s_reader_class);
 
-    s_entry_class = class_new("jsonreader_stack_entry", nullptr, (method)entry_free,
-                              sizeof(jsonreader_stack_entry), nullptr, 0);
-    s_entry_class->tiny = 1;
-    class_register(common_sym(nobox), s_entry_class);
+        s_entry_class = class_new("jsonreader_stack_entry", nullptr, (method)entry_free,
+                                  sizeof(jsonreader_stack_entry), nullptr, 0);
+        s_entry_class->tiny = 1;
+        class_register(common_sym(nobox), s_entry_class);
+        return true;
+    }();
+    (void)made;
 }
 
 jsonreader* jsonreader_new() {
-    if (!s_reader_class)
-        jsonreader_initclass();
-    auto reader = (jsonreader*)object_alloc(s_reader_class);
-    return reader;
+    jsonreader_initclass();
+    return (jsonreader*)object_alloc(s_reader_class);
 }
 
 void jsonreader_free(jsonreader* reader) {

@@ -1,4 +1,5 @@
 #include "kernel/codecs/json.h"
+
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
 #include "zub/atomarray.h"
@@ -239,21 +240,25 @@ long jsonwriter_writeobject(jsonwriter* writer, void* x) {
 } // namespace
 
 void jsonwriter_initclass() {
-    s_writer_class = class_new("jsonwriter", (method)jsonwriter_new, (method)jsonwriter_free,
-                               sizeof(jsonwriter), nullptr, 0);
-    class_addmethod(s_writer_class, (method)jsonwriter_writedictionary, "writedictionary",
-                    ATYPE_CANT, 0);
-    class_addmethod(s_writer_class, (method)jsonwriter_writeatomarray, "writeatomarray", ATYPE_CANT,
-                    0);
-    class_addmethod(s_writer_class, (method)jsonwriter_writeatom, "writeatom", ATYPE_CANT, 0);
-    class_addmethod(s_writer_class, (method)jsonwriter_getoutput, "getoutput", ATYPE_CANT, 0);
-    class_addmethod(s_writer_class, (method)jsonwriter_detachoutput, "detachoutput", ATYPE_CANT, 0);
-    class_register(common_sym(nobox), s_writer_class);
+    static const bool made = [] {
+        s_writer_class = class_new("jsonwriter", (method)jsonwriter_new, (method)jsonwriter_free,
+                                   sizeof(jsonwriter), nullptr, 0);
+        class_addmethod(s_writer_class, (method)jsonwriter_writedictionary, "writedictionary",
+                        ATYPE_CANT, 0);
+        class_addmethod(s_writer_class, (method)jsonwriter_writeatomarray, "writeatomarray",
+                        ATYPE_CANT, 0);
+        class_addmethod(s_writer_class, (method)jsonwriter_writeatom, "writeatom", ATYPE_CANT, 0);
+        class_addmethod(s_writer_class, (method)jsonwriter_getoutput, "getoutput", ATYPE_CANT, 0);
+        class_addmethod(s_writer_class, (method)jsonwriter_detachoutput, "detachoutput", ATYPE_CANT,
+                        0);
+        class_register(common_sym(nobox), s_writer_class);
+        return true;
+    }();
+    (void)made;
 }
 
 jsonwriter* jsonwriter_new() {
-    if (!s_writer_class)
-        jsonwriter_initclass();
+    jsonwriter_initclass();
     auto writer = (jsonwriter*)object_alloc(s_writer_class);
     if (!writer)
         return nullptr;

@@ -1,9 +1,9 @@
+#include "kernel/codecs/json.h"
 #include "kernel/containers/dictionary.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -387,6 +387,8 @@ TEST_F(Json, WhatIsWrittenReadsBackTheSame) {
 }
 
 TEST_F(Json, AnswersByMessage) {
+    jsonreader_initclass();
+    jsonwriter_initclass();
     void* reader = object_new(gensym("nobox"), gensym("jsonreader"));
     void* writer = object_new(gensym("nobox"), gensym("jsonwriter"));
     ASSERT_NE(reader, nullptr);
@@ -433,8 +435,8 @@ TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {
         ASSERT_EQ(written({ATYPE_FLOAT, {.as_float = value}}), expected);
     };
     // Ties, a carry into the whole part, and both sides of the range of exact integers.
-    for (double value : {0x1p-16, 0x3p-16, 0x5p-17, 0.9999999999999999, 1.9999999999999998,
-                         5e-16, 4.9e-16, 0x1p53, 0x1p53 - 1, 0x1p52 + .5, 1e-300, 5e-324})
+    for (double value : {0x1p-16, 0x3p-16, 0x5p-17, 0.9999999999999999, 1.9999999999999998, 5e-16,
+                         4.9e-16, 0x1p53, 0x1p53 - 1, 0x1p52 + .5, 1e-300, 5e-324})
         for (double signed_value : {value, -value})
             check(signed_value);
     for (int i = 0; i < 20000; ++i) {
