@@ -1,12 +1,11 @@
 // Reading and writing a patcher-like file of 5 MB, as every file of the system is.
 #include "bench/support/yardstick.h"
 #include "kernel/containers/dictionary_files.h"
-#include "zub/class.h"
+#include "tests/support/start_kernel.h"
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
-#include "zub/systhread.h"
 
 #include <nlohmann/json.hpp>
 #include <rapidjson/document.h>
@@ -29,10 +28,7 @@ std::string box(int i) {
 // Laid out as the system itself writes it.
 const std::string& patcher_text() {
     static const std::string text = [] {
-        systhread_init();
-        mess_init();
-        utils_init();
-        obex_init();
+        start_kernel();
         std::string compact = R"({"patcher":{"fileversion":1,"boxes":[)";
         for (int i = 0; compact.size() < 3300000; ++i)
             compact += (i ? "," : "") + box(i);

@@ -2,11 +2,10 @@
 // keys as the dictionary does: a map beside a vector.
 #include "bench/support/yardstick.h"
 #include "kernel/containers/dictionary.h"
-#include "zub/class.h"
+#include "tests/support/start_kernel.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
-#include "zub/systhread.h"
 
 #include <mutex>
 #include <string>
@@ -28,10 +27,7 @@ struct ordered_map {
 
 const std::vector<symbol*>& names() {
     static const std::vector<symbol*> made = [] {
-        systhread_init();
-        mess_init();
-        utils_init();
-        obex_init();
+        start_kernel();
         std::vector<symbol*> symbols;
         for (int i = 0; i < 10000; ++i)
             symbols.push_back(gensym(("key" + std::to_string(i)).c_str()));

@@ -3,10 +3,10 @@
 // it stands the plain virtual call, the limit to approach.
 #include "bench/support/yardstick.h"
 #include "kernel/object/class.h"
+#include "tests/support/start_kernel.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
-#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <string>
@@ -39,13 +39,7 @@ symbol* selector(int i) {
 
 // An object of a class with that many messages.
 counter* object_with(int messages) {
-    static bool started = [] {
-        systhread_init();
-        mess_init();
-        utils_init();
-        return obex_init() == 0;
-    }();
-    benchmark::DoNotOptimize(started);
+    start_kernel();
     static std::unordered_map<int, counter*> made;
     counter*& x = made[messages];
     if (!x) {

@@ -374,12 +374,10 @@ TEST_F(Json, WhatIsWrittenReadsBackTheSame) {
         return {ATYPE_OBJ, {.as_obj = d}};
     };
     for (int round = 0; round < 200; ++round) {
-        atom original;
-        do {
-            original = value(value, 4);
-            if (original.type == ATYPE_OBJ && shown(original).rfind("string", 0) == 0)
-                object_free(original.value.as_obj);
-        } while (original.type != ATYPE_OBJ || shown(original).rfind("string", 0) == 0);
+        atom inner = value(value, 4);
+        _atomarray* array = atomarray_new(1, &inner);
+        atomarray_flags(array, ATOMARRAY_FLAG_FREECHILDREN);
+        const atom original = {ATYPE_OBJ, {.as_obj = array}};
         const std::string once = written(original);
         ASSERT_EQ(reread(once), once);
         object_free(original.value.as_obj);

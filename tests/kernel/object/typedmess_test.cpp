@@ -268,7 +268,6 @@ TEST_F(Typedmess, AttributeNamesReadAndSet) {
     typedmess(x, gensym("secret"), 1, &five);
     EXPECT_EQ(s_received, "anything secret l6");
     object_detach_byptr(x, x);
-    object_unregister(x);
 }
 
 TEST_F(Typedmess, ObjectNamesReachTheMethodNamedAfterTheirClass) {
@@ -279,8 +278,6 @@ TEST_F(Typedmess, ObjectNamesReachTheMethodNamedAfterTheirClass) {
     // Without a registered object it is a message like any other.
     typedmess(x, gensym("obj:nobox:nobody"), 0, nullptr);
     EXPECT_EQ(s_received, "anything obj:nobox:nobody ");
-    object_retain(plain);
-    object_unregister(plain);
 }
 
 TEST_F(Typedmess, DecoratorsAnswerForAnObject) {
