@@ -5,6 +5,7 @@
 #include "zub/attr.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -15,6 +16,8 @@
 #include <string>
 #include <thread>
 #include <vector>
+
+extern "C" void* send_from_c(void* target, symbol* selector);
 
 namespace {
 
@@ -242,6 +245,8 @@ TEST_F(Typedmess, PlainCallsPassEightWholeWords) {
     const int minus = -1;
     EXPECT_EQ(object_method(x, gensym("words"), minus, (char)2, 3L), x);
     EXPECT_EQ(s_received, "-1 2 3 0 0 0 0 0 ");
+    EXPECT_EQ(send_from_c(x, gensym("words")), x);
+    EXPECT_EQ(s_received, "-1 2 3 0 0 0 0 0 ");
     object_method(x, gensym("words"), 1, 2, 3, 4, 5, 6, 7, 8);
     EXPECT_EQ(s_received, "1 2 3 4 5 6 7 8 ");
 }
@@ -375,4 +380,20 @@ TEST_F(Typedmess, SuperCallsClimbOneClassAtATime) {
     object_this_method(climber, gensym("unheard"));
     EXPECT_EQ(posted(), "object_this_method: no method for unheard");
     freeobject(climber);
+}
+
+TEST_F(Typedmess, AttributesMayBeSetByCallingAMethod) {
+    void* attribute = attr_offset_new("mood", gensym("long"), 0, nullptr, (method)attr_typedfun_set,
+                                      offsetof(probe, level));
+    object_addattr(x, attribute);
+    atom two[] = {long_atom(2), long_atom(3)};
+    object_attr_setvalueof(x, gensym("mood"), 2, two);
+    EXPECT_EQ(posted(), "attr_typedfun_set: no method object");
+
+    object_addattr(attribute, attribute_new("typedfun", gensym("object"), 0, nullptr, nullptr));
+    void* holder = method_object_new((method)probe_mixed, "mixed", ATYPE_LONG, ATYPE_FLOAT, 0);
+    object_attr_setobj(attribute, gensym("typedfun"), holder);
+    object_attr_setvalueof(x, gensym("mood"), 2, two);
+    EXPECT_EQ(s_received, "mixed 2 3.000000");
+    freeobject(holder);
 }
