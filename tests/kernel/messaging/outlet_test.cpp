@@ -8,8 +8,10 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <atomic>
+#include <chrono>
 #include <map>
-#include <memory>
+#include <thread>
 
 class Outlets : public KernelTest {
 protected:
@@ -327,6 +329,62 @@ TEST_F(Outlets, CacheTheLastMessage) {
     outlet_cache_getdata(out, &selector, &count, &copy, nullptr);
     EXPECT_EQ(selector, nullptr);
     EXPECT_EQ(count, 0);
+    g_outlet_cache = 0;
+}
+
+struct probe {
+    object ob;
+    std::function<void(symbol*, long, atom*)>* setdata;
+};
+
+static probe* probe_new(std::function<void(symbol*, long, atom*)>* setdata) {
+    static zubclass* const c = [] {
+        zubclass* made = class_new("test_probe", nullptr, nullptr, sizeof(probe), nullptr, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](probe* x, symbol* s, long argc, atom* argv) { (*x->setdata)(s, argc, argv); },
+            "setdata", ATYPE_CANT, 0);
+        return made;
+    }();
+    probe* x = (probe*)object_alloc(c);
+    x->setdata = setdata;
+    return x;
+}
+
+TEST_F(Outlets, LetAProbeGoOnlyWhenNobodyCallsIt) {
+    connect("a");
+    g_outlet_cache = 1;
+    std::atomic<bool> inside = false, finished = false;
+    std::function<void(symbol*, long, atom*)> setdata = [&](symbol* s, long argc, atom* argv) {
+        EXPECT_EQ(s, gensym("int"));
+        EXPECT_EQ(argc, 1);
+        EXPECT_EQ(atom_getlong(argv), 5);
+        inside = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5)); // for the other thread to come
+        finished = true;
+    };
+    probe* p = probe_new(&setdata);
+    outlet_cache_setprobe(out, p);
+    std::thread sender_thread([&] { outlet_int(out, 5); });
+    while (!inside)
+        std::this_thread::yield();
+    outlet_cache_clearprobe(out, p);
+    EXPECT_TRUE(finished);
+    freeobject(p);
+    sender_thread.join();
+
+    // A probe may leave from inside its own call, and one that left stays away from its successor.
+    setdata = [&](symbol*, long, atom*) { outlet_cache_clearprobe(out, p); };
+    p = probe_new(&setdata);
+    outlet_cache_setprobe(out, p);
+    outlet_int(out, 6);
+    EXPECT_EQ(out->probe, nullptr);
+    outlet_cache_setprobe(out, sender);
+    outlet_cache_clearprobe(out, p);
+    EXPECT_EQ(out->probe, sender);
+    outlet_cache_clearprobe(out, sender);
+    freeobject(p);
     g_outlet_cache = 0;
 }
 
