@@ -1,8 +1,8 @@
 #include "kernel/containers/atomarray.h"
 
 #include "kernel/containers/atomlist.h"
+#include "kernel/object/class.h"
 #include "zub/atom.h"
-#include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/json.h"
 #include "zub/object.h"
@@ -22,32 +22,27 @@ void atomarray_init() {
                   nullptr, ATYPE_CANT, 0);
     if (!c)
         return;
-    const struct {
-        const char* name;
-        method function;
-    } methods[] = {
-        {"setatoms", (method)atomarray_setatoms},
-        {"setvalueof", (method)atomarray_setatoms},
-        {"setatoms64", (method)atomarray_setatoms64},
-        {"getatoms", (method)atomarray_getatoms},
-        {"getatoms64", (method)atomarray_getatoms64},
-        {"copyatoms", (method)atomarray_copyatoms},
-        {"getvalueof", (method)atomarray_copyatoms},
-        {"getindex", (method)atomarray_getindex},
-        {"setindex", (method)atomarray_setindex},
-        {"duplicate", (method)atomarray_duplicate},
-        {"getsize", (method)atomarray_getsize},
-        {"object_clone", (method)atomarray_clone},
-        {"append", (method)atomarray_appendatom},
-        {"appendatoms", (method)atomarray_appendatoms},
-        {"chuckindex", (method)atomarray_chuckindex},
-        {"clear", (method)atomarray_clear},
-        {"funall", (method)atomarray_funall},
-        {"serializeblob", (method)atomarray_serializeblob},
-        {"deserializeblob", (method)atomarray_deserializeblob},
-    };
-    for (const auto& m : methods)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addcalls(c, {
+                          {"setatoms", (method)atomarray_setatoms},
+                          {"setvalueof", (method)atomarray_setatoms},
+                          {"setatoms64", (method)atomarray_setatoms64},
+                          {"getatoms", (method)atomarray_getatoms},
+                          {"getatoms64", (method)atomarray_getatoms64},
+                          {"copyatoms", (method)atomarray_copyatoms},
+                          {"getvalueof", (method)atomarray_copyatoms},
+                          {"getindex", (method)atomarray_getindex},
+                          {"setindex", (method)atomarray_setindex},
+                          {"duplicate", (method)atomarray_duplicate},
+                          {"getsize", (method)atomarray_getsize},
+                          {"object_clone", (method)atomarray_clone},
+                          {"append", (method)atomarray_appendatom},
+                          {"appendatoms", (method)atomarray_appendatoms},
+                          {"chuckindex", (method)atomarray_chuckindex},
+                          {"clear", (method)atomarray_clear},
+                          {"funall", (method)atomarray_funall},
+                          {"serializeblob", (method)atomarray_serializeblob},
+                          {"deserializeblob", (method)atomarray_deserializeblob},
+                      });
     class_register(common_sym(nobox), c);
 }
 

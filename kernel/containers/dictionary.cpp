@@ -6,11 +6,11 @@
 #include "kernel/containers/hashtab.h"
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
+#include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
-#include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
@@ -154,6 +154,11 @@ void entry_dispose(void* entry) {
     light_free((entrybody*)entry, dictionary_entry_free);
 }
 
+// The order list owns the entries.
+long store_in_table(_hashtab* table, entrybody* entry) {
+    return hashtab_storeflags(table, entry->key, entry, KFLAG_REF);
+}
+
 void table_fill(tablebody* table) {
     dictbody* const d = (dictbody*)table->owner;
     dicthold hold(d);
@@ -163,7 +168,7 @@ void table_fill(tablebody* table) {
     table->flags |= KFLAG_SILENT; // the keys aren't new
     for (linklistelem* e = d->order->head; e; e = e->next)
         if (e->thing)
-            hashtab_store(table, ((entrybody*)e->thing)->key, e->thing);
+            store_in_table(table, (entrybody*)e->thing);
     table->flags = flags;
 }
 
@@ -173,13 +178,6 @@ bool make_containers(_dictionary* d, long slotcount, bool readonly) {
     if (d->table)
         d->table->readonly = readonly;
     return d->order && d->table;
-}
-
-void free_table(_dictionary* d) {
-    if (_hashtab* const table = d->table) {
-        d->table = nullptr;
-        hashtab_chuck(table);
-    }
 }
 
 long store_new(dictbody* d, symbol* key, const atom& value, uint64_t flags) {
@@ -224,7 +222,7 @@ long store(_dictionary* dictionary, symbol* key, const atom& value, uint64_t fla
                         !((hashtab_getkeyflags(table, key) | table->flags) & KFLAG_SILENT);
         } else {
             const long result = store_new(d, key, value, flags);
-            return result || !table ? result : hashtab_store(table, key, d->find(key));
+            return result || !table ? result : store_in_table(table, d->find(key));
         }
     }
     free_value(old, oldflags);
@@ -289,47 +287,44 @@ void dictionary_initclass() {
                   sizeof(entrybody), nullptr, ATYPE_CANT, 0);
     if (!c || !entry)
         return;
-    const struct {
-        const char* name;
-        method function;
-    } methods[] = {
-        {"appendlong", (method)dictionary_appendlong},
-        {"appendfloat", (method)dictionary_appendfloat},
-        {"appendsym", (method)dictionary_appendsym},
-        {"appendatom", (method)dictionary_appendatom},
-        {"appendattribute", (method)dictionary_appendattribute},
-        {"appendatoms", (method)dictionary_appendatoms},
-        {"appendatomarray", (method)dictionary_appendatomarray},
-        {"appenddictionary", (method)dictionary_appenddictionary},
-        {"getlong", (method)dictionary_getlong},
-        {"getfloat", (method)dictionary_getfloat},
-        {"getsym", (method)dictionary_getsym},
-        {"getatom", (method)dictionary_getatom},
-        {"getattribute", (method)dictionary_getattribute},
-        {"getatoms", (method)dictionary_getatoms},
-        {"copyatoms", (method)dictionary_copyatoms},
-        {"getatomarray", (method)dictionary_getatomarray},
-        {"getdictionary", (method)dictionary_getdictionary},
-        {"get_ex", (method)dictionary_get_ex},
-        {"getentrycount", (method)dictionary_getentrycount},
-        {"getkeys", (method)dictionary_getkeys},
-        {"getorderedkeys", (method)dictionary_getkeys_ordered},
-        {"freekeys", (method)dictionary_freekeys},
-        {"deleteentry", (method)dictionary_deleteentry},
-        {"clear", (method)dictionary_clear},
-        {"funall", (method)dictionary_funall},
-        {"object_clone", (method)dictionary_clone},
-        {"newcopy", (method)dictionary_clone},
-        {"copyunique", (method)dictionary_copyunique},
-        {"readonly", (method)dictionary_readonly},
-        {"serializeblob", (method)dictionary_serializeblob},
-        {"deserializeblob", (method)dictionary_deserializeblob},
-    };
-    for (const auto& m : methods)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
-    class_addmethod(entry, (method)dictionary_entry_getkey, "getkey", ATYPE_CANT, 0);
-    class_addmethod(entry, (method)dictionary_entry_getvalue, "getvalue", ATYPE_CANT, 0);
-    class_addmethod(entry, (method)dictionary_entry_getvalues, "getvalues", ATYPE_CANT, 0);
+    class_addcalls(c, {
+                          {"appendlong", (method)dictionary_appendlong},
+                          {"appendfloat", (method)dictionary_appendfloat},
+                          {"appendsym", (method)dictionary_appendsym},
+                          {"appendatom", (method)dictionary_appendatom},
+                          {"appendattribute", (method)dictionary_appendattribute},
+                          {"appendatoms", (method)dictionary_appendatoms},
+                          {"appendatomarray", (method)dictionary_appendatomarray},
+                          {"appenddictionary", (method)dictionary_appenddictionary},
+                          {"getlong", (method)dictionary_getlong},
+                          {"getfloat", (method)dictionary_getfloat},
+                          {"getsym", (method)dictionary_getsym},
+                          {"getatom", (method)dictionary_getatom},
+                          {"getattribute", (method)dictionary_getattribute},
+                          {"getatoms", (method)dictionary_getatoms},
+                          {"copyatoms", (method)dictionary_copyatoms},
+                          {"getatomarray", (method)dictionary_getatomarray},
+                          {"getdictionary", (method)dictionary_getdictionary},
+                          {"get_ex", (method)dictionary_get_ex},
+                          {"getentrycount", (method)dictionary_getentrycount},
+                          {"getkeys", (method)dictionary_getkeys},
+                          {"getorderedkeys", (method)dictionary_getkeys_ordered},
+                          {"freekeys", (method)dictionary_freekeys},
+                          {"deleteentry", (method)dictionary_deleteentry},
+                          {"clear", (method)dictionary_clear},
+                          {"funall", (method)dictionary_funall},
+                          {"object_clone", (method)dictionary_clone},
+                          {"newcopy", (method)dictionary_clone},
+                          {"copyunique", (method)dictionary_copyunique},
+                          {"readonly", (method)dictionary_readonly},
+                          {"serializeblob", (method)dictionary_serializeblob},
+                          {"deserializeblob", (method)dictionary_deserializeblob},
+                      });
+    class_addcalls(entry, {
+                              {"getkey", (method)dictionary_entry_getkey},
+                              {"getvalue", (method)dictionary_entry_getvalue},
+                              {"getvalues", (method)dictionary_entry_getvalues},
+                          });
     class_register(common_sym(nobox), c);
     class_register(common_sym(nobox), entry);
 }
@@ -355,25 +350,23 @@ _dictionary* dictionary_new_hashsize(long slotcount) {
 
 void dictionary_free(_dictionary* d) {
     dicthold hold(d);
-    free_table(d);
+    if (d->order)
+        dictionary_clear(d);
     body(d)->index.drop();
-    if (d->order) {
-        list_empty((listbody*)d->order, entry_dispose);
+    if (d->table)
+        light_free((tablebody*)d->table, hashtab_free);
+    if (d->order)
         listbody_free((listbody*)d->order);
-        d->order = nullptr;
-    }
+    d->table = nullptr;
+    d->order = nullptr;
 }
 
 long dictionary_clear(_dictionary* d) {
     if (!d)
         return KERR_GENERIC;
     dicthold hold(d);
-    if (d->table->slots || d->table->ob.inlets) {
-        free_table(d);
-        d->table = hashtab_new_unfilled(0, table_fill, d);
-        d->table->readonly = !d->locking;
-    }
-    d->table->slotcount = 59;
+    if (d->table)
+        hashtab_unfill((tablebody*)d->table);
     body(d)->index.drop(&body(d)->first);
     list_empty((listbody*)d->order, entry_dispose); // walks over it may be under way
     return KERR_NONE;

@@ -2,8 +2,8 @@
 
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
+#include "kernel/object/class.h"
 #include "kernel/object/header.h"
-#include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -363,37 +363,32 @@ void hashtab_initclass() {
     s_entry_free = gensym("hashtab_entry_free");
     s_table_free = gensym("hashtab_free");
 
-    const struct {
-        const char* name;
-        method function;
-    } methods[] = {
-        {"class_hashtab", (method)method_true},
-        {"store", (method)hashtab_store},
-        {"lookup", (method)hashtab_lookup},
-        {"delete", (method)hashtab_delete},
-        {"clear", (method)hashtab_clear},
-        {"chuckkey", (method)hashtab_chuckkey},
-        {"chuck", (method)hashtab_chuck},
-        {"getsize", (method)hashtab_getsize},
-        {"print", (method)hashtab_print},
-        {"findfirst", (method)hashtab_findfirst},
-        {"methodall", (method)hashtab_methodall_imp},
-        {"funall", (method)hashtab_funall},
-        {"funall_sorted", (method)hashtab_funall_sorted},
-        {"objfunall", (method)hashtab_objfunall},
-        {"getkeys", (method)hashtab_getkeys},
-        {"readonly", (method)hashtab_readonly},
-        {"flags", (method)hashtab_flags},
-        {"getflags", (method)hashtab_getflags},
-        {"storeflags", (method)hashtab_storeflags},
-        {"lookupflags", (method)hashtab_lookupflags},
-        {"lookupentry", (method)hashtab_lookupentry},
-        {"keyflags", (method)hashtab_keyflags},
-        {"getkeyflags", (method)hashtab_getkeyflags},
-        {"tolinklist", (method)hashtab_tolinklist},
-    };
-    for (const auto& m : methods)
-        class_addmethod(hashtab_class, m.function, m.name, ATYPE_CANT, 0);
+    class_addcalls(hashtab_class, {
+                                      {"class_hashtab", (method)method_true},
+                                      {"store", (method)hashtab_store},
+                                      {"lookup", (method)hashtab_lookup},
+                                      {"delete", (method)hashtab_delete},
+                                      {"clear", (method)hashtab_clear},
+                                      {"chuckkey", (method)hashtab_chuckkey},
+                                      {"chuck", (method)hashtab_chuck},
+                                      {"getsize", (method)hashtab_getsize},
+                                      {"print", (method)hashtab_print},
+                                      {"findfirst", (method)hashtab_findfirst},
+                                      {"methodall", (method)hashtab_methodall_imp},
+                                      {"funall", (method)hashtab_funall},
+                                      {"funall_sorted", (method)hashtab_funall_sorted},
+                                      {"objfunall", (method)hashtab_objfunall},
+                                      {"getkeys", (method)hashtab_getkeys},
+                                      {"readonly", (method)hashtab_readonly},
+                                      {"flags", (method)hashtab_flags},
+                                      {"getflags", (method)hashtab_getflags},
+                                      {"storeflags", (method)hashtab_storeflags},
+                                      {"lookupflags", (method)hashtab_lookupflags},
+                                      {"lookupentry", (method)hashtab_lookupentry},
+                                      {"keyflags", (method)hashtab_keyflags},
+                                      {"getkeyflags", (method)hashtab_getkeyflags},
+                                      {"tolinklist", (method)hashtab_tolinklist},
+                                  });
     class_addmethod(hashtab_entry_class, (method)hashtab_entry_forward, "forward", ATYPE_CANT, 0);
     class_addmethod(hashtab_entry_class, (method)hashtab_entry_objfun, "objfun", ATYPE_CANT, 0);
 }
@@ -439,6 +434,18 @@ tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* 
     x->fill = fill;
     x->owner = owner;
     return x;
+}
+
+void hashtab_unfill(tablebody* x) {
+    if (x->slots || x->ob.inlets)
+        hashtab_clear(x);
+    for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
+        if (x->slots[i])
+            return; // somebody walks over it
+    sysmem_freeptr(x->slots);
+    x->slots = nullptr;
+    x->slotcount = 59;
+    x->index.drop();
 }
 
 void hashtab_free(_hashtab* x) {

@@ -36,6 +36,7 @@ struct tablebody : _hashtab {
 };
 
 tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);
+void hashtab_unfill(tablebody* x); // with the usual slot count
 bool hashtab_makeslots(_hashtab* x); // false when memory runs out
 
 // The slot of a key. Constant divisors are multiplications: these are the usual tables.

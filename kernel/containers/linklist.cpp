@@ -2,7 +2,7 @@
 
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
-#include "zub/class.h"
+#include "kernel/object/class.h"
 #include "zub/object.h"
 #include "zub/random.h"
 #include "zub/sysmem.h"
@@ -155,56 +155,37 @@ __attribute__((always_inline)) inline bool walk(_linklist* x, Visit visit) {
     return stopped;
 }
 
-long remove_elem(_linklist* x, linklistelem* e, bool releasing) {
-    bool gone;
+enum removal { absent, waiting, gone };
+
+// Takes out the element that `find` answers, and releases what it held as the flags say. That
+// happens without the lock: its free function may use the list.
+template <class Find> removal remove(_linklist* x, bool releasing, Find find) {
     void* thing;
     uint64_t flags;
+    bool at_once;
     {
         listhold hold(x, listhold::writing);
+        linklistelem* const e = find();
+        if (!e)
+            return absent;
         flags = e->flags;
-        thing = elem_remove(x, e, &gone);
+        thing = elem_remove(x, e, &at_once);
     }
     if (releasing)
         release(x->flags, flags, thing);
-    return gone ? 0 : -1;
+    return at_once ? gone : waiting;
+}
+
+long remove_elem(_linklist* x, linklistelem* e, bool releasing) {
+    return x && remove(x, releasing, [=] { return e; }) == gone ? 0 : -1;
 }
 
 long remove_index(_linklist* x, long index, bool releasing) {
-    if (!x)
-        return -1;
-    bool gone;
-    void* thing;
-    uint64_t flags;
-    {
-        listhold hold(x, listhold::writing);
-        linklistelem* e = at(x, index);
-        if (!e)
-            return -1;
-        flags = e->flags;
-        thing = elem_remove(x, e, &gone);
-    }
-    // Without the lock: the free function of what was held may use the list.
-    if (releasing)
-        release(x->flags, flags, thing);
-    return gone ? index : -1;
+    return x && remove(x, releasing, [=] { return at(x, index); }) == gone ? index : -1;
 }
 
 long remove_thing(_linklist* x, void* thing, bool releasing) {
-    if (!x)
-        return -1;
-    uint64_t flags;
-    {
-        listhold hold(x, listhold::writing);
-        linklistelem* e = find(x, thing);
-        if (!e)
-            return -1;
-        flags = e->flags;
-        bool gone;
-        elem_remove(x, e, &gone);
-    }
-    if (releasing)
-        release(x->flags, flags, thing);
-    return 0;
+    return x && remove(x, releasing, [=] { return find(x, thing); }) != absent ? 0 : -1;
 }
 
 // Empties the list. Walks that are under way may still read the elements: they keep their links
@@ -281,46 +262,41 @@ void linklist_initclass() {
     if (!c)
         return;
     c->flags |= CLASS_FLAG_NOZERO;
-    const struct {
-        const char* name;
-        method function;
-    } methods[] = {
-        {"chuck", (method)linklist_chuck},
-        {"chuckindex", (method)linklist_chuckindex},
-        {"getsize", (method)linklist_getsize},
-        {"getindex", (method)linklist_getindex},
-        {"objptr2index", (method)linklist_objptr2index},
-        {"append", (method)linklist_append},
-        {"insert", (method)linklist_insertindex},
-        {"delete", (method)linklist_deleteindex},
-        {"clear", (method)linklist_clear},
-        {"makearray", (method)linklist_makearray},
-        {"reverse", (method)linklist_reverse},
-        {"rotate", (method)linklist_rotate},
-        {"shuffle", (method)linklist_shuffle},
-        {"swap", (method)linklist_swap},
-        {"findfirst", (method)linklist_findfirst},
-        {"findall", (method)linklist_findall},
-        {"methodall", (method)linklist_methodall_imp},
-        {"methodindex", (method)linklist_methodindex_imp},
-        {"sort", (method)linklist_sort},
-        {"funall", (method)linklist_funall},
-        {"funallsafe", (method)linklist_funall},
-        {"funall_break", (method)linklist_funall_break},
-        {"funindex", (method)linklist_funindex},
-        {"substitute", (method)linklist_substitute},
-        {"prev", (method)linklist_prev},
-        {"next", (method)linklist_next},
-        {"last", (method)linklist_last},
-        {"readonly", (method)linklist_readonly},
-        {"flags", (method)linklist_flags},
-        {"getflags", (method)linklist_getflags},
-        {"objptrflags", (method)linklist_objptrflags},
-        {"getobjptrflags", (method)linklist_getobjptrflags},
-        {"isiterating", (method)linklist_isiterating},
-    };
-    for (const auto& m : methods)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addcalls(c, {
+                          {"chuck", (method)linklist_chuck},
+                          {"chuckindex", (method)linklist_chuckindex},
+                          {"getsize", (method)linklist_getsize},
+                          {"getindex", (method)linklist_getindex},
+                          {"objptr2index", (method)linklist_objptr2index},
+                          {"append", (method)linklist_append},
+                          {"insert", (method)linklist_insertindex},
+                          {"delete", (method)linklist_deleteindex},
+                          {"clear", (method)linklist_clear},
+                          {"makearray", (method)linklist_makearray},
+                          {"reverse", (method)linklist_reverse},
+                          {"rotate", (method)linklist_rotate},
+                          {"shuffle", (method)linklist_shuffle},
+                          {"swap", (method)linklist_swap},
+                          {"findfirst", (method)linklist_findfirst},
+                          {"findall", (method)linklist_findall},
+                          {"methodall", (method)linklist_methodall_imp},
+                          {"methodindex", (method)linklist_methodindex_imp},
+                          {"sort", (method)linklist_sort},
+                          {"funall", (method)linklist_funall},
+                          {"funallsafe", (method)linklist_funall},
+                          {"funall_break", (method)linklist_funall_break},
+                          {"funindex", (method)linklist_funindex},
+                          {"substitute", (method)linklist_substitute},
+                          {"prev", (method)linklist_prev},
+                          {"next", (method)linklist_next},
+                          {"last", (method)linklist_last},
+                          {"readonly", (method)linklist_readonly},
+                          {"flags", (method)linklist_flags},
+                          {"getflags", (method)linklist_getflags},
+                          {"objptrflags", (method)linklist_objptrflags},
+                          {"getobjptrflags", (method)linklist_getobjptrflags},
+                          {"isiterating", (method)linklist_isiterating},
+                      });
 }
 
 _linklist* linklist_new(void) {
@@ -670,11 +646,11 @@ long linklist_chuckobject(_linklist* x, void* o) {
 }
 
 long linklist_deleteptr(_linklist* x, linklistelem* p) {
-    return x && p ? remove_elem(x, p, true) : -1;
+    return remove_elem(x, p, true);
 }
 
 long linklist_chuckptr(_linklist* x, linklistelem* p) {
-    return x && p ? remove_elem(x, p, false) : -1;
+    return remove_elem(x, p, false);
 }
 
 long linklist_removenode(_linklist* x, linklistelem* p) {

@@ -1,7 +1,7 @@
 #include "kernel/containers/quickmap.h"
 
 #include "kernel/containers/hashtab.h"
-#include "zub/class.h"
+#include "kernel/object/class.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
 
@@ -28,13 +28,14 @@ void quickmap_initclass() {
         "quickmap", (method)quickmap_new, (method)quickmap_free, sizeof(_quickmap), nullptr, 0);
     if (!c)
         return;
-    class_addmethod(c, (method)quickmap_add, "add", ATYPE_CANT, 0);
-    class_addmethod(c, (method)quickmap_drop, "drop", ATYPE_CANT, 0);
-    class_addmethod(c, (method)quickmap_lookup_key1, "lookup_key1", ATYPE_CANT, 0);
-    class_addmethod(c, (method)quickmap_lookup_key2, "lookup_key2", ATYPE_CANT, 0);
-    class_addmethod(c, (method)quickmap_lookup_key2_approximate, "lookup_key2_approximate",
-                    ATYPE_CANT, 0);
-    class_addmethod(c, (method)quickmap_readonly, "readonly", ATYPE_CANT, 0);
+    class_addcalls(c, {
+                          {"add", (method)quickmap_add},
+                          {"drop", (method)quickmap_drop},
+                          {"lookup_key1", (method)quickmap_lookup_key1},
+                          {"lookup_key2", (method)quickmap_lookup_key2},
+                          {"lookup_key2_approximate", (method)quickmap_lookup_key2_approximate},
+                          {"readonly", (method)quickmap_readonly},
+                      });
     class_register(common_sym(nobox), c);
 }
 

@@ -6,6 +6,8 @@
 #include "zub/class.h"
 #include "zub/hashtab.h"
 
+#include <initializer_list>
+
 extern "C" {
 // From name space to the table of its classes. Null until obex_init.
 extern _hashtab* _class_namespace;
@@ -33,4 +35,14 @@ long class_doregister(symbol* name_space, zubclass* c);
 
 // The "sendbox" method of boxes: passes the message in its arguments on to the object's box.
 long object_sendbox(void* x, symbol* selector, long count, atom* atoms);
+}
+
+// Adds methods that code calls with C arguments and no patcher message reaches.
+struct class_call {
+    const char* name;
+    method function;
+};
+inline void class_addcalls(zubclass* c, std::initializer_list<class_call> calls) {
+    for (const class_call& call : calls)
+        class_addmethod(c, call.function, call.name, ATYPE_CANT, 0);
 }

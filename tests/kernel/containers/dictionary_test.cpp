@@ -319,6 +319,13 @@ TEST_F(Dictionary, SurvivesChangesDuringAWalk) {
     dictionary_funall(d, (method)(long (*)(_dictionary_entry*, context*))visit, &c);
     EXPECT_EQ(c.seen, "0 2 3 ");
     EXPECT_EQ(text_of(d), "new:1 ");
+
+    // Also when it is the table that somebody walks over.
+    const auto clear = [](_hashtab_entry*, _dictionary* d) -> long { return dictionary_clear(d); };
+    hashtab_funall(d->table, (method)(long (*)(_hashtab_entry*, _dictionary*))clear, d);
+    EXPECT_EQ(dictionary_getentrycount(d), 0);
+    set("a", 1);
+    EXPECT_EQ(hashtab_getsize(d->table), 1);
 }
 
 TEST_F(Dictionary, ChangesNothingWhenMemoryRunsOut) {
