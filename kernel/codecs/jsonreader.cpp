@@ -420,7 +420,8 @@ long jsonreader_pop(jsonreader* reader, int32_t mode) {
         _atomarray* array = atomarray_new(entry->count, entry->atoms);
         if (!array)
             return -1;
-        if (!below || !entry_append(below, object_atom(array))) {
+        // Without memory for its atoms it is empty.
+        if (array->ac != entry->count || !below || !entry_append(below, object_atom(array))) {
             freeobject(array); // doesn't own the elements yet
             return -1;
         }
@@ -506,9 +507,14 @@ long append_string(jsonreader* reader) {
         else
             value = {ATYPE_DOLLAR, {.as_long = text[1] - '0'}};
     } else {
-        value = object_atom(string_new(text));
-        if (!value.value.as_obj)
+        _string* string = string_new(text);
+        if (!string)
             return -1;
+        if (!string->text) {
+            freeobject(string);
+            return -1;
+        }
+        value = object_atom(string);
     }
     if (entry_append(top, value))
         return 0;

@@ -1,5 +1,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictionary_files.h"
+#include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
@@ -293,5 +294,36 @@ TEST_F(DictionaryFiles, ArgumentsTakeThePlaceOfPlaceholders) {
             sysmem_freeptr(atoms);
     }
     EXPECT_EQ(text_of(d), R"({"list":["foo",5,"plain"],"one":"foox","none":[1,"a"]})");
+    object_free(d);
+}
+
+TEST_F(DictionaryFiles, WithoutMemoryThereIsNoDictionaryRatherThanHalfAOne) {
+    const char text[] = R"({"a":[1,"x",{"b":2.5}],"c":{"d":"e","f":null},"g":"h","i":[]})";
+    for_each_failing_allocation([&] {
+        if (_dictionary* d = dictionary_fromjson(text)) {
+            long count;
+            atom* atoms;
+            EXPECT_EQ(dictionary_getentrycount(d), 4);
+            EXPECT_EQ(dictionary_getatoms_ext(d, gensym("a"), 0, &count, &atoms), 0);
+            EXPECT_EQ(count, 3);
+            const char* string = nullptr;
+            EXPECT_EQ(dictionary_getstring(d, gensym("g"), &string), 0);
+            EXPECT_STREQ(string, "h");
+            object_free(d);
+        }
+    });
+}
+
+TEST_F(DictionaryFiles, WithoutMemoryTheOldFileStays) {
+    const std::string file = folder / "verse.json";
+    _dictionary* d = dictionary_new();
+    for (int i = 0; i < 100; ++i)
+        dictionary_appendlong(d, gensym(("key" + std::to_string(i)).c_str()), i);
+    for_each_failing_allocation([&] {
+        std::ofstream(file) << "old";
+        const int code = dictionary_write(d, file.c_str(), 0);
+        const std::string now = contents(file);
+        EXPECT_EQ(now.substr(now.size() - 3), code ? "old" : "\n}\n");
+    });
     object_free(d);
 }

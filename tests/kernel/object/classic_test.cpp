@@ -1,5 +1,6 @@
 #include "kernel/object/class.h"
 #include "kernel/object/classic.h"
+#include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -170,4 +171,21 @@ TEST_F(Classic, OldBoxNamesBecomeBoxClasses) {
     freeobject(x);
     name->thing = before;
     freeobject(constructors);
+}
+
+TEST_F(Classic, WithoutMemoryNoInstallRecordStaysOpen) {
+    static int round;
+    for_each_failing_allocation([] {
+        ++round;
+        messlist* table = nullptr;
+        void* x = obj_new(&table, [] {
+            c_new(gensym(("hungry" + std::to_string(round)).c_str()), nullptr, sizeof(instance), 0,
+                  0);
+            for (int i = 0; i < 15; ++i)
+                c_addmess(method_a, gensym(("m" + std::to_string(i)).c_str()), ATYPE_LONG, 0);
+        });
+        EXPECT_EQ(s_util_zub_install, nullptr);
+        if (x)
+            freeobject(x);
+    });
 }
