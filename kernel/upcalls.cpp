@@ -1,6 +1,7 @@
 #include "kernel/upcalls.h"
 
 #include "kernel/messaging/post.h"
+#include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -47,4 +48,5 @@ kernel_upcalls g_upcalls = {
     .sysmidi_rcvpacket = [](midipacketheader*, midipacketbuffer*) { return -1L; },
     .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
     .error_initclass = error_initclass,
+    .through_initclass = through_initclass,
 };

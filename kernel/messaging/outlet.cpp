@@ -71,7 +71,10 @@ static outlet* outlet_make(void* owner, symbol* type) {
     outlet* x = (outlet*)obj_new(&s_outlet_table, c_outlet);
     if (!x)
         return nullptr;
-    s_outlet_class = header_class(x);
+    if (!s_outlet_class) {
+        s_outlet_class = header_class(x);
+        outlet_error_listener_initclass();
+    }
     memset((char*)x + sizeof(tinyobject), 0, sizeof(outlet) - sizeof(tinyobject));
     x->owner = (object*)owner;
     x->type = type;

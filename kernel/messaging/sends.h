@@ -83,6 +83,8 @@ bool outlet_outofstack(char* position);
 void outlet_overflow(outlet* x);
 void outlet_thread_finish();
 
+void outlet_error_listener_initclass(); // once, with the first outlet
+
 // While something overflowed: whether this send has to stop.
 bool outlet_isstopped(outlet* x);
 

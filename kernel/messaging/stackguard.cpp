@@ -152,8 +152,9 @@ struct outlet_error_listener {
 static zubclass* s_outlet_error_listener_class;
 
 static void outlet_error_listener_free(outlet_error_listener* x) {
-    if (x->show)
-        qelem_free(x->show);
+    if (!x->show)
+        return; // it never came to disabling anything
+    qelem_free(x->show);
     overflow_take(&x->overflow);
     if (x->dismissed)
         g_upcalls.jpatcher_set_outletsdisabled(x->patcher, 0);
@@ -181,7 +182,7 @@ static void outlet_error_listener_putuperror(outlet_error_listener* x) {
     outlet_error_listener_errordismissed(x);
 }
 
-static void outlet_error_listener_initclass() {
+void outlet_error_listener_initclass() {
     zubclass* c = class_new("outlet_error_listener", nullptr, (method)outlet_error_listener_free,
                             sizeof(outlet_error_listener), nullptr, 0);
     class_addmethod(c, (method)outlet_error_listener_errordismissed, "errordismissed", ATYPE_CANT,
@@ -190,29 +191,26 @@ static void outlet_error_listener_initclass() {
     s_outlet_error_listener_class = c;
 }
 
-// Called when the patcher's outlets are disabled and counted already.
-static outlet_error_listener* outlet_error_listener_new(object* owner, void* patcher) {
-    static std::once_flag once;
-    std::call_once(once, outlet_error_listener_initclass);
+// Disables the patcher's outlets. Without memory for the message they stay as they are.
+static void outlet_error_listener_new(object* owner, void* patcher) {
     outlet_error_listener* x = (outlet_error_listener*)object_alloc(s_outlet_error_listener_class);
     if (!x)
-        return nullptr;
-    overflow_note(&x->overflow, owner);
-    x->patcher = patcher;
+        return;
     x->show = qelem_new(x, (method)outlet_error_listener_putuperror);
+    if (!x->show) {
+        freeobject(x);
+        return;
+    }
+    x->patcher = patcher;
+    overflow_note(&x->overflow, owner);
+    g_upcalls.jpatcher_set_outletsdisabled(patcher, 1);
+    ++s_outlet_insideoverflow;
     object_obex_store(patcher, gensym("outlet_error_listener"), x);
     qelem_set(x->show);
-    return x;
 }
 
 void object_patcher_disableoutlets(void* x) {
     void* patcher = object_top_patcher_with_fallback(x);
-    if (!patcher || g_upcalls.jpatcher_get_outletsdisabled(patcher))
-        return;
-    g_upcalls.jpatcher_set_outletsdisabled(patcher, 1);
-    ++s_outlet_insideoverflow;
-    if (!outlet_error_listener_new((object*)x, patcher)) {
-        g_upcalls.jpatcher_set_outletsdisabled(patcher, 0);
-        --s_outlet_insideoverflow;
-    }
+    if (patcher && !g_upcalls.jpatcher_get_outletsdisabled(patcher))
+        outlet_error_listener_new((object*)x, patcher);
 }
