@@ -5,9 +5,11 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -206,6 +208,55 @@ TEST_F(Buses, LastUntilTheLastUserLeaves) {
     through_bang(short_lived);
     EXPECT_EQ(other->thing, nullptr);
     freeobject(r);
+}
+
+// Both schedulers send to each other on threads of their own, while receivers come and go.
+TEST_F(Buses, BearReceiversThatComeAndGo) {
+    struct sender {
+        through* bus;
+        struct clock* timer;
+        std::atomic<long>* completed;
+        std::atomic<long> sent;
+    };
+    std::atomic<long> completed_all = 0;
+    std::atomic<bool> done = false;
+    sender senders[2];
+    std::vector<std::thread> threads;
+    auto send = +[](sender* x) {
+        through_scheduler_sendit_extended(
+            x->bus, scheduler_get(), nullptr, 0, gensym("bang"), 0, nullptr,
+            [](void* count) { ++*(std::atomic<long>*)count; }, x->completed);
+        ++x->sent;
+        clock_fdelay(x->timer, 1);
+    };
+    for (int i = 0; i < 2; ++i) {
+        senders[i].bus = bus;
+        senders[i].completed = &completed_all;
+        senders[i].timer = clock_new_withscheduler(&senders[i], (method)send, scheds[i]);
+        clock_fdelay(senders[i].timer, 0);
+        threads.emplace_back([&, i] {
+            scheduler_set(scheds[i]);
+            for (double now = 0; !done; scheduler_run(scheds[i], now + 1))
+                scheduler_gettime(scheds[i], &now);
+        });
+    }
+    for (int i = 0; i < 200 || senders[0].sent < 10 || senders[1].sent < 10; ++i) {
+        receiver* x = join("x", scheds[i % 2]);
+        receiver* y = join("y", scheds[i / 2 % 2]);
+        leave(x);
+        leave(y);
+        sched_dequeue();
+    }
+    done = true;
+    for (std::thread& t : threads)
+        t.join();
+    for (sender& s : senders)
+        freeobject(s.timer);
+    sched_dequeue(); // peers that were left for the main thread
+    EXPECT_EQ(through_findpeer(bus, scheds[0]), nullptr);
+    EXPECT_EQ(through_findpeer(bus, scheds[1]), nullptr);
+    EXPECT_EQ(completed_all, senders[0].sent + senders[1].sent);
+    heard();
 }
 
 TEST_F(Buses, TellTheHandler) {
