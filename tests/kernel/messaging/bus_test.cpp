@@ -40,7 +40,8 @@ protected:
 
     receiver* join(const char* who, scheduler* sched) {
         receiver* x = receiver_new(who);
-        EXPECT_EQ(through_add(bus, sched, x), 0);
+        while (through_add(bus, sched, x)) // busy: somebody sends
+            std::this_thread::yield();
         joined.push_back({x, sched});
         return x;
     }
