@@ -17,7 +17,7 @@ static bool take(const atom* atoms, atom* value) {
 
 // The first atom of the value. False when there is none.
 static bool first_atom(void* x, symbol* name, atom* value) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     if (!c || !name)
         return false;
     atom* atoms = value;
@@ -39,7 +39,7 @@ static bool first_atom(void* x, symbol* name, atom* value) {
 }
 
 static long set_atom(void* x, symbol* name, atom* value) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     if (!c || !name)
         return KERR_GENERIC;
     void* attribute = attribute_find(x, c, name);

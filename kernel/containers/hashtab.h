@@ -52,19 +52,17 @@ inline uint64_t hashtab_slot(const _hashtab* x, const void* key) {
     }
 }
 
-// The value of a key, or null: for tables that are read at every message. Inline where a table
+// The value of a key, or null: for tables that are read at every message. Inline where the table
 // takes no locks.
 inline void* hashtab_value(_hashtab* x, symbol* key) {
-    void* value = nullptr;
     if (!x)
         return nullptr;
-    if (!x->readonly || !x->slots) {
-        hashtab_lookup(x, key, &value);
-        return value;
+    const keyindex& index = ((tablebody*)x)->index;
+    if (index.table.load(std::memory_order_relaxed)) {
+        const auto* entry = (const _hashtab_entry*)index.find(key);
+        return entry ? entry->value : nullptr;
     }
-    const _linklist* slot = __atomic_load_n(&x->slots[hashtab_slot(x, key)], __ATOMIC_ACQUIRE);
-    for (const linklistelem* e = slot ? slot->head : nullptr; e; e = e->next)
-        if (const auto* entry = (const _hashtab_entry*)e->thing; entry && entry->key == key)
-            return entry->value;
-    return nullptr;
+    void* value;
+    hashtab_lookup(x, key, &value);
+    return value;
 }

@@ -727,7 +727,7 @@ symbol* class_nameget(zubclass* c) {
 }
 
 zubclass* object_class(void* x) {
-    return x && ((object*)x)->entry ? header_class(x) : nullptr;
+    return class_of(x);
 }
 
 symbol* object_classname(void* x) {

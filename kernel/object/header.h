@@ -8,6 +8,11 @@ inline zubclass* header_class(const void* x) {
     return (zubclass*)((const object*)x)->entry[-1].selector;
 }
 
+// object_class: null for null and for what was never given a class.
+inline zubclass* class_of(const void* x) {
+    return x && ((const object*)x)->entry ? header_class(x) : nullptr;
+}
+
 inline int64_t header_kind(const void* x) {
     int64_t kind;
     __builtin_memcpy(&kind, ((const object*)x)->entry[-1].types, sizeof(kind));

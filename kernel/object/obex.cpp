@@ -52,7 +52,7 @@ long object_obex_set(void* x, _hashtab* obex) {
     if (!c)
         return KERR_GENERIC;
     if (c->obex_offset > 0) {
-        *(_hashtab**)((char*)x + c->obex_offset) = obex;
+        publish(*(_hashtab**)((char*)x + c->obex_offset), obex);
         return KERR_NONE;
     }
     return c->tiny ? (long)KERR_GENERIC : object_obex_set_sneaky(x, obex);
@@ -67,14 +67,14 @@ long object_obex_set_sneaky(void* x, _hashtab* obex) {
         if (!container)
             return KERR_GENERIC;
         container->owner = o;
-        o->inlets = container;
+        publish(o->inlets, container);
     }
     if (obex && o->inlets->extensions) {
         error("object_obex_set_sneaky: already existing outlet object %s for %s",
               object_classname(o->inlets->extensions)->name, object_classname(x)->name);
         return KERR_GENERIC;
     }
-    o->inlets->extensions = obex;
+    publish(o->inlets->extensions, obex);
     return KERR_NONE;
 }
 
@@ -129,7 +129,7 @@ long object_obex_storeflags(void* x, symbol* key, void* value, long flags) {
         only_in_record(key) ? (long)KERR_NONE : hashtab_storeflags(obex, key, value, flags);
     if (mobex* record = obex_record(obex))
         if (void** field = record_field(record, key))
-            *field = value;
+            publish(*field, value);
     return result;
 }
 

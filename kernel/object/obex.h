@@ -15,15 +15,23 @@ extern "C" {
 extern zubclass* method_object_class; // null while the first classes are made
 }
 
+// Extensions, and tables in them, are made while other threads look for them.
+template <class T> inline T* published(T* const& place) {
+    return __atomic_load_n(&place, __ATOMIC_ACQUIRE);
+}
+template <class T> inline void publish(T*& place, T* made) {
+    __atomic_store_n(&place, made, __ATOMIC_RELEASE);
+}
+
 // object_obex_get for an object that is known to live.
 inline _hashtab* obex_of(const void* x) {
     const zubclass* c = header_class(x);
     if (c->obex_offset > 0)
-        return *(_hashtab**)((char*)x + c->obex_offset);
+        return published(*(_hashtab**)((char*)x + c->obex_offset));
     if (c->tiny)
         return nullptr;
-    const inlet* first = ((object*)x)->inlets;
-    return first ? first->extensions : nullptr;
+    const inlet* first = published(((object*)x)->inlets);
+    return first ? published(first->extensions) : nullptr;
 }
 
 inline mobex* obex_record(const _hashtab* extension) {
@@ -33,7 +41,7 @@ inline mobex* obex_record(const _hashtab* extension) {
 // The object's own attributes, or null.
 inline _hashtab* object_attributes(void* x) {
     const mobex* record = header_alive(x) ? obex_record(obex_of(x)) : nullptr;
-    return record ? record->attributes : nullptr;
+    return record ? published(record->attributes) : nullptr;
 }
 
 // Whether a notification of the object reaches anybody. False for what isn't an object any more.

@@ -36,17 +36,17 @@ method attribute_hook_lookup(zubclass* c, method& cache, symbol* selector) {
 }
 
 void* object_attr_get(void* x, symbol* name) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     return c ? attribute_find(x, c, name) : nullptr;
 }
 
 void* object_attr_gettarget(void* x, symbol* name) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     return c ? attribute_target(x, c, name) : x;
 }
 
 long object_attr_getnames(void* x, long* count, symbol*** names) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     if (!c || !count || !names)
         return KERR_GENERIC;
     if (c->flags & CLASS_FLAG_NOATTRIBUTES)
@@ -98,7 +98,7 @@ method class_attr_method(zubclass* c, symbol* selector, void** attribute, long* 
 }
 
 method object_attr_method(void* x, symbol* selector, void** attribute, long* is_get) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     *attribute = nullptr;
     *is_get = 0;
     if (!c || c->flags & CLASS_FLAG_NOATTRIBUTES)
@@ -110,7 +110,7 @@ method object_attr_method(void* x, symbol* selector, void** attribute, long* is_
 // An object box answers for the object in it. `x` becomes that object then, and the box is
 // returned.
 static void* find_through_box(void*& x, symbol* name, void*& attribute) {
-    zubclass* c = object_class(x);
+    zubclass* c = class_of(x);
     attribute = c ? attribute_find(x, c, name) : nullptr;
     if (attribute || !isnewex(x))
         return nullptr;

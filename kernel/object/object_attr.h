@@ -20,7 +20,7 @@ inline method attribute_hook(zubclass* c, method& cache, symbol* selector) {
 }
 
 // `c` is the class of `x`.
-inline void* attribute_find(void* x, zubclass* c, symbol* name) {
+__attribute__((always_inline)) inline void* attribute_find(void* x, zubclass* c, symbol* name) {
     if (_hashtab* own = object_attributes(x))
         if (void* attribute = hashtab_value(own, name))
             return attribute;
