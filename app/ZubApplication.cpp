@@ -153,3 +153,9 @@ juce::File ZubApplication::getJuceFileFromZubPath(short path, const char* name) 
         return {};
     return juce::File(juce::String::fromUTF8(absolute));
 }
+
+void ZubApplication::addPrivateFonts() {
+    const juce::File fonts = getJuceFileFromZubPath(path_getsupportpath(), "fonts");
+    if (fonts.isDirectory())
+        juce::Typeface::scanFolderForFonts(fonts);
+}

@@ -38,6 +38,9 @@ public:
 
     static juce::File getJuceFileFromZubPath(short path, const char* name);
 
+    // Makes the fonts of the support folder known.
+    static void addPrivateFonts();
+
 private:
     void globalFocusChanged(juce::Component* focused) override;
 

@@ -17,6 +17,9 @@ WEAK long path_frompathname(const char*, short*, char*) {
 WEAK long path_topathname(short, const char*, char*) {
     return -1;
 }
+WEAK short path_getsupportpath() {
+    return 0;
+}
 WEAK long path_nameconform(const char*, char*, long, long) {
     return -1;
 }

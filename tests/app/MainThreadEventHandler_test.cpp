@@ -1,7 +1,10 @@
 #include "app/MainThreadEventHandler.h"
 #include "app/ZubApplication.h"
+#include "app/startup.h"
+#include "app/zubapplication.h"
 #include "kernel/messaging/debugger.h"
 #include "tests/support/scheduler.h"
+#include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -150,6 +153,38 @@ TEST_F(Pump, HoldsMessagesBackWhileTheDebuggerTraces) {
     g_msg_debug_intraceloop = 0;
     sched_triggerscheddequeue(); // as the debugger does when it is done
     loop_until([&] { return !queued.times.empty(); });
+}
+
+TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
+    zub_initclass();
+    zubapplication_init();
+    void* application = gensym("zubapplication")->thing;
+    sched_set_triggerscheddequeuemethod(zubapplication_triggerscheddequeue);
+
+    // "quit" inside a nested loop ends that loop only.
+    queued.then = [&] { object_method(application, gensym("quit"), 1); };
+    qelem_set(element);
+    object_method(application, gensym("run"));
+    EXPECT_EQ(queued.times.size(), 1u);
+    EXPECT_FALSE(juce::MessageManager::getInstance()->hasStopMessageBeenSent());
+
+    // The spacing follows the attribute of the zub object.
+    void* zub = gensym("zub")->thing;
+    object_attr_setlong(zub, gensym("eventinterval"), 30);
+    queued.times.clear();
+    queued.then = [&] { qelem_set(element); };
+    qelem_set(element);
+    loop_until([&] { return queued.times.size() == 3; });
+    expect_spacing(queued, 29);
+    object_attr_setlong(zub, gensym("eventinterval"), 2);
+
+    queued.then = nullptr;
+    object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+    loop_until([] { return juce::MessageManager::getInstance()->hasStopMessageBeenSent(); });
+    gensym("zubapplication")->thing = nullptr;
+    freeobject(s_the_app);
+    s_the_app = nullptr;
+    zubapplication_triggerscheddequeue(); // the timer thread may still call
 }
 
 TEST(CommandLine, NamesFilesUntilTheRemoteControlPart) {
