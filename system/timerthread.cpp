@@ -173,7 +173,11 @@ double systimer_gettime(void) {
 
 void systimer_settime(double t) {
     s_current_time = t;
+    const double moved = t - mactimer_gettime();
     mactimer_settime(t);
+    // Between polls the time is reckoned from the start of the last one.
+    if (g_scheduler != nullptr)
+        g_scheduler->runstart = g_scheduler->runstart + moved;
 }
 
 void systimer_signal(void) {

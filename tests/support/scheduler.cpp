@@ -42,7 +42,6 @@ double SchedulerTest::now() const {
 
 void SchedulerTest::start_system_time() {
     systimer_settime(s_now);
-    pass_time(0);
 }
 
 void* SchedulerTest::new_receiver() {

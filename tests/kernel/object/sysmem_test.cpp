@@ -1,5 +1,6 @@
 #include "kernel/messaging/systemlog.h"
 #include "kernel/object/sysmem.h"
+#include "tests/support/kernel.h"
 
 #include <gtest/gtest.h>
 
@@ -206,4 +207,21 @@ TEST_F(Memory, RaisesTheFlagWhenThePoolRunsShort) {
     g_sysmem_refuse = nullptr;
     g_zub_memislow = 0;
     EXPECT_NE(memoryheap_getbytes(heap, 256), nullptr); // memory is back
+}
+
+using MemoryCounters = KernelTest;
+
+TEST_F(MemoryCounters, CountTheBytesOfAllThreadsSinceTheirReset) {
+    void* block = getbytes16(100);
+    utils_resetcount();
+    utils_report();
+    EXPECT_EQ(posted(), "s_util_heap_zub_mem: gb 0, fb 0\ns_util_heap_zub_16mem: gb 0, fb 0");
+    std::thread([&] {
+        freebytes16(block, 100);
+        getbytes16(1);
+    }).join();
+    freebytes16(getbytes16(10000), 10000);
+    utils_report();
+    EXPECT_EQ(posted(),
+              "s_util_heap_zub_mem: gb 0, fb 0\ns_util_heap_zub_16mem: gb 10016, fb 10112");
 }
