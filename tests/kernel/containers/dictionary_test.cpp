@@ -1,6 +1,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/sysmem.h"
+#include "tests/kernel/attributes/thing.h"
 #include "tests/support/counted.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"
@@ -397,4 +398,36 @@ TEST_F(Dictionary, TellsTheClientsOfItsTable) {
                                  "hashtab_entry_free a\n");
     object_detach_byptr(client, d->table);
     object_free(client);
+}
+
+TEST_F(Dictionary, CarriesAttributes) {
+    thing* const x = thing_new();
+    thing* const y = thing_new();
+    x->count = 7;
+    for (int i = 0; i < 4; ++i)
+        x->numbers[i] = i;
+    x->label = gensym("name");
+    for (const char* name : {"count", "numbers", "label"})
+        EXPECT_EQ(dictionary_appendattribute(d, gensym(name), gensym(name), x), KERR_NONE);
+    EXPECT_EQ(dictionary_appendattribute(d, a, gensym("nothing"), x), KERR_GENERIC);
+    EXPECT_EQ(text_of(d), "count:7 numbers:atomarray label:name ");
+    for (const char* name : {"count", "numbers", "label"})
+        EXPECT_EQ(dictionary_getattribute(d, gensym(name), gensym(name), y), KERR_NONE);
+    EXPECT_EQ(y->count, 7);
+    EXPECT_EQ(y->numbers[3], 3);
+    EXPECT_EQ(y->label, x->label);
+
+    // What the dictionary lacks comes from the class's prototype.
+    EXPECT_EQ(dictionary_getattribute(d, gensym("level"), gensym("level"), y), KERR_GENERIC);
+    _dictionary* const prototype = dictionary_prototypefromclass(thing_class());
+    EXPECT_EQ(dictionary_prototypefromclass(thing_class()), prototype);
+    dictionary_appendfloat(prototype, gensym("level"), 0.5);
+    EXPECT_EQ(dictionary_getattribute(d, gensym("level"), gensym("level"), y), KERR_NONE);
+    EXPECT_EQ(y->level, 0.5);
+    dictionary_appendfloat(prototype, gensym("level"), 0.25);
+    EXPECT_EQ(dictionary_getattribute(nullptr, gensym("level"), gensym("level"), y), KERR_NONE);
+    EXPECT_EQ(y->level, 0.25);
+    dictionary_clear(prototype);
+    object_free(x);
+    object_free(y);
 }
