@@ -10,6 +10,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <cstddef>
 #include <initializer_list>
 
@@ -156,7 +157,7 @@ bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool
         const bool freed = !(e->flags & kept);
         if (keyindex* const index = index_of(x, slot)) {
             index->remove(entry);
-            linklistelem* other = body(x)->repeated ? e->next : nullptr;
+            linklistelem* other = peek(body(x)->repeated) ? e->next : nullptr;
             while (other && !(other->thing && ((entrybody*)other->thing)->key == key))
                 other = other->next;
             if (other)
@@ -255,7 +256,7 @@ long store(_hashtab* x, void* key, void* val, uint64_t flags, bool safe) {
         listhold hold(slot, listhold::writing);
         entrybody* entry = flags & KFLAG_DUPLICATE ? nullptr : entry_find(x, slot, key);
         if (flags & KFLAG_DUPLICATE)
-            body(x)->repeated = true;
+            poke(body(x)->repeated, true);
         flags &= ~(uint64_t)KFLAG_DUPLICATE;
         if (!entry) {
             if (!entry_add(x, slot, key, val, flags))
@@ -617,6 +618,16 @@ long hashtab_findfirst(_hashtab* x, void** o, method cmpfn, void* cmpdata) {
     if (o)
         *o = ((entrybody*)entry)->value;
     return KERR_NONE;
+}
+
+long(hashtab_methodall)(_hashtab* x, symbol* s, ...) {
+    void* a[7];
+    va_list words;
+    va_start(words, s);
+    for (void*& word : a)
+        word = va_arg(words, void*);
+    va_end(words);
+    return hashtab_methodall_imp(x, s, a[0], a[1], a[2], a[3], a[4], a[5], a[6]);
 }
 
 long hashtab_methodall_imp(_hashtab* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,

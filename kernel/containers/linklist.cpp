@@ -9,6 +9,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstdarg>
 
 zubclass* linklist_class;
 
@@ -715,6 +716,26 @@ long linklist_funall_break(_linklist* x, method fun, void* arg) {
 void* linklist_funindex(_linklist* x, long i, method fun, void* arg) {
     void* const thing = linklist_getindex(x, i);
     return thing ? fun(thing, arg) : nullptr;
+}
+
+void(linklist_methodall)(_linklist* x, symbol* s, ...) {
+    void* a[8];
+    va_list words;
+    va_start(words, s);
+    for (void*& word : a)
+        word = va_arg(words, void*);
+    va_end(words);
+    linklist_methodall_imp(x, s, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
+}
+
+void*(linklist_methodindex)(_linklist* x, long i, symbol* s, ...) {
+    void* a[7];
+    va_list words;
+    va_start(words, s);
+    for (void*& word : a)
+        word = va_arg(words, void*);
+    va_end(words);
+    return linklist_methodindex_imp(x, i, s, a[0], a[1], a[2], a[3], a[4], a[5], a[6]);
 }
 
 void linklist_methodall_imp(_linklist* x, void* s, void* p1, void* p2, void* p3, void* p4, void* p5,

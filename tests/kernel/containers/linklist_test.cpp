@@ -1,6 +1,8 @@
 #include "kernel/containers/linklist.h"
 #include "tests/support/counted.h"
 #include "tests/support/kernel.h"
+#include "zub/hashtab.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <atomic>
@@ -282,6 +284,27 @@ TEST_F(LinkedList, AFreedObjectMayUseTheList) {
     counted::on_free = nullptr;
     EXPECT_EQ(linklist_getsize(list), 1);
     linklist_flags(list, KFLAG_DATA);
+}
+
+TEST_F(LinkedList, PassesMessagesOn) {
+    symbol* const append = gensym("append");
+    _hashtab* const table = hashtab_new(0);
+    for (int i = 0; i < 2; ++i) {
+        _linklist* const inner = linklist_new();
+        linklist_flags(inner, KFLAG_DATA);
+        linklist_append(list, inner);
+        hashtab_storeflags(table, append, inner, KFLAG_DUPLICATE | KFLAG_REF);
+    }
+    hashtab_storelong(table, gensym("a"), 12345); // no object: left out
+    linklist_methodall(list, append, letter('a'));
+    (linklist_methodall)(list, append, letter('b'), 0, 0, 0, 0, 0, 0, 0);
+    hashtab_methodall(table, append, letter('c'));
+    (hashtab_methodall)(table, append, letter('d'), 0, 0, 0, 0, 0, 0);
+    EXPECT_EQ(linklist_methodindex(list, 1, append, letter('e')), (void*)5); // the new count
+    EXPECT_EQ(linklist_methodindex(list, 2, append, letter('e')), nullptr);
+    EXPECT_EQ(text_of((_linklist*)linklist_getindex(list, 0)), "abcd");
+    EXPECT_EQ(text_of((_linklist*)linklist_getindex(list, 1)), "abcde");
+    object_free(table);
 }
 
 TEST_F(LinkedList, CanStopLockingAndStartAgain) {
