@@ -60,6 +60,19 @@ void notify(_hashtab* x, uint64_t entryflags, symbol* message, void* key) {
         object_notify(x, message, key);
 }
 
+// The slot of a key. Constant divisors are multiplications: these are the usual tables.
+uint64_t hashtab_slot(const _hashtab* x, const void* key) {
+    const uint64_t number = (uint64_t)key;
+    switch (x->slotcount) {
+    case 59:
+        return number % 59;
+    case 101:
+        return number % 101;
+    default:
+        return number % (uint64_t)x->slotcount;
+    }
+}
+
 listbody* slot_of(_hashtab* x, const void* key) {
     if (__builtin_expect(!x->slots, 0)) {
         fill(x);

@@ -36,23 +36,10 @@ struct tablebody : _hashtab {
 };
 
 tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);
-void hashtab_unfill(tablebody* x); // with the usual slot count
+void hashtab_unfill(tablebody* x);   // with the usual slot count
 bool hashtab_makeslots(_hashtab* x); // false when memory runs out
 
-// The slot of a key. Constant divisors are multiplications: these are the usual tables.
-inline uint64_t hashtab_slot(const _hashtab* x, const void* key) {
-    const uint64_t number = (uint64_t)key;
-    switch (x->slotcount) {
-    case 59:
-        return number % 59;
-    case 101:
-        return number % 101;
-    default:
-        return number % (uint64_t)x->slotcount;
-    }
-}
-
-// The value of a key, or null: for tables that are read at every message. Inline where the table
+// The value of a key, or null: for tables that are read at every message. Inline where a table
 // takes no locks.
 inline void* hashtab_value(_hashtab* x, symbol* key) {
     if (!x)
@@ -62,7 +49,7 @@ inline void* hashtab_value(_hashtab* x, symbol* key) {
         const auto* entry = (const _hashtab_entry*)index.find(key);
         return entry ? entry->value : nullptr;
     }
-    void* value;
+    void* value = nullptr;
     hashtab_lookup(x, key, &value);
     return value;
 }
