@@ -131,10 +131,11 @@ void insert_clock(struct clock* c, double t, double offset) {
     hold_clocks hold(c->sched);
     scheduler* const s = hold.server;
     remove_from_list(s, c);
-    const double first = s->clocks == nullptr ? 0 : s->clocks->key;
+    const bool alone = s->clocks == nullptr;
+    const double first = alone ? 0 : s->clocks->key;
     link_clock(s, c, t + offset);
     c->time = t;
-    if (s == g_scheduler && s->clocks->key != first)
+    if (s == g_scheduler && (alone || s->clocks->key != first))
         systimer_signal();
 }
 

@@ -17,8 +17,8 @@ namespace {
 
 std::atomic<int> s_triggers;
 
-void wait_until(const std::function<bool()>& done) {
-    for (int i = 0; i < 5000 && !done(); ++i)
+void wait_until(const std::function<bool()>& done, int turns = 5000) {
+    for (int i = 0; i < turns && !done(); ++i)
         systhread_sleep(1);
     EXPECT_TRUE(done());
 }
@@ -64,6 +64,9 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
         EXPECT_TRUE(x.timer);
         EXPECT_GE(x.late, 0);
     }
+    clock_fset(timer, 0); // long past: at once, not when the thread next looks by itself
+    wait_until([&] { return x.fired == 6; }, 2500);
+    x.fired = 5;
     EXPECT_EQ(s_triggers, 0);
     systimer_stop();
 
