@@ -124,16 +124,18 @@ long object_attach_addserver(void* client, void* server) {
     mobex* m = object_mobex_get(client);
     if (m->server_count == 0) {
         m->servers = server;
-    } else {
-        if (m->server_count == 1) {
-            _linklist* list = linklist_new();
-            if (!list)
-                return KERR_OUT_OF_MEMORY;
-            linklist_flags(list, KFLAG_REF);
-            linklist_append(list, m->servers);
-            m->servers = list;
+    } else if (m->server_count == 1) {
+        _linklist* list = linklist_new();
+        if (!list)
+            return KERR_OUT_OF_MEMORY;
+        linklist_flags(list, KFLAG_REF);
+        if (linklist_append(list, m->servers) < 0 || linklist_append(list, server) < 0) {
+            linklist_chuck(list);
+            return KERR_OUT_OF_MEMORY;
         }
-        linklist_append((_linklist*)m->servers, server);
+        m->servers = list;
+    } else if (linklist_append((_linklist*)m->servers, server) < 0) {
+        return KERR_OUT_OF_MEMORY;
     }
     ++m->server_count;
     return KERR_NONE;
@@ -192,7 +194,10 @@ static bool attach(reg_object* entry, void* client) {
     }
     if (!has_room(entry) || object_attach_addserver(client, server) == KERR_OUT_OF_MEMORY)
         return false;
-    hashtab_storeflags(entry->clients, (symbol*)client, client, KFLAG_REF);
+    if (hashtab_storeflags(entry->clients, (symbol*)client, client, KFLAG_REF)) {
+        object_detach_removeserver(client, server);
+        return false;
+    }
     entry->order[entry->client_count++] = {client, (method)MOBEX_NOTIFY_UNKNOWN};
     if (mobex* m = object_mobex_get(server))
         set_flag(m, MOBEX_HASCLIENTS, true);
@@ -327,11 +332,16 @@ static reg_object_subscription_entry* object_regob_subscription_entry_get(symbol
     if (!names) {
         if (!(names = hashtab_new(0)))
             return nullptr;
-        hashtab_store(s_subscriptions, name_space, names);
+        if (hashtab_store(s_subscriptions, name_space, names)) {
+            freeobject(names);
+            return nullptr;
+        }
     }
     auto* entry = reg_object_subscription_entry_new(name_space, name);
-    if (entry)
-        hashtab_store(names, name, entry);
+    if (entry && hashtab_store(names, name, entry)) {
+        freeobject(entry);
+        return nullptr;
+    }
     return entry;
 }
 
@@ -383,7 +393,10 @@ void* object_subscribe(symbol* name_space, symbol* name, symbol* class_name, voi
         auto* subscriber = reg_object_subscriber_new(name_space, name, class_name, (object*)client);
         if (!subscriber)
             return nullptr;
-        hashtab_store(entry->subscribers, (symbol*)client, subscriber);
+        if (hashtab_store(entry->subscribers, (symbol*)client, subscriber)) {
+            freeobject(subscriber);
+            return nullptr;
+        }
         if (!present || !wants(subscriber, present->registered) || !attach(present, client))
             return nullptr;
         server = present->registered;

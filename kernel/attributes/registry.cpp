@@ -3,6 +3,7 @@
 #include "kernel/attributes/nameindex.h"
 #include "kernel/attributes/registry_private.h"
 #include "kernel/containers/hashtab.h"
+#include "kernel/object/header.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -99,6 +100,11 @@ struct UniquePool {
 };
 } // namespace
 
+// Registered objects that can have no extension. Only the pointer map knows their names.
+static std::atomic<long> s_bare;
+
+static long unregister_bare(void* x, bool freeing);
+
 // Never destroyed: objects are freed until the very end of the program.
 static Freeing& s_freeing = *new Freeing;
 static UniquePool& s_pool = *new UniquePool;
@@ -148,9 +154,14 @@ _hashtab* reg_object_namespace_fromsym(symbol* name_space) {
     else if (name_space->name == "vurble"sv || name_space == common_sym(dictionary))
         slots = 1999;
     _hashtab* names = hashtab_new(slots);
-    if (!names || !(names->reserved = new (std::nothrow) NameIndex))
+    auto* index = new (std::nothrow) NameIndex;
+    if (!names || !index || hashtab_store(s_namespaces, name_space, names)) {
+        delete index;
+        if (names)
+            freeobject(names);
         return nullptr;
-    hashtab_store(s_namespaces, name_space, names);
+    }
+    names->reserved = index;
     if (name_space == common_sym(box))
         s_box = names;
     else if (name_space == common_sym(nobox))
@@ -310,6 +321,8 @@ long object_decrement_registered(void* x) {
 long object_infree(void* x, long freeing) {
     if (!s_namespaces)
         return KERR_GENERIC;
+    if (freeing && s_bare && !object_obex_get(x))
+        unregister_bare(x, true);
     if (freeing)
         s_freeing.add(x);
     else
@@ -408,39 +421,73 @@ void reg_object_init() {
     subscriptions_init();
 }
 
+// Takes the object's name away. The registry is locked.
+static void leave(void* x, symbol* name_space, symbol* name, reg_object* entry) {
+    for (long i = 0; i < entry->client_count; ++i)
+        object_detach_removeserver(entry->order[i].client, x);
+    _hashtab* names = reg_object_namespace_lookup(name_space);
+    index_of(names)->remove(name);
+    hashtab_chuckkey(names, name);
+    hashtab_delete(s_pmap, (symbol*)x);
+    registry_discard(entry);
+}
+
 // Puts the object under a free name. The registry is locked.
 static bool enter(_hashtab* names, symbol* name_space, symbol* name, object* x) {
     reg_object* entry = reg_object_new(x, name);
     if (!entry)
         return false;
-    if (!index_of(names)->add(name, x)) {
-        if (mobex* m = object_mobex_get(x))
+    mobex* m = object_mobex_get(x);
+    reg_object_pmap* record = reg_object_pmap_new(x, name, name_space);
+    if (record && hashtab_store(s_pmap, (symbol*)x, record)) {
+        freeobject(record);
+        record = nullptr;
+    }
+    if (!record)
+        error("object_register: could not create pointer map object for %s", name->name);
+    if ((!record && !m) || hashtab_store(names, name, entry) || !index_of(names)->add(name, x)) {
+        if (m)
             m->registry_entry = nullptr;
-        freeobject(entry);
+        leave(x, name_space, name, entry);
         return false;
     }
-    hashtab_store(names, name, entry);
-    if (mobex* m = object_mobex_get(x)) {
+    if (m) {
         m->name_space = name_space;
         m->name = name;
         __atomic_or_fetch(&m->flags, MOBEX_REGISTERED, __ATOMIC_RELEASE);
+    } else {
+        ++s_bare;
     }
-    if (reg_object_pmap* record = reg_object_pmap_new(x, name, name_space))
-        hashtab_store(s_pmap, (symbol*)x, record);
-    else
-        error("object_register: could not create pointer map object for %s", name->name);
     return true;
 }
 
-static void require_extension(void* x) {
-    if (!object_obex_enforce(x))
-        cpost("trying to register object, but no obex pointer\n");
+static long unregister_bare(void* x, bool freeing) {
+    RegistryLock hold;
+    void* found = nullptr;
+    if (hashtab_lookup(s_pmap, (symbol*)x, &found))
+        return KERR_NONE;
+    const auto* record = (reg_object_pmap*)found;
+    reg_object* entry = registry_entry(record->name_space, record->name);
+    if (--entry->refcount > 0 && !freeing)
+        return KERR_GENERIC;
+    leave(x, record->name_space, record->name, entry);
+    --s_bare;
+    return KERR_NONE;
+}
+
+// False when the object could have an extension, but there is no memory for it.
+static bool require_extension(void* x) {
+    if (object_obex_enforce(x))
+        return true;
+    cpost("trying to register object, but no obex pointer\n");
+    return header_alive(x) && header_class(x)->tiny;
 }
 
 void* object_register(symbol* name_space, symbol* name, void* x) {
     if (!x)
         return nullptr;
-    require_extension(x);
+    if (!require_extension(x))
+        return nullptr;
     if (name == common_sym(empty)) {
         object_unregister(x);
         return x;
@@ -500,9 +547,8 @@ void* object_register(symbol* name_space, symbol* name, void* x) {
             break;
         hold.unlock();
         x = object_method(x, common_sym(newcopy));
-        if (!x)
+        if (!x || !require_extension(x))
             return nullptr;
-        require_extension(x);
         others = false;
         hold.lock();
     }
@@ -538,7 +584,7 @@ symbol* object_register_unique(symbol* name_space, symbol* name, void* x) {
 long object_unregister(void* x) {
     mobex* m = object_mobex_get(x);
     if (!m)
-        return KERR_NONE;
+        return s_bare ? unregister_bare(x, false) : (long)KERR_NONE;
 
     RegistryLock hold;
     reg_object* entry = m->flags & MOBEX_REGISTERED ? (reg_object*)m->registry_entry : nullptr;
@@ -580,17 +626,11 @@ long object_unregister(void* x) {
 
     symbol* name = m->name;
     symbol* name_space = m->name_space;
-    for (long i = 0; i < entry->client_count; ++i)
-        object_detach_removeserver(entry->order[i].client, x);
     __atomic_and_fetch(&m->flags, ~(int64_t)(MOBEX_REGISTERED | MOBEX_HASCLIENTS),
                        __ATOMIC_RELEASE);
     m->registry_entry = nullptr;
     m->name_space = m->name = nullptr;
-    hashtab_delete(s_pmap, (symbol*)x);
-    _hashtab* names = reg_object_namespace_lookup(name_space);
-    index_of(names)->remove(name);
-    hashtab_chuckkey(names, name);
-    registry_discard(entry);
+    leave(x, name_space, name, entry);
     hold.unlock();
     if (symbol_is_unique(name))
         keep_for_reuse(name);

@@ -1,6 +1,7 @@
 #include "kernel/attributes/attributes.h"
 #include "tests/kernel/attributes/thing.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"
 #include "zub/object_attr.h"
@@ -290,6 +291,32 @@ TEST_F(Attributes, TellTheArgumentsOfTheirMessage) {
         EXPECT_EQ(atoms[n - 1].value.as_long, n);
         sysmem_freeptr(atoms);
     }
+    object_free(a);
+}
+
+TEST_F(Attributes, KeepTheirValueWhenMemoryRunsOut) {
+    void* a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+    set(a, {long_atom(1), long_atom(2)});
+    Atoms many(100, long_atom(5));
+    for_each_failing_allocation([&] {
+        void* copy = object_clone(a);
+        if (copy) {
+            const std::string before = get(copy);
+            EXPECT_TRUE(before == "l1 l2" || before == "" || before == "error -4") << before;
+            const long result = set(copy, many);
+            const long size = (long)object_method(copy, gensym("getsize"));
+            EXPECT_EQ(result ? result : size, result ? KERR_OUT_OF_MEMORY : 100);
+            EXPECT_NE(result ? size : 0, 100);
+            object_free(copy);
+        }
+        long size = 0;
+        char* shown = nullptr;
+        object_method(a, gensym("gettext"), owner, &size, &shown, 1, 0, 0);
+        EXPECT_TRUE(!shown || shown == std::string("1 ..."));
+        if (shown)
+            sysmem_freeptr(shown);
+    });
+    EXPECT_EQ(get(a), "l1 l2");
     object_free(a);
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/attributes/registry.h"
 #include "tests/kernel/attributes/thing.h"
+#include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/hashtab.h"
 
@@ -364,5 +365,45 @@ TEST_F(Registry, BearsChangesDuringANotification) {
     EXPECT_EQ(object_mobex_get(third)->server_count, 0);
     object_free(first);
     object_free(third);
+    EXPECT_EQ(alive(), 0);
+}
+
+TEST_F(Registry, ForgetsObjectsWithoutAnExtensionToo) {
+    zubclass* c = class_new("test_tiny", nullptr, nullptr, sizeof(tinyobject), nullptr, 0);
+    c->tiny = 1;
+    void* x = object_alloc(c);
+    EXPECT_EQ(enter("tiny", x), x);
+    EXPECT_EQ(enter("tiny", x), x);
+    EXPECT_EQ(find("tiny"), x);
+    EXPECT_EQ(object_unregister(x), KERR_GENERIC);
+    EXPECT_EQ(object_unregister(x), KERR_NONE);
+    EXPECT_EQ(find("tiny"), nullptr);
+    enter("tiny", x);
+    object_free(x);
+    EXPECT_EQ(find("tiny"), nullptr);
+}
+
+TEST_F(Registry, LeavesNothingHalfMadeWhenMemoryRunsOut) {
+    thing* client = thing_new();
+    object_obex_enforce(client);
+    for_each_failing_allocation([&] {
+        thing* server = thing_new();
+        if (!server) {
+            --g_things_alive;
+            return;
+        }
+        void* entered = enter("scarce", server);
+        EXPECT_TRUE(entered == server || !entered);
+        EXPECT_EQ(find("scarce"), entered);
+        const long attached = entered ? object_attach_byptr(client, server) : (long)KERR_GENERIC;
+        EXPECT_EQ(object_mobex_get(client)->server_count, !attached);
+        g_heard.clear();
+        object_notify(server, gensym("hello"), nullptr);
+        EXPECT_EQ(g_heard.size(), !attached);
+        object_free(server);
+        EXPECT_EQ(find("scarce"), nullptr);
+        EXPECT_EQ(object_mobex_get(client)->server_count, 0);
+    });
+    object_free(client);
     EXPECT_EQ(alive(), 0);
 }
