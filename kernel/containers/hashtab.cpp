@@ -225,12 +225,15 @@ __attribute__((noinline)) long with_entry_in_slot(_hashtab* x, const void* key, 
     listbody* const slot = slot_of(x, key);
     if (!slot)
         return KERR_GENERIC;
-    listhold hold(slot, listhold::reading);
-    entrybody* entry = entry_find(x, slot, key);
-    if (!entry)
-        return KERR_GENERIC;
-    use(entry);
-    return KERR_NONE;
+    const bool locking = !peek(slot->readonly); // slots have no other kind of lock
+    if (locking)
+        slot->mutex.lock();
+    entrybody* const entry = entry_find(x, slot, key);
+    if (entry)
+        use(entry);
+    if (locking)
+        slot->mutex.unlock();
+    return entry ? KERR_NONE : KERR_GENERIC;
 }
 
 // Runs `use` on the key's first entry with its slot locked.
@@ -416,7 +419,6 @@ static void start(tablebody* x, long slotcount) {
     x->fill = nullptr;
     x->owner = nullptr;
     new (&x->index) keyindex{};
-    new (&x->first) keyindex::small_block{};
     x->repeated = false;
 }
 

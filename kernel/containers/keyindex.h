@@ -37,8 +37,9 @@ struct keyindex {
     uint32_t used;             // cells that aren't free
     uint32_t live;             // entries
 
+    // The cells are empty.
     void use(small_block* first) {
-        first->head.mask = 15;
+        first->head = {15, false, nullptr};
         table.store(&first->head, std::memory_order_relaxed);
     }
 

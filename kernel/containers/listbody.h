@@ -7,6 +7,7 @@
 #include "kernel/containers/keyindex.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/containers/wordlock.h"
+#include "kernel/object/smallblocks.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 
@@ -77,7 +78,7 @@ inline linklistelem* elem_new(void* thing) {
     linklistelem* e =
         (linklistelem*)sysmem_newptr(sizeof(linklistelem)); // watched, unlike the pool
 #else
-    linklistelem* e = (linklistelem*)getbytes16(sizeof(linklistelem));
+    linklistelem* e = (linklistelem*)smallblocks_take(sizeof(linklistelem));
 #endif
     if (e)
         *e = {thing, nullptr, nullptr, 0, 0};
@@ -88,7 +89,7 @@ inline void elem_free(linklistelem* e) {
 #ifdef __SANITIZE_ADDRESS__
     sysmem_freeptr(e);
 #else
-    freebytes16(e, sizeof(linklistelem));
+    smallblocks_give(e, sizeof(linklistelem));
 #endif
 }
 
