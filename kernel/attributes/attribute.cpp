@@ -1,5 +1,6 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/values.h"
+#include "kernel/text/wholechars.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
 #include "zub/charset.h"
@@ -260,8 +261,7 @@ static long attr_gettext(_attr* a, void* owner, long* size, char** text, long ma
     if (*text && *size > 0) {
         size_t room = *size - 1;
         if (length > room)
-            for (length = room; length && (whole[length] & 0xc0) == 0x80;)
-                --length; // between characters
+            length = whole_characters(whole, room);
         memcpy(*text, whole, length);
         size_t dots = cut ? std::min(room - length, (size_t)4) : 0;
         memcpy(*text + length, " ...", dots);

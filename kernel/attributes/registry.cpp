@@ -4,6 +4,7 @@
 #include "kernel/attributes/registry_private.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/header.h"
+#include "kernel/text/wholechars.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -568,9 +569,9 @@ symbol* object_register_unique(symbol* name_space, symbol* name, void* x) {
     for (long n = 1; object_findregistered(name_space, candidate); ++n) {
         char number[24], text[256];
         size_t digits = snprintf(number, sizeof number, "[%ld]", n);
-        size_t length = std::min(base.size(), sizeof text - 1 - digits);
-        while (length < base.size() && length && (base[length] & 0xc0) == 0x80)
-            --length; // cut between characters
+        size_t length = base.size();
+        if (length > sizeof text - 1 - digits)
+            length = whole_characters(base.data(), sizeof text - 1 - digits);
         memcpy(text, base.data(), length);
         memcpy(text + length, number, digits + 1);
         candidate = gensym(text);
