@@ -26,3 +26,22 @@ template <class Work> void for_each_failing_allocation(Work work) {
             return;
     }
 }
+
+// The same for writes to files: from the n-th on (from 1), the disk is full.
+class FullDisk {
+public:
+    explicit FullDisk(long n);
+    ~FullDisk();
+    FullDisk(const FullDisk&) = delete;
+
+    bool happened() const;
+};
+
+template <class Work> void for_each_full_disk(Work work) {
+    for (long n = 1;; ++n) {
+        FullDisk full(n);
+        work(full);
+        if (!full.happened())
+            return;
+    }
+}
