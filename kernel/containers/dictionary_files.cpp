@@ -339,20 +339,6 @@ int dictionary_serializeblob(_dictionary* dictionary, char*** blob) {
     return code;
 }
 
-void dictionary_stringify(_dictionary* dictionary, char** text) {
-    if (!text)
-        return;
-    *text = nullptr;
-    sysmem_handle blob;
-    if (dictionary_serializeblob(dictionary, &blob))
-        return;
-    const uint64_t size = sysmem_handlesize(blob);
-    *text = (char*)sysmem_newptr(size);
-    if (*text)
-        memcpy(*text, *blob, size);
-    sysmem_freehandle(blob);
-}
-
 int dictionary_deserializeblob(_dictionary* dictionary, long, const char* text) {
     if (!dictionary || !text)
         return KERR_GENERIC;

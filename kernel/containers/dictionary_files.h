@@ -12,8 +12,6 @@ _dictionary* dictionary_fromjson(const char* text); // null unless the text hold
 
 // The JSON text in a new sysmem handle, with its zero byte.
 int dictionary_serializeblob(_dictionary* dictionary, char*** blob);
-// The JSON text in a block that the caller frees with sysmem_freeptr; null when it fails.
-void dictionary_stringify(_dictionary* dictionary, char** text);
 // The contents stay as they are when the text doesn't parse.
 int dictionary_deserializeblob(_dictionary* dictionary, long length, const char* text);
 

@@ -33,10 +33,10 @@ const std::string& patcher_text() {
         for (int i = 0; compact.size() < 3300000; ++i)
             compact += (i ? "," : "") + box(i);
         _dictionary* d = dictionary_fromjson((compact + R"(],"lines":[]}})").c_str());
-        char* made;
-        dictionary_stringify(d, &made);
+        char** made;
+        dictionary_serializeblob(d, &made);
         object_free(d);
-        return std::string(made);
+        return std::string(*made);
     }();
     return text;
 }

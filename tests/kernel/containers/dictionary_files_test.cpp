@@ -48,13 +48,13 @@ _dictionary* from(const char* json) {
 
 // One line: blanks and line ends are for people.
 std::string text_of(_dictionary* d) {
-    char* text;
-    dictionary_stringify(d, &text);
+    sysmem_handle text;
+    EXPECT_EQ(dictionary_serializeblob(d, &text), 0);
     std::string compact;
-    for (const char* c = text; *c; ++c)
+    for (const char* c = *text; *c; ++c)
         if (!isspace(*c))
             compact += *c;
-    sysmem_freeptr(text);
+    sysmem_freehandle(text);
     return compact;
 }
 
