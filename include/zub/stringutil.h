@@ -59,6 +59,10 @@ void eatzeros(char* text, int64_t integerpart);
 long correctfloat(char* digits);                   // 1 when the integer part has to go one up
 void incrementintegerpart(char* text, long delta); // the text may get a digit longer; no fraction
 
+// A new text with all occurrences replaced; free it with sysmem_freeptr.
+char* stringutils_substitute(const char* text, const char* find, const char* replacement,
+                             long ignorecase);
+
 const char* OSTypeString(uint32_t code);  // four characters
 char* sqlstring_escape(const char* text); // brackets around _ and %; free with sysmem_freeptr
 
