@@ -4,6 +4,7 @@
 #include "app/startup.h"
 #include "app/zubapplication.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -106,8 +107,9 @@ juce::StringArray ZubApplication::filesOfCommandLine(const juce::StringArray& ar
 void ZubApplication::processCommandLine(const juce::StringArray& arguments) {
     for (const juce::String& file : filesOfCommandLine(arguments)) {
         short path = 0;
-        char name[2048] = "";
-        if (path_frompathname(file.toRawUTF8(), &path, name) != 0)
+        char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
+        if (path_fromabsolutesystempath(file.toRawUTF8(), pathname) != 0 ||
+            path_frompathname(pathname, &path, name) != 0)
             cpost("Zub: unable to open %s\n", file.toRawUTF8());
         else
             dropload(name, path);
@@ -148,10 +150,10 @@ ZubApplication::findAcceptableComponentAt(juce::Point<int> screenPoint,
 }
 
 juce::File ZubApplication::getJuceFileFromZubPath(short path, const char* name) {
-    char full[2048] = "", absolute[2048] = "";
-    if (path_topathname(path, name, full) != 0 || path_nameconform(full, absolute, 3, 3) != 0)
+    char systempath[PATH_NAME_SIZE];
+    if (!path_exists(path, name) || path_toabsolutesystempath(path, name, systempath) != 0)
         return {};
-    return juce::File(juce::String::fromUTF8(absolute));
+    return juce::File(juce::String::fromUTF8(systempath));
 }
 
 void ZubApplication::addPrivateFonts() {

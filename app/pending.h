@@ -9,9 +9,5 @@ void jmenu_startup();
 void fontpanel_refresh();
 void jwind_notifyprocessactive(long active);
 void zub_cef_shutdown(long flag);
-long path_frompathname(const char* pathname, short* path, char* name);
-long path_topathname(short path, const char* name, char* pathname);
-short path_getsupportpath();
-long path_nameconform(const char* source, char* destination, long style, long type);
 long dropload(const char* name, short path);
 }

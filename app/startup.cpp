@@ -1,10 +1,12 @@
 #include "app/startup.h"
 
 #include "app/zubapplication.h"
+#include "files/fontmap.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/messaging/debugger.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -24,6 +26,8 @@ void zub_early_startup() {
     utils_init();
     obex_init();
     defer_init();
+    path_init();
+    fontmap_init();
     eventcontext_begin(EVENTCONTEXT_STARTUP, EVENTVARIANT_NONE, nullptr, nullptr);
 }
 
@@ -40,5 +44,6 @@ long zub_startup() {
 void zub_shutdown() {
     obex_shutdown();
     sched_close();
+    path_deletetempfiles();
     cpost("Zub is quitting\n");
 }

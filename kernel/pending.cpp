@@ -7,9 +7,6 @@
 
 extern "C" {
 // Files.
-WEAK short path_getdefault() {
-    return 0;
-}
 WEAK uint64_t toolfile_length(toolfile*) {
     return 0;
 }

@@ -28,14 +28,11 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
         post_dispatch(x, name_in_console(x), text);
 }
 
-static int64_t s_target_flags;
-
 static void post_obtrusive_error(void*, void* owner, const char* text, void*) {
     object_error(owner, "%s", text);
 }
 
 kernel_upcalls g_upcalls = {
-    .target_flags = &s_target_flags,
     .gensym_tr = [](const char* text) { return gensym(text); },
     .str_tr = [](const char* text) { return text; },
     .poststring = poststring_without_console,
@@ -47,6 +44,7 @@ kernel_upcalls g_upcalls = {
                                       void**) { return -1; },
     .sysmidi_rcvpacket = [](midipacketheader*, midipacketbuffer*) { return -1L; },
     .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
+    .packages_suspend_startup = [] { return -1L; },
     .error_initclass = error_initclass,
     .through_initclass = through_initclass,
 };

@@ -67,12 +67,11 @@ struct neutral {
 
 struct midipacketheader;
 struct midipacketbuffer;
+struct sysfile;
 
 struct kernel_upcalls {
     // The application.
 
-    // Bits of build and run mode. The debugger pauses only while bit 0 is set.
-    int64_t* target_flags;
     // The symbol of a text in the user's language, and the text. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
     const char* (*str_tr)(const char* text);
@@ -140,6 +139,37 @@ struct kernel_upcalls {
     long (*wind_advise_explain)(void* window, const char* message, const char* explanation,
                                 const char* button1, const char* button2,
                                 const char* button3) = neutral();
+
+    // Menus of files. A table holds the file of each item; reading one leaves the name as it is
+    // when there is none.
+    void (*jmenu_enumerate_path)(void* menu, void* command, short folder, long options,
+                                 long (*skip)(uint32_t type, const char* name), void* types,
+                                 struct _hashtab* files, const char* suffix) = neutral();
+    long (*jmenu_enumerate_getfile)(struct _hashtab* files, long item, uint32_t* type, char* name,
+                                    short* folder, long* data) = neutral();
+    long (*jmenu_enumerate_getfilebyname)(struct _hashtab* files, const char* item, uint32_t* type,
+                                          char* name, short* folder, long* data) = neutral();
+
+    // Packages, projects and collectives. Folders are path identifiers.
+
+    short (*packages_getpackagepath_caseinsensitive)(const char* name) = neutral();
+    // A new list of identifiers, or null.
+    struct _linklist* (*packages_createsubpathlist)(const char* name, long extra) = neutral();
+    long (*packages_suspend_startup)(); // 0 when packages wait now; by default -1
+    void (*packages_resume_startup)() = neutral();
+    short (*project_getdefaultpotentialvol)(long devices) = neutral();
+    long (*xpcoll_openfile)(const char* name, short volume, struct sysfile** file,
+                            long permission) = neutral(); // by default there is no file
+    void* (*xpcoll_fromvolid)(short volume) = neutral();
+    short (*xpcoll_getpath)(void* collective) = neutral();
+    long (*xpcoll_voltoname)(short volume, char* name) = neutral();
+    long (*xpcoll_sourcetype)(void* ignored, short volume) = neutral();
+
+    // The file database.
+
+    void (*zubdb_update_setready)() = neutral();
+    // By default there is no such form: the result stays empty.
+    long (*zubdb_pathname_conform)(const char* name, char* conformed) = neutral();
 
     // Parameters.
 

@@ -22,8 +22,8 @@ bundle* bundle_get(const std::string& folder);
 bundle* bundle_main(); // the program's; the folder of its executable when it is in no bundle
 // The bundle that holds a function's code. Of several around each other, the product's own one when
 // there is one, else the innermost.
-bundle* bundle_of_function(const void* address);
-bundle* bundle_of_running_code();
+bundle* GetCurrentlyExecutingBundleOfFunction(const void* address);
+bundle* GetCurrentlyExecutingBundle();
 
 std::string bundle_folder(bundle* b);
 std::string bundle_resources(bundle* b);  // the folder of the executable for a program in no bundle
@@ -33,7 +33,7 @@ std::string bundle_frameworks(bundle* b); // Contents/Frameworks
 _dictionary* bundle_info(bundle* b); // belongs to the bundle; empty when it has no information
 std::string bundle_info_text(bundle* b, const char* key); // empty when there is none
 std::string bundle_identifier(bundle* b);
-bool bundle_is_product(bundle* b);
+bool BundleIsZub(bundle* b);
 
 // Loads the code once, with symbols of its own. 0, or -1 with the reason.
 long bundle_load(bundle* b, std::string* reason = nullptr);

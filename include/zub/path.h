@@ -23,10 +23,16 @@ enum { PATH_NAME_SIZE = 2048, FILE_NAME_SIZE = 512 };
 
 typedef int16_t t_pathid;
 typedef struct _atomarray _atomarray;
-typedef struct fsref fsref;           // a file or folder on disk
+typedef struct folderplace folderplace; // where a folder is; never freed
 typedef struct pathobject pathobject; // a folder
 typedef struct fileref fileref;
 typedef struct folderstate folderstate;
+
+// A file or folder on disk: plain data. It stays valid when the folder moves.
+typedef struct fsref {
+    folderplace* folder;
+    symbol* name; // as it stands on disk; null for the folder itself
+} fsref;
 
 enum { FILEINFO_ALIAS = 1, FILEINFO_FOLDER = 2, FILEINFO_PACKAGE = 4 };
 

@@ -11,6 +11,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -329,7 +330,7 @@ static void msg_stack_poll(msg_stack* stack, sysqelem* element) {
 
 static void msg_stack_traceloop(msg_stack* stack) {
     void* app = application();
-    if (!(*g_upcalls.target_flags & 1) || !app)
+    if (!(g_zub_target_flags & EDITION_PRODUCT_FOLDERS) || !app)
         return;
     void* poll = object_new(common_sym(nobox), gensym("sysqelem"), stack, (void*)msg_stack_poll);
     if (poll)

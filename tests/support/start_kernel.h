@@ -18,6 +18,7 @@ __attribute__((weak)) void charset_init();
 __attribute__((weak)) void jsonreader_initclass();
 __attribute__((weak)) void jsonwriter_initclass();
 __attribute__((weak)) void msg_stack_init();
+__attribute__((weak)) void path_init();
 }
 
 inline bool start_kernel() {
@@ -28,7 +29,7 @@ inline bool start_kernel() {
         if (obex_init())
             return false;
         for (auto* step : {xmltree_init, parameter_symbol_init, dictobj_initclass, charset_init,
-                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init})
+                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init, path_init})
             if (step)
                 step();
         return true;

@@ -10,6 +10,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -23,7 +24,7 @@ protected:
     void SetUp() override {
         KernelTest::SetUp();
         upcalls = g_upcalls;
-        g_upcalls.target_flags = &target_flags;
+        g_zub_target_flags |= EDITION_PRODUCT_FOLDERS;
         for (const char* name : {"sender", "a", "b"}) {
             box.push_back(receiver_new(name));
             out.push_back(outlet_new(box.back(), nullptr));
@@ -54,6 +55,7 @@ protected:
         for (receiver* x : box)
             freeobject(x);
         g_upcalls = upcalls;
+        g_zub_target_flags = edition;
         KernelTest::TearDown();
     }
 
@@ -62,7 +64,7 @@ protected:
     }
 
     kernel_upcalls upcalls;
-    int64_t target_flags = 1;
+    const uint32_t edition = g_zub_target_flags;
     std::vector<receiver*> box;
     std::vector<outlet*> out;
     void* application;
@@ -127,7 +129,7 @@ TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     EXPECT_EQ(g_msg_debug_intraceloop, 0);
     EXPECT_EQ(g_msg_debug_tracing, 1);
 
-    target_flags = 0;
+    g_zub_target_flags = edition;
     outlet_bang(out[0]);
     EXPECT_EQ(pauses, 1);
 }

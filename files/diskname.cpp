@@ -1,0 +1,200 @@
+#include "files/diskname.h"
+
+#include "kernel/text/wholechars.h"
+#include "zub/path.h"
+
+#include <unicode/normalizer2.h>
+#include <unicode/unistr.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <dirent.h>
+#include <mutex>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unordered_map>
+
+constexpr std::string_view COLON = "\xEF\x80\xBA", BACKSLASH = "\xEF\x81\x9C";
+
+std::string disk_name(std::string_view name) {
+    std::string disk;
+    disk.reserve(name.size());
+    for (size_t i = 0; i < name.size(); ++i) {
+        const std::string_view three = name[i] == '\xEF' ? name.substr(i, 3) : "";
+        if (three == COLON || three == BACKSLASH) {
+            disk += three == COLON ? ':' : '\\';
+            i += 2;
+        } else {
+            disk += name[i];
+        }
+    }
+    return disk;
+}
+
+std::string system_name(std::string_view disk) {
+    std::string name;
+    name.reserve(disk.size());
+    for (const char c : disk) {
+        if (c == ':')
+            name += COLON;
+        else if (c == '\\')
+            name += BACKSLASH;
+        else
+            name += c;
+    }
+    return name;
+}
+
+std::string disk_join(const std::string& folder, std::string_view name) {
+    std::string path = folder;
+    if (path.empty() || path.back() != '/')
+        path += '/';
+    return path += name;
+}
+
+std::string disk_foldername(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == std::string::npos || !slash ? "/" : path.substr(0, slash);
+}
+
+std::string disk_lastname(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+bool disk_isfilename(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\0", 2)) == std::string_view::npos;
+}
+
+const char* package_suffix(std::string_view name) {
+    for (const char* suffix :
+         {".app", ".zbo", ".component", ".framework", ".bundle", ".vst", ".vst3"}) {
+        const size_t length = strlen(suffix);
+        if (name.size() > length &&
+            !strncasecmp(name.data() + name.size() - length, suffix, length))
+            return suffix;
+    }
+    return nullptr;
+}
+
+static void copy_text(char* destination, std::string_view text, size_t size) {
+    const size_t length =
+        text.size() < size ? text.size() : whole_characters(text.data(), size - 1);
+    memmove(destination, text.data(), length);
+    destination[length] = 0;
+}
+
+void copy_pathname(char* destination, std::string_view text) {
+    copy_text(destination, text, PATH_NAME_SIZE);
+}
+
+void copy_filename(char* destination, std::string_view text) {
+    copy_text(destination, text, FILE_NAME_SIZE);
+}
+
+// ---- Names in other letters
+
+static std::string folded(const std::string& name) {
+    std::string key = name;
+    if (std::all_of(name.begin(), name.end(), [](char c) { return (unsigned char)c < 0x80; })) {
+        for (char& c : key)
+            if (c >= 'A' && c <= 'Z')
+                c += 'a' - 'A';
+        return key;
+    }
+    UErrorCode code = U_ZERO_ERROR;
+    const icu::Normalizer2* decomposed = icu::Normalizer2::getNFDInstance(code);
+    const icu::Normalizer2* composed = icu::Normalizer2::getNFCInstance(code);
+    if (U_FAILURE(code))
+        return key;
+    icu::UnicodeString text = decomposed->normalize(icu::UnicodeString::fromUTF8(name), code);
+    text = composed->normalize(text.foldCase(), code);
+    if (U_FAILURE(code))
+        return key;
+    key.clear();
+    return text.toUTF8String(key);
+}
+
+namespace {
+// What a folder held when it was last changed, so that looking for a name that isn't there doesn't
+// read the folder each time.
+struct listing {
+    timespec changed;
+    ino_t inode;
+    bool settled;                                       // no further change can carry the same date
+    std::unordered_map<std::string, std::string> names; // by folded name
+};
+} // namespace
+
+static std::mutex s_lock; // guards the listings
+static std::unordered_map<std::string, listing> s_listings;
+static size_t s_listed_names;
+constexpr size_t MOST_LISTED_NAMES = 200000;
+
+static void read_listing(const std::string& folder, const struct stat& status, listing& result) {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    result.changed = status.st_mtim;
+    result.inode = status.st_ino;
+    result.settled = now.tv_sec > status.st_mtim.tv_sec + 1;
+    s_listed_names -= result.names.size();
+    result.names.clear();
+    if (DIR* directory = opendir(folder.c_str())) {
+        while (const dirent* entry = readdir(directory)) {
+            // Of several, the first in the order of bytes: the same one on every machine.
+            std::string& name = result.names[folded(entry->d_name)];
+            if (name.empty() || name > entry->d_name)
+                name = entry->d_name;
+        }
+        closedir(directory);
+    }
+    s_listed_names += result.names.size();
+}
+
+static bool find_otherwise_written(const std::string& folder, std::string& name) {
+    struct stat status;
+    if (stat(folder.c_str(), &status) || !S_ISDIR(status.st_mode))
+        return false;
+    const std::string key = folded(name);
+    std::lock_guard hold(s_lock);
+    if (s_listed_names > MOST_LISTED_NAMES) {
+        s_listings.clear();
+        s_listed_names = 0;
+    }
+    const auto [entry, fresh] = s_listings.try_emplace(folder);
+    listing& known = entry->second;
+    if (fresh || !known.settled || known.inode != status.st_ino ||
+        known.changed.tv_sec != status.st_mtim.tv_sec ||
+        known.changed.tv_nsec != status.st_mtim.tv_nsec)
+        read_listing(folder, status, known);
+    const auto found = known.names.find(key);
+    if (found == known.names.end())
+        return false;
+    name = found->second;
+    return true;
+}
+
+static bool exists(const std::string& path) {
+    struct stat status;
+    return !lstat(path.c_str(), &status);
+}
+
+bool disk_findname(const std::string& folder, std::string& name) {
+    return disk_isfilename(name) &&
+           (exists(disk_join(folder, name)) || find_otherwise_written(folder, name));
+}
+
+bool disk_findpath(std::string& path) {
+    while (path.size() > 1 && path.back() == '/')
+        path.pop_back();
+    if (path.empty() || path[0] != '/')
+        return false;
+    if (path == "/" || exists(path))
+        return true;
+    std::string folder = disk_foldername(path), name = disk_lastname(path);
+    if (!disk_findpath(folder) || !disk_findname(folder, name))
+        return false;
+    path = disk_join(folder, name);
+    return true;
+}

@@ -1,0 +1,27 @@
+// What the system knows about a file beyond its content: type, creator and date of creation, in one
+// extended attribute. Where the file system keeps none, they are 0 and nothing is stored.
+//
+// Any thread. Links are followed.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct filetags {
+    uint32_t type = 0;
+    uint32_t creator = 0;
+    uint64_t created = 0; // seconds since 1904; 0: as the file system says
+};
+
+filetags filetags_read(const std::string& path);
+void filetags_write(int descriptor, const filetags& tags);
+void filetags_write(const std::string& path, const filetags& tags);
+void filetags_copy(int from, int to);
+
+constexpr uint32_t filetype(const char (&code)[5]) {
+    return (uint32_t)(uint8_t)code[0] << 24 | (uint32_t)(uint8_t)code[1] << 16 |
+           (uint32_t)(uint8_t)code[2] << 8 | (uint8_t)code[3];
+}
+
+// Between 1904 and 1970.
+constexpr uint64_t SECONDS_TO_1970 = 2082844800;

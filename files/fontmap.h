@@ -1,0 +1,16 @@
+// Fonts that stand in for others.
+//
+// Main thread. The first argument of the messages, the object "zub", is not used.
+#pragma once
+
+#include "zub/base.h"
+
+extern "C" {
+void fontmap_init();
+void fontmap_add(void* x, symbol* font, symbol* substitute);
+void fontmap_addgeneric(void* x, symbol* font, symbol* substitute);
+// For a list that is only kept.
+void fontmap_addsave(void* x, symbol* font, symbol* substitute);
+void fontmap_addsavegeneric(void* x, symbol* font, symbol* substitute);
+symbol* fontmap_getmapping(symbol* font, long* mapped); // the font itself when nothing replaces it
+}

@@ -1,0 +1,147 @@
+// Reading folders. A folder is read whole when it is opened, so changes meanwhile aren't seen.
+
+#include "files/diskname.h"
+#include "files/disktree.h"
+#include "files/fileref.h"
+#include "files/filetags.h"
+#include "files/pathobject.h"
+
+#include <algorithm>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <new>
+#include <string>
+#include <strings.h>
+#include <sys/stat.h>
+#include <vector>
+
+namespace {
+struct entry {
+    uint32_t name; // where it starts in the names
+    bool folder;
+};
+} // namespace
+
+struct folderstate {
+    pathobject folder;
+    long flags;
+    std::string names; // each ends with a zero
+    std::vector<entry> entries;
+    size_t next = 0;
+    fileref current;
+};
+
+static bool is_folder(int directory, const dirent* found, bool follow) {
+    if (found->d_type == DT_DIR || found->d_type == DT_REG)
+        return found->d_type == DT_DIR;
+    struct stat status;
+    return !fstatat(directory, found->d_name, &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) &&
+           S_ISDIR(status.st_mode);
+}
+
+folderstate* path_openfolder(t_pathid id) {
+    return path_openfolder_flags(id, 0);
+}
+
+folderstate* path_openfolder_flags(t_pathid id, long flags) {
+    pathobject folder;
+    if (id > 0 || pathobject_frompath(&folder, id))
+        return nullptr;
+    const std::string path = pathobject_diskpath(&folder);
+    DIR* directory = path.empty() ? nullptr : opendir(path.c_str());
+    if (!directory)
+        return nullptr;
+
+    auto* state = new folderstate{folder, flags, {}, {}, 0, {}};
+    const bool follow = !(flags & OPENFOLDER_KEEP_ALIASES);
+    while (const dirent* found = readdir(directory)) {
+        const char* name = found->d_name;
+        if (!strcmp(name, ".") || !strcmp(name, "..") || !strcmp(name, ".DS_Store"))
+            continue;
+        state->entries.push_back(
+            {(uint32_t)state->names.size(), is_folder(dirfd(directory), found, follow)});
+        state->names.append(name, strlen(name) + 1);
+    }
+    closedir(directory);
+    const char* names = state->names.data();
+    std::sort(state->entries.begin(), state->entries.end(),
+              [names](const entry& a, const entry& b) {
+                  const int order = strcasecmp(names + a.name, names + b.name);
+                  return order ? order < 0 : strcmp(names + a.name, names + b.name) < 0;
+              });
+    return state;
+}
+
+long path_foldernextfileref(folderstate* state, fileref** ref) {
+    if (state->next == state->entries.size())
+        return 0;
+    const entry& found = state->entries[state->next++];
+    fileref* current = &state->current;
+    fileref_fromentry(current, state->folder.ref.folder, state->folder.id,
+                      state->names.data() + found.name, found.folder);
+    if (found.folder && !(state->flags & OPENFOLDER_PACKAGES_AS_FOLDERS) &&
+        fileref_ispackage(current))
+        fileref_forcepackage(current, 1);
+    *ref = current;
+    return 1;
+}
+
+long path_foldernextfile(folderstate* state, uint32_t* type, char* name, long flags) {
+    if (type) {
+        fileref* found;
+        if (!path_foldernextfileref(state, &found))
+            return 0;
+        const bool asfolder = fileref_isfolder(found) || (found->flags & FILEREF_FOLDER &&
+                                                          flags & NEXTFILE_PACKAGES_AS_FOLDERS);
+        *type =
+            asfolder ? filetype("fold") : fileref_getfiletype(found, flags & NEXTFILE_LOOK_INSIDE);
+        copy_filename(name, found->name->name);
+        return 1;
+    }
+    if (state->next == state->entries.size())
+        return 0;
+    copy_filename(name, system_name(state->names.data() + state->entries[state->next++].name));
+    return 1;
+}
+
+void path_closefolder(folderstate* state) {
+    delete state;
+}
+
+long path_namesfolder(t_pathid id, const char* name, long packages) {
+    pathobject record, folder;
+    return !pathobject_frompath(&record, id) && !pathobject_subfolder(&record, name, &folder) &&
+           !(packages && package_suffix(name));
+}
+
+static bool is_essentially_empty(const std::string& path, std::vector<std::string>& above) {
+    DIR* directory = opendir(path.c_str());
+    if (!directory)
+        return true;
+    // A link may lead to a folder above.
+    struct stat status;
+    char identity[64] = "";
+    if (!fstat(dirfd(directory), &status))
+        snprintf(identity, sizeof identity, "%lx:%lx", (long)status.st_dev, (long)status.st_ino);
+    bool empty = true;
+    if (std::find(above.begin(), above.end(), identity) == above.end()) {
+        above.push_back(identity);
+        while (const dirent* found = empty ? readdir(directory) : nullptr)
+            if (found->d_name[0] != '.')
+                empty = is_folder(dirfd(directory), found, true) &&
+                        is_essentially_empty(disk_join(path, found->d_name), above);
+        above.pop_back();
+    }
+    closedir(directory);
+    return empty;
+}
+
+long path_folder_is_essentially_empty(t_pathid id) {
+    pathobject record;
+    std::vector<std::string> above;
+    if (pathobject_frompath(&record, id))
+        return 1;
+    const std::string path = pathobject_diskpath(&record);
+    return path.empty() || is_essentially_empty(path, above);
+}

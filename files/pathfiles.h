@@ -1,0 +1,13 @@
+// Names as callers give them.
+#pragma once
+
+#include "files/pathobject.h"
+
+#include <string>
+
+// The folder and the name in it. With identifier 0 the name may be a path name, whose folder has to
+// exist. False when there is no folder.
+bool locate_item(const char* name, t_pathid id, pathobject* record, std::string& leaf);
+
+// The file that new files take their dates and type from; empty when there is none.
+std::string path_getexistingfile();

@@ -1,0 +1,8 @@
+// Path names on their way to the disk.
+#pragma once
+
+#include <string>
+
+// The operating system's path that a path name of any form stands for, whether it exists or not.
+// False when a folder that the name begins with is missing.
+bool pathname_todisk(const char* pathname, std::string& path);

@@ -1,0 +1,31 @@
+// The folder where modules keep their small files, and text preferences: files of messages that are
+// sent when they are read.
+//
+// Main thread.
+#pragma once
+
+#include "zub/binbuf.h"
+#include "zub/path.h"
+
+extern "C" {
+// Null for the program's own folder. 0 or an error code, also when it is missing and not created.
+long preferences_path(const char* name, long create, t_pathid* id);
+long preferences_subpath(const char* name, t_pathid parent, long create, t_pathid* id);
+
+// Messages are built from letters and values as by binbuf_vinsert, and go to the object "zub", but
+// with addraw.
+binbuf* textpreferences_open();
+void textpreferences_add(binbuf* buffer, const char* letters, ...);
+void textpreferences_addraw(binbuf* buffer, const char* letters, ...);
+void textpreferences_addoption(binbuf* buffer, const char* letters, ...);
+void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y, short width,
+                             short height);
+// Frees the buffer. An older file stays when the new one can't be written.
+long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
+long textpreferences_read(const char* name, t_pathid id, long deflt);
+
+// Of modules that are still to come, in pending.cpp.
+void* primload(const char* name, t_pathid id, short type);
+long loader_setdisablesetoldreadatom(long disabled); // the state before
+long textpreferences_default(const char* name, long deflt);
+}

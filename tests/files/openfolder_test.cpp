@@ -1,0 +1,74 @@
+#include "files/filetags.h"
+#include "files/pathobject.h"
+#include "tests/support/folder.h"
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using OpenFolder = FolderTest;
+
+std::string entries(t_pathid id, long openflags = 0, long nextflags = 0) {
+    folderstate* state = path_openfolder_flags(id, openflags);
+    std::string text;
+    char name[FILE_NAME_SIZE];
+    uint32_t type;
+    while (state && path_foldernextfile(state, &type, name, nextflags))
+        text += std::string(name) + (type == filetype("fold") ? "/ " : " ");
+    if (state)
+        path_closefolder(state);
+    return text;
+}
+
+} // namespace
+
+TEST_F(OpenFolder, ListsInTheOrderOfNames) {
+    for (const char* name : {"b", "A", "a.txt", ".DS_Store", ".hidden", "sub/x", "p.zbo/x"})
+        write(name, "");
+    EXPECT_EQ(entries(id()), ".hidden A a.txt b p.zbo sub/ ");
+    EXPECT_EQ(entries(id(), OPENFOLDER_PACKAGES_AS_FOLDERS), ".hidden A a.txt b p.zbo/ sub/ ");
+    EXPECT_EQ(entries(id(), 0, NEXTFILE_PACKAGES_AS_FOLDERS), ".hidden A a.txt b p.zbo/ sub/ ");
+    EXPECT_EQ(path_openfolder(12), nullptr);
+    EXPECT_TRUE(path_namesfolder(id(), "p.zbo", 0));
+    EXPECT_FALSE(path_namesfolder(id(), "p.zbo", 1));
+}
+
+TEST_F(OpenFolder, DoesNotSeeChangesMeanwhile) {
+    write("a", "");
+    write("b", "");
+    folderstate* state = path_openfolder(id());
+    fs::remove(folder / "b");
+    write("c", "");
+    std::string names;
+    char name[FILE_NAME_SIZE];
+    while (path_foldernextfile(state, nullptr, name, 0))
+        names += name;
+    path_closefolder(state);
+    EXPECT_EQ(names, "ab");
+}
+
+TEST_F(OpenFolder, EssentiallyEmptyFoldersHoldOnlyHiddenFiles) {
+    write("one/.hidden", "");
+    fs::create_directories(folder / "one/sub");
+    fs::create_directory_symlink("..", folder / "one/sub/up");
+    EXPECT_EQ(path_folder_is_essentially_empty(id("one")), 1);
+    write("two/x.app/Contents/file", "");
+    EXPECT_EQ(path_folder_is_essentially_empty(id("two")), 0);
+}
+
+TEST_F(OpenFolder, SeparatorsInNamesSurviveTheWayInAndOut) {
+    write("a:b\\c", "text");
+    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE], systempath[PATH_NAME_SIZE];
+    folderstate* state = path_openfolder(id());
+    ASSERT_EQ(path_foldernextfile(state, nullptr, name, 0), 1);
+    path_closefolder(state);
+    EXPECT_EQ(path_namehasseparators(name, nullptr), 0);
+    ASSERT_EQ(path_topathname(id(), name, pathname), 0);
+    t_pathid found;
+    ASSERT_EQ(path_frompathname(pathname, &found, name), 0);
+    EXPECT_EQ(found, id());
+    ASSERT_EQ(path_toabsolutesystempath(found, name, systempath), 0);
+    EXPECT_EQ(systempath, (folder / "a:b\\c").string());
+}

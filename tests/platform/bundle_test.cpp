@@ -1,0 +1,57 @@
+#include "platform/bundle.h"
+#include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/symbol.h"
+
+#include <zlib.h>
+
+#include <dlfcn.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+using Bundle = FolderTest;
+} // namespace
+
+TEST_F(Bundle, LoadsCodeWithItsInformation) {
+    // Any library will do.
+    Dl_info library;
+    ASSERT_TRUE(dladdr((void*)dlsym(RTLD_DEFAULT, "zlibVersion"), &library));
+    write("a.zbo/Contents/Info.json", R"({"CFBundleIdentifier": "org.test.a"})");
+    write("b.zbo/Contents/Info.plist",
+          "<?xml version=\"1.0\"?><plist><dict><key>CFBundleIdentifier</key><string>org.test.b"
+          "</string><key>CFBundleExecutable</key><string>code</string><key>list</key><array>"
+          "<integer>3</integer><dict><key>x</key><true/></dict></array></dict></plist>");
+    fs::create_directories(folder / "a.zbo/Contents/Linux");
+    fs::create_directories(folder / "b.zbo/Contents/MacOS");
+    fs::copy_file(library.dli_fname, folder / "a.zbo/Contents/Linux/a.so");
+    fs::copy_file(library.dli_fname, folder / "b.zbo/Contents/MacOS/code");
+    for (const char* name : {"a", "b"}) {
+        bundle* b = bundle_get(folder / (std::string(name) + ".zbo"));
+        ASSERT_NE(b, nullptr);
+        EXPECT_EQ(bundle_identifier(b), std::string("org.test.") + name);
+        EXPECT_EQ(bundle_function(b, "zlibVersion"), nullptr);
+        std::string reason;
+        EXPECT_EQ(bundle_load(b, &reason), 0) << reason;
+        EXPECT_EQ(bundle_load(b), 0);
+        void* function = bundle_function(b, "zlibVersion");
+        ASSERT_NE(function, nullptr);
+        EXPECT_EQ(GetCurrentlyExecutingBundleOfFunction(function), b);
+    }
+    long count;
+    atom* atoms;
+    bundle* b = bundle_get(folder / "b.zbo/Contents/..");
+    EXPECT_EQ(dictionary_getatoms(bundle_info(b), gensym("list"), &count, &atoms), 0);
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(Bundle, SurvivesWhatIsNone) {
+    write("bad.zbo/Contents/Info.plist", "<plist><dict><key>a</key><array><string>b</string>");
+    write("bad.zbo/Contents/Linux/bad.so", "no code");
+    bundle* b = bundle_get(folder / "bad.zbo");
+    EXPECT_EQ(bundle_identifier(b), "");
+    std::string reason;
+    EXPECT_EQ(bundle_load(b, &reason), -1);
+    EXPECT_NE(reason, "");
+    EXPECT_EQ(bundle_get(folder / "none.zbo"), nullptr);
+}

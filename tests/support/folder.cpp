@@ -1,0 +1,69 @@
+#include "tests/support/folder.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+static fs::path temporary() {
+    char name[] = "/tmp/zub_test.XXXXXX";
+    return fs::canonical(mkdtemp(name));
+}
+
+// Removed when the program ends. A second program can be started with the first one's.
+static const fs::path& home() {
+    static const struct removed {
+        const char* given = getenv("ZUB_TEST_HOME");
+        fs::path path = given ? fs::path(given) : temporary();
+        ~removed() {
+            if (!given)
+                fs::remove_all(path);
+        }
+    } made;
+    return made.path;
+}
+
+void FolderTest::SetUp() {
+    setenv("HOME", home().c_str(), 1);
+    unsetenv("XDG_CONFIG_HOME");
+    KernelTest::SetUp();
+    folder = temporary();
+}
+
+void FolderTest::TearDown() {
+    fs::remove_all(folder);
+    KernelTest::TearDown();
+}
+
+void FolderTest::write(const std::string& name, const std::string& text) const {
+    fs::create_directories((folder / name).parent_path());
+    std::ofstream(folder / name, std::ios::binary) << text;
+}
+
+std::string FolderTest::read(const std::string& name) const {
+    std::ifstream file(folder / name, std::ios::binary);
+    return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(none)";
+}
+
+t_pathid FolderTest::id(const std::string& name) const {
+    fs::create_directories(folder / name);
+    char pathname[PATH_NAME_SIZE], rest[FILE_NAME_SIZE];
+    t_pathid found = 0;
+    EXPECT_EQ(path_fromabsolutesystempath((folder / name).c_str(), pathname), 0);
+    EXPECT_EQ(path_frompathname(pathname, &found, rest), 0) << pathname;
+    return found;
+}
+
+std::string FolderTest::listing(const std::string& name) const {
+    std::vector<std::string> names;
+    for (const auto& each : fs::recursive_directory_iterator(folder / name))
+        names.push_back(each.path().lexically_relative(folder / name));
+    std::sort(names.begin(), names.end());
+    std::string text;
+    for (const std::string& each : names)
+        text += (text.empty() ? "" : " ") + each;
+    return text;
+}

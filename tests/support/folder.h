@@ -1,0 +1,23 @@
+// For tests with files: each has a folder of its own, in a home folder that is not the user's.
+#pragma once
+
+#include "tests/support/kernel.h"
+#include "zub/path.h"
+
+#include <filesystem>
+#include <string>
+
+class FolderTest : public KernelTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+    // Below the test's folder. Missing folders are made.
+    void write(const std::string& name, const std::string& text) const;
+    std::string read(const std::string& name) const; // "(none)" when there is no file
+    t_pathid
+    id(const std::string& name = "") const; // of a folder, which is made when it is missing
+    std::string listing(const std::string& name = "") const; // "a b/c", sorted, with subfolders
+
+    std::filesystem::path folder;
+};
