@@ -1,6 +1,8 @@
 // What the sanitizers must not report. They ask for these themselves.
 
-// Message tables that grew stay for good: headers of live objects point into them.
+// Classes stay for good, and so do the message tables that they outgrew: headers of live objects
+// point into them.
 extern "C" const char* __lsan_default_suppressions() {
-    return "leak:append_entry\n";
+    return "leak:append_entry\n"
+           "leak:class_new\n";
 }
