@@ -9,7 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <vector>
 
 namespace {
 
@@ -175,13 +174,13 @@ TEST_F(Classic, OldBoxNamesBecomeBoxClasses) {
 }
 
 TEST_F(Classic, WithoutMemoryNoInstallRecordStaysOpen) {
-    static std::vector<messlist*> tables; // installed classes stay
-    tables.reserve(100);
+    static messlist* tables[100]; // installed classes stay
+    static int round;
     for_each_failing_allocation([] {
-        tables.push_back(nullptr);
-        void* x = obj_new(&tables.back(), [] {
-            c_new(gensym(("hungry" + std::to_string(tables.size())).c_str()), nullptr,
-                  sizeof(instance), 0, 0);
+        ASSERT_LT(++round, 100);
+        void* x = obj_new(&tables[round], [] {
+            c_new(gensym(("hungry" + std::to_string(round)).c_str()), nullptr, sizeof(instance), 0,
+                  0);
             for (int i = 0; i < 15; ++i)
                 c_addmess(method_a, gensym(("m" + std::to_string(i)).c_str()), ATYPE_LONG, 0);
         });
