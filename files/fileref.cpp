@@ -31,14 +31,27 @@ static bool read_status(fileref* ref, const std::string& path) {
                               STATX_BASIC_STATS | STATX_BTIME, &status))
         return false;
     const bool isfolder = S_ISDIR(status.stx_mode);
-    const uint64_t stored = isfolder ? 0 : filetags_read(path).created;
     const auto& born = status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime;
-    ref->flags = (ref->flags & ~FILEREF_FOLDER) | (isfolder ? FILEREF_FOLDER : 0);
-    ref->created = stored ? stored : born.tv_sec + SECONDS_TO_1970;
+    if (!(ref->flags & FILEREF_CREATION_KNOWN))
+        ref->created = born.tv_sec + SECONDS_TO_1970;
     ref->modified = status.stx_mtime.tv_sec + SECONDS_TO_1970;
     ref->accessed = status.stx_atime.tv_sec + SECONDS_TO_1970;
     ref->size = isfolder ? 0 : status.stx_size;
+    ref->flags =
+        (ref->flags & ~FILEREF_FOLDER) | (isfolder ? FILEREF_FOLDER : 0) | FILEREF_DATES_KNOWN;
     return true;
+}
+
+static void use_tags(fileref* ref, const filetags& tags) {
+    if (tags.created)
+        ref->created = tags.created;
+    ref->flags |= FILEREF_CREATION_KNOWN;
+}
+
+// An entry that was just read is where it was: its folder needn't be looked for.
+static std::string last_path(const fileref* ref) {
+    const std::string& folder = place_lastpath(ref->ref.folder);
+    return ref->ref.name ? disk_join(folder, ref->ref.name->name) : folder;
 }
 
 static long fill(fileref* ref, std::string path, bool resolve) {
@@ -54,6 +67,7 @@ static long fill(fileref* ref, std::string path, bool resolve) {
         const filetags tags = filetags_read(path);
         ref->type = tags.type;
         ref->creator = tags.creator;
+        use_tags(ref, tags);
     }
     return KERR_NONE;
 }
@@ -213,8 +227,11 @@ long fileref_getdatesandsize(fileref* ref, uint64_t* modified, uint64_t* accesse
             *each = 0;
     if (!ref)
         return KERR_NONE;
-    if (!ref->created && !read_status(ref, fsref_diskpath(ref->ref)))
+    if (!(ref->flags & FILEREF_DATES_KNOWN) && !read_status(ref, last_path(ref)) &&
+        !read_status(ref, fsref_diskpath(ref->ref)))
         return KERR_GENERIC;
+    if (created && !(ref->flags & (FILEREF_CREATION_KNOWN | FILEREF_FOLDER)))
+        use_tags(ref, filetags_read(last_path(ref)));
     if (modified)
         *modified = ref->modified;
     if (accessed)
@@ -248,6 +265,7 @@ long fileref_setdates(fileref* ref, const uint64_t* modified, const uint64_t* ac
         filetags tags = filetags_read(path);
         tags.created = *created;
         filetags_write(path, tags);
+        use_tags(ref, tags);
     }
     return read_status(ref, path) ? KERR_NONE : KERR_GENERIC;
 }

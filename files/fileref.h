@@ -6,7 +6,13 @@
 
 #include "zub/path.h"
 
-enum { FILEREF_FOLDER = 1, FILEREF_PACKAGE = 2, FILEREF_TYPE_KNOWN = 4 };
+enum {
+    FILEREF_FOLDER = 1,
+    FILEREF_PACKAGE = 2,
+    FILEREF_TYPE_KNOWN = 4,
+    FILEREF_DATES_KNOWN = 8, // and the size
+    FILEREF_CREATION_KNOWN = 16,
+};
 
 enum { PACKAGE_UNKNOWN, PACKAGE_YES, PACKAGE_NO };
 
@@ -18,7 +24,7 @@ struct fileref {
     uint32_t type;
     uint32_t creator;
     int32_t package;
-    uint64_t created, modified, accessed; // all 0 until they are read
+    uint64_t created, modified, accessed;
     uint64_t size;
 };
 

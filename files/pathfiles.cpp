@@ -79,10 +79,11 @@ long path_openressysfile(const char*, t_pathid id, sysfile** file, long) {
     *file = nullptr;
     if (id <= 0)
         return KERR_GENERIC;
-    *file = sysfile_new(id);
+    *file = sysfile_new(-1); // nothing to read or write
     if (!*file)
         return KERR_GENERIC;
     (*file)->flags |= SYSFILE_KEEP_OPEN;
+    (*file)->start = id;
     return KERR_NONE;
 }
 
@@ -99,7 +100,7 @@ long path_openresfile(const char*, t_pathid, short* reference, long) {
 long path_infoforopensysfile(sysfile** file, char* name, t_pathid* id) {
     *name = 0;
     *id = 0;
-    if (!*file || (*file)->memory || (*file)->flags & SYSFILE_KEEP_OPEN)
+    if (!*file || (*file)->descriptor < 0)
         return KERR_GENERIC;
     const std::string link = "/proc/self/fd/" + std::to_string((*file)->descriptor);
     char path[PATH_NAME_SIZE];
@@ -201,6 +202,23 @@ std::string path_getexistingfile() {
                : "";
 }
 
+long path_replacecontent(const char* name, t_pathid id, uint32_t type,
+                         const std::function<long(int)>& write) {
+    return with_item(name, id, [&](pathobject* folder, const char* leaf) {
+        const std::string path = *leaf ? pathobject_itempath(folder, leaf) : "";
+        if (path.empty())
+            return (long)KERR_GENERIC;
+        filetags tags;
+        tags.type = g_zub_notypeinfo ? 0 : type;
+        tags.creator = type ? filetype("zub2") : 0;
+        pathobject_getfilecreationdate(folder, leaf, &tags.created); // 0 for a new file
+        return disk_replacecontent(path, [&](int made) {
+            filetags_write(made, tags);
+            return write(made);
+        });
+    });
+}
+
 long path_overwritefile(const char* source, t_pathid id, const char* target, uint32_t type) {
     if (!strcmp(source, target))
         return KERR_NONE;
@@ -209,21 +227,9 @@ long path_overwritefile(const char* source, t_pathid id, const char* target, uin
         error("%s: error %ld renaming file", source, code);
         return code;
     }
-    pathobject folder;
-    std::string leaf, path;
-    if (locate_item(target, id, &folder, leaf) && !leaf.empty())
-        path = pathobject_itempath(&folder, leaf.c_str());
     long copied = KERR_NONE;
-    const long code = path.empty() ? (long)KERR_GENERIC : disk_replacecontent(path, [&](int made) {
-        copied = disk_copycontent(from->descriptor, made);
-        filetags tags;
-        tags.type = type;
-        tags.creator = type ? filetype("zub2") : 0;
-        tags.created = filetags_read(path).created;
-        if (!tags.created)
-            pathobject_getfilecreationdate(&folder, leaf.c_str(), &tags.created);
-        filetags_write(made, tags);
-        return copied;
+    const long code = path_replacecontent(target, id, type, [&](int made) {
+        return copied = disk_copycontent(from->descriptor, made);
     });
     sysfile_close(from);
     if (copied)

@@ -1,7 +1,7 @@
 #include "files/preferencefolder.h"
 
 #include "files/filetags.h"
-#include "kernel/text/replacetext.h"
+#include "files/replacetext.h"
 #include "platform/supportfolders.h"
 #include "zub/atom.h"
 #include "zub/object.h"

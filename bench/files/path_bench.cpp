@@ -1,4 +1,5 @@
 #include "bench/support/yardstick.h"
+#include "files/fileref.h"
 #include "files/folderplace.h"
 #include "files/pathobject.h"
 #include "tests/support/start_kernel.h"
@@ -50,6 +51,20 @@ void read_folder(benchmark::State& state) {
             ++count;
         path_closefolder(folder);
         benchmark::DoNotOptimize(count);
+    }
+}
+
+void read_dates(benchmark::State& state) {
+    for (auto _ : state) {
+        folderstate* folder = path_openfolder(files().id);
+        fileref* file;
+        uint64_t modified, size, sum = 0;
+        while (path_foldernextfileref(folder, &file)) {
+            fileref_getdatesandsize(file, &modified, nullptr, nullptr, &size);
+            sum += modified + size;
+        }
+        path_closefolder(folder);
+        benchmark::DoNotOptimize(sum);
     }
 }
 
@@ -124,6 +139,8 @@ template <int count> void register_folders(benchmark::State& state) {
 YARDSTICK("path_indexlookup", look_up, "unordered_map", look_up_in_map, 1.0);
 YARDSTICK("read a folder of 10,000 files", read_folder, "directory_iterator, stat",
           iterate_directory, 1.0);
+YARDSTICK("the same with dates and sizes", read_dates, "directory_iterator, stat",
+          iterate_directory, 1.25);
 YARDSTICK("register one of 20,000 folders", register_folders<20000>, "one of 500",
           register_folders<500>, 1.5);
 

@@ -4,7 +4,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/filecalls.h"
 #include "kernel/object/header.h"
-#include "kernel/text/replacetext.h"
+#include "files/replacetext.h"
 #include "kernel/text/wholechars.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -10,7 +10,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/filecalls.h"
 #include "kernel/object/classic.h"
-#include "kernel/text/replacetext.h"
+#include "files/replacetext.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -327,3 +327,12 @@ TEST_F(DictionaryFiles, WithoutMemoryTheOldFileStays) {
     });
     object_free(d);
 }
+
+TEST_F(DictionaryFiles, ListsForPeople) {
+    _dictionary* d = from(R"({"a":[1,2],"b":{"c":"x","d":{}},"e":["y z",{"f":1.5}]})");
+    char* text;
+    dictionary_stringify(d, &text);
+    EXPECT_STREQ(text, "a: 1 2\nb: \n   c: x\n   d: \ne: \"y z\"\n   f: 1.5");
+    sysmem_freeptr(text);
+    object_free(d);
+}

@@ -214,3 +214,20 @@ TEST_F(StringUtil, SaysWhichVersionIsOlder) {
     EXPECT_TRUE(versioncanparse("1"));
     EXPECT_FALSE(versioncanparse("one two"));
 }
+
+TEST_F(StringUtil, SubstitutesEveryOccurrence) {
+    const struct {
+        const char *text, *find, *replacement;
+        long ignorecase;
+        const char* result;
+    } cases[] = {{"aXbx", "x", "-", 1, "a-b-"},
+                 {"aXbx", "x", "-", 0, "aXb-"},
+                 {"\xC3\x89t\xC3\xA9", "\xC3\xA9", "e", 1, "ete"},
+                 {"aaa", "aa", "aab", 0, "aaba"},
+                 {"abc", "", "x", 0, "abc"}};
+    for (const auto& c : cases) {
+        char* text = stringutils_substitute(c.text, c.find, c.replacement, c.ignorecase);
+        EXPECT_STREQ(text, c.result);
+        sysmem_freeptr(text);
+    }
+}

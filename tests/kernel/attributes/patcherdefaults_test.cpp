@@ -1,0 +1,58 @@
+#include "kernel/attributes/patcherdefaults.h"
+#include "tests/support/atoms.h"
+#include "tests/support/kernel.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+namespace {
+
+using PatcherDefaults = KernelTest;
+
+struct patcher {
+    object header;
+    void* parent;
+};
+
+patcher* new_patcher(patcher* parent) {
+    static zubclass* const c = [] {
+        zubclass* made =
+            class_new("defaultspatcher", nullptr, nullptr, sizeof(patcher), nullptr, 0);
+        class_addattr(made, attr_offset_new("parentpatcher", gensym("object"), 0, nullptr, nullptr,
+                                            offsetof(patcher, parent)));
+        class_register(nullptr, made);
+        return made;
+    }();
+    auto* x = (patcher*)object_alloc(c);
+    x->parent = parent;
+    return x;
+}
+
+std::string value(void* x, symbol* key) {
+    atom atoms[4];
+    long count;
+    return patcher_getdefault(x, key, &count, atoms) ? "none" : describe(count, atoms);
+}
+
+} // namespace
+
+TEST_F(PatcherDefaults, NearestValueHolds) {
+    symbol* key = gensym("size");
+    patcher *outer = new_patcher(nullptr), *inner = new_patcher(outer);
+    EXPECT_EQ(value(inner, key), "none");
+    atom atoms[] = {long_atom(1), long_atom(2)};
+    patcher_setdefault((void*)-1, key, 1, atoms);
+    EXPECT_EQ(value(inner, key), "l1");
+    patcher_setdefault(outer, key, 2, atoms);
+    EXPECT_EQ(value(inner, key), "l1 l2");
+    patcher_setdefault(inner, key, 1, atoms + 1);
+    EXPECT_EQ(value(inner, key), "l2");
+    EXPECT_EQ(patcher_removedefault(inner, key), 0);
+    EXPECT_EQ(patcher_removedefault(inner, key), -1);
+    EXPECT_EQ(value(inner, key), "l1 l2");
+    object_free(inner);
+    object_free(outer);
+    EXPECT_EQ(value(new_patcher(nullptr), key), "l1"); // perhaps at the same address
+    patcher_removedefault((void*)-1, key);
+}
