@@ -10,6 +10,7 @@ extern "C" {
 #endif
 
 struct atombuf;
+typedef struct _jpatcher _jpatcher;
 
 typedef struct _jbox {
     object header;
@@ -53,7 +54,7 @@ typedef struct _jbox {
     int8_t editactive;
     symbol* prototypename;
     int8_t newobjtext;
-    int8_t state; // jboxstate_ bits
+    int8_t state;             // jboxstate_ bits
     int8_t textjustification; // 0 left, 1 centre, 2 right
     object* droprole;
 } _jbox;
@@ -84,6 +85,41 @@ enum {
     boxflag_framelayer = 0x10000,
     boxflag_inspectbox = 0x20000,
 };
+
+// --- One attribute each
+
+#define BOX_GET(type, kind, function, attribute) type function(void* box);
+#define BOX_SET(type, kind, function, attribute) long function(void* box, type value);
+#define BOX_READ(type, kind, function, attribute) long function(void* box, type* value);
+#define BOX_WRITE(type, kind, function, attribute) long function(void* box, const type* value);
+#include "zub/accessors_list.h"
+
+// In the layout that the view shows; without a view in the patching layout.
+long jbox_get_rect_for_view(void* box, void* view, _rect* rect);
+long jbox_set_rect_for_view(void* box, void* view, const _rect* rect);
+// `attribute` is "patching_rect" or "presentation_rect".
+long jbox_get_rect_for_sym(void* box, symbol* attribute, _rect* rect);
+long jbox_set_rect_for_sym(void* box, symbol* attribute, const _rect* rect);
+// In both layouts.
+long jbox_set_rect(void* box, const _rect* rect);
+long jbox_set_position(void* box, const _pt* position);
+long jbox_set_size(void* box, const _size* size);
+
+void* jbox_get_object(void* box); // what the box shows: its object, or the box itself
+
+// The texts are copied. Without one the getters answer an empty text.
+const char* jbox_get_hintstring(void* box);
+void jbox_set_hintstring(void* box, const char* text);
+const char* jbox_get_annotation(void* box);
+void jbox_set_annotation(void* box, const char* text);
+void jbox_set_prototypename(void* box, symbol* name);
+
+char jbox_get_understanding(void* box, symbol* selector); // 1 when the box answers that message
+void* jbox_get_autocompletion(void* box);                 // null when the class offers none
+void* jbox_get_dragtarget(void* box, long flag);
+
+char jbox_get_hinttrack(void* box); // obsolete, as the next one
+long jbox_set_hinttrack(void* box, char on);
 
 #ifdef __cplusplus
 }

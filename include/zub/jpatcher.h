@@ -1,0 +1,240 @@
+// Patchers: the documents in which boxes are joined by cords. A patcher is made with object_new
+// (class "jpatcher", name space "nobox") or by loading a file, and freed with object_free.
+//
+// Main thread, but the three functions that raise notifications: any thread. `patcher` may be null
+// wherever a function only reads. Lists of boxes come as atoms: objects, monikers or ids.
+#pragma once
+
+#include "zub/geometry.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct _jbox _jbox;
+typedef struct _jpatcher _jpatcher;
+typedef struct _jpatchline _jpatchline;
+struct _dictionary;
+struct _hashtab;
+struct _linklist;
+
+// Starts the patcher layer, after the kernel: registers its classes. Later calls do nothing.
+void jpatcher_api_init(void);
+
+// --- Attributes
+
+#define PATCHER_GET(type, kind, function, attribute) type function(void* patcher);
+#define PATCHER_SET(type, kind, function, attribute) long function(void* patcher, type value);
+#define PATCHER_READ(type, kind, function, attribute) long function(void* patcher, type* value);
+#define PATCHER_WRITE(type, kind, function, attribute)                                             \
+    long function(void* patcher, const type* value);
+#include "zub/accessors_list.h"
+
+char jpatcher_is_patcher(void* x);
+_jpatcher* jpatcher_get_parentpatcher(void* patcher);
+_jbox* jpatcher_get_box_loadsafe(void* patcher); // also while the patcher is still being loaded
+long jpatcher_get_gridsize(void* patcher, double* x, double* y); // either may be null
+long jpatcher_set_gridsize(void* patcher, double x, double y);
+long jpatcher_get_currentfileversion(void);
+char jpatcher_get_outletsdisabled(void* patcher);
+long jpatcher_set_outletsdisabled(void* patcher, char disabled);
+long jpatcher_is_box_namespace(void* patcher);
+
+// Attributes of several values. -1 unless the attribute holds exactly that many.
+long object_attr_getcolor(void* x, symbol* name, _jrgba* color);
+long object_attr_setcolor(void* x, symbol* name, const _jrgba* color);
+long object_attr_get_rect(void* x, symbol* name, _rect* rect);
+long object_attr_set_rect(void* x, symbol* name, const _rect* rect);
+long object_attr_set_xywh(void* x, symbol* name, double left, double top, double width,
+                          double height);
+long object_attr_getpt(void* x, symbol* name, _pt* point);
+long object_attr_setpt(void* x, symbol* name, const _pt* point);
+long object_attr_getsize(void* x, symbol* name, _size* size);
+long object_attr_setsize(void* x, symbol* name, const _size* size);
+
+long jrgba_attr_set(_jrgba* color, long count, const atom* atoms); // needs four atoms
+void set_jrgba_from_boxcolor_index(long index, _jrgba* color);     // 1 to 16
+void set_jrgba_from_palette_index(long index, _jrgba* color);      // the old table
+long get_boxcolor_index_from_jrgba(const _jrgba* color);           // 0 to 15, or -1
+
+// --- Life
+
+_jpatcher* jpatcher_newdefault(void); // a new untitled document, shown
+void jpatcher_dispose(void* patcher); // frees it a little later, with the box that holds it
+
+// The table of extension values that the next patcher takes. The setter answers the one before.
+struct _hashtab* jpatcher_getnextobexprototype(void);
+struct _hashtab* jpatcher_setnextobexprototype(struct _hashtab* prototype);
+long jpatcher_loading_eventcontext(void); // whether this thread is loading a class or patcher
+long jpatcher_in_toplevel_load(void* patcher);
+long jpatcher_is_tlp_loading(void* patcher);
+void jpatcher_setproject(void* patcher, void* project);
+void jpatcher_setcoll(void* patcher, void* collective);
+void jpatcher_frontcoll(void* patcher, void* collective, long flag);
+void jpatcher_imbed(void* patcher, void* box); // makes it the subpatcher of the box
+// The signal chain of the patcher, or of the nearest one around it.
+void* jpatcher_getdspchain(void* patcher, void** chain);
+void jpatcher_setdspchain(void* patcher, void* chain);
+long jpatcher_is_fexo_patcher(void* patcher);
+long jpatcher_is_krev_patcher(void* patcher);
+
+void jpatcher_loadbang(void* patcher);
+void jpatcher_loadbang_parameter(void* patcher);
+void jpatcher_closebang(void* patcher);
+void jpatcher_freebang(void* patcher);
+
+long jpatcher_getdirty(void* patcher); // whether it has unsaved edits
+void jpatcher_updatedirty(void* patcher);
+
+// --- Boxes, cords and views. They link themselves when they are made and freed.
+
+void jpatcher_linkbox(void* patcher, void* box); // at the bottom of the stack
+void jpatcher_unlinkbox(void* patcher, void* box);
+void jpatcher_linkline(void* patcher, void* line);
+void jpatcher_unlinkline(void* patcher, void* line);
+void jpatcher_linkview(void* patcher, void* view);
+void jpatcher_unlinkview(void* patcher, void* view);
+// Take the list over and free the old one, without what it held.
+void jpatcher_swapboxlist(void* patcher, struct _linklist* boxes);
+void jpatcher_swaplinelist(void* patcher, struct _linklist* lines);
+
+_jbox* jpatcher_getnthobject(void* patcher, long n);
+// The caller frees the atoms with sysmem_freeptr.
+long jpatcher_getboxes(void* patcher, long* count, atom** atoms);
+void jpatcher_dumpboxes(void* patcher);
+_jpatchline* jpatcher_getpatchline(void* patcher, void* box1, long outlet, void* box2, long inlet);
+_jbox* jpatcher_boxfromatom(void* patcher, const atom* a); // a moniker, a box or an id
+
+// Box ids are unique in a patcher, patcher ids in the process.
+symbol* jpatcher_newobjid(void* patcher);
+_jbox* jpatcher_getboxfromid(void* patcher, symbol* id);
+symbol* jpatcher_newpatcherid(void);
+_jpatcher* jpatcher_frompatcherid(symbol* id);
+
+// --- Walks
+
+enum {
+    PI_DEEP = 1,           // subpatchers, too
+    PI_REQUIREFIRSTIN = 2, // only boxes that have an object
+    PI_WANTBOX = 4,        // hand over the box, not its object
+    PI_BOXNAMESPACE = 8,   // only into subpatchers whose classes are those of "box"
+    PI_WANTPATCHER = 16,   // begin with the patcher itself
+};
+// Calls fn(data, object) until one answers non-zero; *result is the box where the walk stopped.
+long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** result);
+
+enum {
+    PT_SKIPFILES = 1, // leave out abstractions that have a file of their own
+    PT_POSTORDER = 2, // call fn after the nested patchers
+    PT_PRUNE = 4,     // a non-zero answer only keeps the walk out of that patcher
+};
+// Calls fn(patcher, data) for a patcher and those nested in it until one answers non-zero.
+long jpatcher_traverse(void* patcher, method fn, void* data, void** result);
+long jpatcher_traverse_flags(void* patcher, method fn, void* data, void** result, long flags);
+// Visits no patcher that is in the table, and enters those it visits.
+long jpatcher_traverseunique(void* patcher, method fn, void* data, struct _hashtab* visited,
+                             void** result);
+void jpatcher_traverseclear(void* patcher);
+void jpatcher_applytolines(void* patcher, method fn, void* a, void* b, void* c);
+
+_jpatcher* jpatcher_getparentpatcher(void* patcher);
+long jpatcher_containedwithin(void* patcher, symbol* classname, long firstonly);
+_jpatcher* jpatcher_get_hubholder(void* patcher);
+
+// --- What the views show
+
+long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave);
+long jpatcher_setrect(void* patcher, double x, double y, double width, double height);
+void jpatcher_setopenrect(void* patcher, double x, double y, double width, double height);
+long jpatcher_getpresentation(void* patcher);
+void jpatcher_setpresentation(void* patcher, long on);
+double jpatcher_getzoomfactor(void* patcher);
+void jpatcher_setzoomfactor(void* patcher, double factor);
+void jpatcher_setgridsize(void* patcher, double x, double y);
+void jpatcher_getdefaultcolor(void* patcher, symbol* attribute, _jrgba* color);
+void jpatcher_bgcolor_override(void* patcher, _jrgba* color);
+void jpatcher_updatelines(void* patcher);
+long jpatcher_countfgboxes(void* patcher);
+long jpatcher_countbgboxes(void* patcher);
+
+void* jpatcher_vis_imp(void* patcher, long tofront); // shows it; returns the first view
+void jpatcher_dofront(void* patcher);
+void jpatcher_dofrontnocheck(void* patcher);
+void jpatcher_doselect(void* patcher);
+void jpatcher_appendvismessage(void* patcher, symbol* selector, long count, atom* atoms);
+long jpatcher_canbevisible(void* patcher);
+void jpatcher_update_boxes_before_vis(void* patcher);
+
+enum { GETVIEW_VISIBLE = 1, GETVIEW_FRAMED = 2, GETVIEW_PARENT = 4 };
+void* jpatcher_getview(void* patcher, long flags);
+
+// --- Notifications: a change reaches all views before the call returns, when raised on the main
+// thread, else as soon as that thread gets to it.
+
+void jpatcher_patchernotify(void* patcher, symbol* what);
+void jpatcher_boxnotify(void* patcher, void* box, symbol* what);
+void jpatcher_linenotify(void* patcher, void* line, symbol* what);
+void jpatcher_viewnotify(void* patcher, void* view, symbol* what); // nobody listens to these
+
+void jpatcher_redraw(void* patcher);
+void jpatcher_redrawpendingnow(void* patcher);
+
+// While boxes are moved or sized together, cords follow at the end, once.
+void jpatcher_beginbulkupdate(void* patcher);
+void jpatcher_finishbulkupdate(void* patcher);
+
+// Without a view, all of them are told.
+void jpatcher_notifybegintransaction(void* patcher, void* view);
+void jpatcher_notifyendtransaction(void* patcher, void* view);
+
+// Listeners get "boxmouseenter", "boxmousedown" and so on from the views.
+void jpatcher_addboxlistener(void* patcher, void* listener);
+void jpatcher_removeboxlistener(void* patcher, void* listener);
+
+long jpatcher_pupdate(void* patcher, void* owner);
+void jpatcher_filechanged(void* patcher);
+void jpatcher_notifypreview(void* patcher, void* value);
+
+// --- Monikers name a box, a cord or a patcher by ids, so they outlive undo and redo. Dictionaries,
+// freed with object_free.
+
+struct _dictionary* jpatcher_monikerforobject(void* patcher, void* x);
+void* jpatcher_objectformoniker(void* patcher, void* moniker); // other objects are answered as is
+long jpatcher_comparemonikers(void* patcher, void* a, void* b);
+long jpatcher_compareboxatoms(void* patcher, const atom* a, const atom* b);
+
+// Lists the boxes made from the first "begin" to the next "end".
+long jpatcher_beginlognewobjects(void* patcher);
+long jpatcher_getnewobjects(void* patcher, long* count, atom** atoms); // -1 when there are none
+long jpatcher_getnewobjectssize(void* patcher);
+long jpatcher_endlognewobjects(void* patcher);
+
+// Marks for one pass over the boxes. Passes nest: each push opens a level of its own, and every
+// push needs its pop.
+void jpatcher_box_pushtemp(void* patcher);
+void jpatcher_box_poptemp(void* patcher);
+void jpatcher_box_cleartemp(void* patcher);
+void jpatcher_box_marktemp(void* patcher, long count, const atom* atoms);
+void jpatcher_box_settemp(void* patcher, void* box, long marked);
+void jpatcher_patchline_marktemp(void* patcher, long count, const atom* atoms); // one level only
+
+// --- Help, and the rest
+
+void object_openhelp(void* x);
+void classname_openhelp(const char* name);
+void classname_openquery(const char* name);
+long openhelp(const char* name);
+long openrefpage(const char* name);
+void object_openrefpage(void* x);
+void classname_openrefpage(const char* name);
+void classname_openrefpage_ext(const char* name, symbol* name_space);
+void openrefbar(void* x);
+void object_openquery(void* x);
+
+symbol* systemfontsym(void);
+const char* systemfontname(void); // in quotes when it has white space
+int64_t jpatcher_inc_zubsendcontext(void);
+
+#ifdef __cplusplus
+}
+#endif

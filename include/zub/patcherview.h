@@ -1,0 +1,24 @@
+// What shows a patcher: a patcher has one view for each window or box in which it is seen. Views
+// are objects of the class "patcherview", made with the patcher as first argument.
+#pragma once
+
+#include "zub/geometry.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct _jpatcher _jpatcher;
+
+#define VIEW_GET(type, kind, function, attribute) type function(void* view);
+#define VIEW_SET(type, kind, function, attribute) long function(void* view, type value);
+#define VIEW_READ(type, kind, function, attribute) long function(void* view, type* value);
+#define VIEW_WRITE(type, kind, function, attribute) long function(void* view, const type* value);
+#include "zub/accessors_list.h"
+
+void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
+void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,40 @@
+// Styles: named sets of colours and fonts that boxes follow until they get values of their own.
+#pragma once
+
+#include "zub/geometry.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+struct _dictionary;
+
+void style_initclass(void);
+void* style_getglobal(void);
+void* style_lookup(void* patcher, symbol* name); // null when there is no such style
+// The caller frees the array with sysmem_freeptr.
+long style_getnames(void* patcher, long* count, symbol*** names);
+// An existing style of that name stays; `conflict` is set to 1 when it differs.
+long style_mergetopatcher(void* patcher, struct _dictionary* style, long* conflict);
+void style_applydifferences(void* patcher, void* box, symbol* name, struct _dictionary* incoming);
+
+// Attributes that follow a style.
+long attribute_isstyleattr(void* attribute);
+long class_attr_setstyle(zubclass* c, const char* name);
+long class_attr_stylemap(zubclass* c, const char* name, const char* entry);
+long object_attr_isstyleattr(void* x, symbol* name);
+long object_attr_getinherited(void* x, symbol* name); // 1: the value comes from the style
+long object_attr_setinherited(void* x, symbol* name, long inherited, long notify);
+void object_style_init(void* x);
+void object_attr_style_process(void* x, struct _dictionary* d);
+
+// The patcher's own colours.
+void jpatcher_class_style_init(zubclass* c);
+void jpatcher_initstyle(void* patcher);
+void jpatcher_style_attrchanged(void* patcher, symbol* name);
+void jpatcher_stylecolors_appendtodictionary(void* patcher, struct _dictionary* d);
+void jpatcher_stylecolors_fromdictionary(void* patcher, struct _dictionary* d);
+
+#ifdef __cplusplus
+}
+#endif
