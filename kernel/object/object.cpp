@@ -291,19 +291,18 @@ static void purge(object* x, scheduler* s) {
 }
 
 static void free_full(object* x, zubclass* c) {
-    scheduler* s = nullptr;
-    critical_region* region = nullptr;
-    if (object_obex_get(x)) {
+    const bool box = c->flags & CLASS_FLAG_BOX;
+    const bool extended = object_obex_get(x);
+    if (extended) {
         if (!object_release_canfree(x))
             return;
         if (object_obex_needsconsolepurge_get(x))
             g_upcalls.object_consolepurge(x);
         object_notify(x, ps_willfree, nullptr);
-        s = scheduler_fromobject(x);
-        // From here until the extension is gone, the scheduler must not run a clock of a box.
-        if (c->flags & CLASS_FLAG_BOX && s)
-            region = scheduler_get_timer_critical(s);
     }
+    scheduler* const s = box || extended ? scheduler_fromobject(x) : nullptr;
+    // From here until the extension is gone, the scheduler must not run a clock of a box.
+    critical_region* const region = box && s ? scheduler_get_timer_critical(s) : nullptr;
     if (region)
         critical_enter(region);
     const bool last = let_go(x);

@@ -2,7 +2,9 @@
 // application's start-up.
 #pragma once
 
+#include "kernel/object/classic.h"
 #include "zub/class.h"
+#include "zub/commonsyms.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -32,6 +34,8 @@ inline bool start_kernel() {
                            jsonreader_initclass, jsonwriter_initclass, msg_stack_init, path_init})
             if (step)
                 step();
+        static messlist* constructors = qnew_getclass();
+        common_sym(hash_N)->thing = obj_new(&constructors, c_qnew);
         return true;
     }();
     return started;

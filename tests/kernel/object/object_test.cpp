@@ -3,6 +3,7 @@
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
@@ -91,7 +92,8 @@ TEST_F(Objects, AreFreedOnceAndOnlyWhenNobodyHoldsThem) {
     EXPECT_EQ(s_calls, "free ");
 
     EXPECT_EQ(object_free(nullptr), KERR_INVALID_PTR);
-    posted();
+    freeobject(x);
+    EXPECT_NE(posted().find("bad object"), std::string::npos);
     freeobject(nullptr);
     EXPECT_EQ(posted(), "freeobject: 0: bad object");
     uint64_t foreign[8] = {};
@@ -132,6 +134,70 @@ TEST_F(Objects, CloneTheirOwnAttributesToo) {
     freeobject(clone);
     EXPECT_EQ(object_attr_getlong(x, name), 1);
     freeobject(x);
+}
+
+TEST_F(Objects, OfAnUntypedConstructorNeedAWrapperForAtoms) {
+    zubclass* c = class_new("objecttest untyped", (method)sample_new, nullptr, sizeof(sample),
+                            nullptr, ATYPE_CANT, 0);
+    class_register(nullptr, c);
+    atom seven = {ATYPE_LONG, {.as_long = 7}};
+    EXPECT_EQ(object_new_typed(nullptr, c->name, 1, &seven), nullptr);
+    EXPECT_EQ(posted(), "unknown message argument type\n"
+                        "bad arguments for message \"objecttest untyped\"");
+    EXPECT_EQ(object_new_typed(nullptr, c->name, 0, nullptr), nullptr);
+    EXPECT_EQ(posted(), "missing arguments for message \"objecttest untyped\"");
+    class_addtypedwrapper(c, (method)sample_new, "new", ATYPE_LONG, 0);
+    auto* x = (sample*)object_new_typed(nullptr, c->name, 1, &seven);
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(x->value, 7);
+    freeobject(x);
+}
+
+_dictionary* s_received;
+std::string s_standard;
+
+void* from_dictionary(symbol*, long count, atom* atoms) {
+    s_received = object_dictionaryarg(count, atoms);
+    object_retain(s_received);
+    return object_alloc(sample_class());
+}
+
+void* take_standard(_dictionary*, symbol* name, long count, atom*) {
+    s_standard = name->name + (" " + std::to_string(count));
+    return nullptr;
+}
+
+TEST_F(Objects, MayBeBuiltFromADictionary) {
+    zubclass* c = class_new("objecttest dict", (method)from_dictionary, nullptr, sizeof(sample),
+                            nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    class_addmethod(c, (method)take_standard, "stdargs", ATYPE_CANT, 0);
+    class_register(nullptr, c);
+    atom atoms[] = {{ATYPE_LONG, {.as_long = 1}},
+                    {ATYPE_LONG, {.as_long = 2}},
+                    {ATYPE_SYM, {.as_sym = gensym("@size")}},
+                    {ATYPE_LONG, {.as_long = 30}}};
+    for (long flags : {0, 1}) {
+        void* x = object_new_typed_flags(nullptr, c->name, 4, atoms, flags);
+        ASSERT_NE(x, nullptr);
+        EXPECT_EQ(s_standard, flags ? "objecttest dict 4" : "objecttest dict 2");
+        long size = 0;
+        dictionary_getlong(s_received, gensym("size"), &size);
+        EXPECT_EQ(size, 30);
+        freeobject(s_received); // kept by its retain, and by nothing else
+        EXPECT_TRUE(object_isnogood(s_received));
+        freeobject(x);
+    }
+
+    // A dictionary of the caller's is used itself, and left to the caller.
+    _dictionary* own = dictionary_new();
+    atom given[] = {{ATYPE_OBJ, {.as_obj = own}}, atoms[2], atoms[3]};
+    freeobject(object_new_typed(nullptr, c->name, 3, given));
+    EXPECT_EQ(s_received, own);
+    EXPECT_TRUE(dictionary_hasentry(own, gensym("size")));
+    freeobject(own);
+    EXPECT_FALSE(object_isnogood(own));
+    freeobject(own);
 }
 
 // A family of classes whose constructors call their superclass's.
