@@ -218,13 +218,13 @@ __attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
 template <bool cached, class Message> inline long outlet_send_message(outlet* x, Message message) {
     if (RARELY(!x))
         return 0;
+    outlet_send send; // not a SendMark: the outer send stays in a register
     if (RARELY(x->flags & OUTLET_DISABLED) || (cached && RARELY(g_outlet_cache)) ||
         RARELY(g_msg_debug_tracing) ||
         RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) ||
         RARELY(OwnerSends::uses_proxies(x->owner)) ||
-        RARELY((char*)__builtin_frame_address(0) <= s_outlet_thread.stack_limit))
+        RARELY((char*)&send <= s_outlet_thread.stack_limit))
         return outlet_send_watched<cached>(x, message);
-    outlet_send send; // not a SendMark: the outer send stays in a register
     outlet_send* outer = outlet_beginsend(&send, x);
     outlet_deliver(send, x->connections, false, message);
     outlet_endsend(outer);
