@@ -7,6 +7,8 @@
 #include "zub/post.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
+
 static zubclass* s_proxy_class;
 
 // A message on its way through a proxy. Handling it may free the proxy, or its owner.
@@ -24,6 +26,10 @@ static thread_local constinit proxy_delivery* s_proxy_active
     __attribute__((tls_model("initial-exec"))) = nullptr;
 
 class ProxyDelivery {
+    // Two threads may deliver to one owner; the last one wins.
+    static std::atomic_ref<long> shared(long* variable) { return std::atomic_ref(*variable); }
+    static constexpr auto relaxed = std::memory_order_relaxed;
+
 public:
     explicit ProxyDelivery(proxy* x)
         : delivery{x,
@@ -34,15 +40,15 @@ public:
                    0,
                    s_proxy_active} {
         if (x->current_inlet) {
-            delivery.saved = *x->current_inlet;
-            *x->current_inlet = x->number;
+            delivery.saved = shared(x->current_inlet).load(relaxed);
+            shared(x->current_inlet).store(x->number, relaxed);
         }
         s_proxy_active = &delivery;
     }
     ~ProxyDelivery() {
         s_proxy_active = delivery.outer;
         if (delivery.current_inlet)
-            *delivery.current_inlet = delivery.saved;
+            shared(delivery.current_inlet).store(delivery.saved, relaxed);
     }
     ProxyDelivery(const ProxyDelivery&) = delete;
     ProxyDelivery& operator=(const ProxyDelivery&) = delete;

@@ -183,6 +183,9 @@ TEST_F(StackGuard, HoldsWhenTheFirstSendStartsDeepInTheStack) {
 
 // A program whose stack the system reports as unlimited.
 TEST_F(StackGuard, HoldsWithAnUnlimitedStack) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer needs a limited stack";
+#endif
     rlimit limit;
     getrlimit(RLIMIT_STACK, &limit);
     if (limit.rlim_cur == RLIM_INFINITY)
