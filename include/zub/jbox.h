@@ -10,6 +10,8 @@ extern "C" {
 #endif
 
 struct atombuf;
+struct outlet;
+struct _dictionary;
 typedef struct _jpatcher _jpatcher;
 
 typedef struct _jbox {
@@ -85,6 +87,118 @@ enum {
     boxflag_framelayer = 0x10000,
     boxflag_inspectbox = 0x20000,
 };
+
+// What a class asks jbox_initclass for, beside boxflag_noclick and boxflag_textfield.
+enum {
+    boxflag_colorattr = 0x2000,
+    boxflag_fontattr = 0x40000,
+    boxflag_fixwidth = 0x80000,
+    boxflag_textjustification = 0x200000,
+    boxflag_legacycolor = 0x400000,
+    boxflag_containedview = 0x800000,
+    boxflag_multitouch = 0x4000000,
+};
+
+// --- Classes
+
+// Between class_new and class_register: gives the class what all boxes have.
+void jbox_initclass(zubclass* c, long flags);
+// The usual "notify" method. A class with one of its own calls it from there.
+void* jbox_notify(_jbox* box, symbol* sendername, symbol* message, void* sender, void* data);
+
+// --- Life. The constructor calls object_alloc, jbox_new, sets `firstin`, makes its inlets, outlets
+// and state, and calls jbox_ready. The free function begins with jbox_free.
+
+// `argv` is what the constructor got. -1 when it names no patcher: free the object and return null.
+long jbox_new(_jbox* box, long flags, long argc, atom* argv);
+void jbox_ready(_jbox* box);
+void jbox_free(_jbox* box);
+long jbox_get_bogus(_jbox* box);
+
+// Marks an attribute of a box that isn't ready yet as frozen at its first value.
+void jbox_markattributefrozen(_jbox* box, symbol* name);
+// Before jbox_new, when an old patcher is loaded: adds the values that the class once began with.
+// Bit 0 of `force`: also when nothing in the dictionary asks for them.
+void jbox_processlegacydefaults(void* x, struct _dictionary* d, long force);
+
+// --- Rectangles. `name` is "patching_rect" or "presentation_rect"; others select nothing.
+
+void jbox_getrect(_jbox* box, symbol* name, _rect* rect);
+void jbox_setrect(_jbox* box, symbol* name, double x, double y, double width, double height);
+void jbox_setrect_fromatoms(_jbox* box, symbol* name, long argc, const atom* argv);
+void jbox_checksize(_jbox* box, symbol* name, _rect* rect); // keeps to what the box allows
+void jbox_validaterects(_jbox* box);
+void jbox_setpresentation(_jbox* box, long on);
+long jbox_intersectsrect(_jbox* box, symbol* name, const _rect* rect);
+long jbox_intersectspt(_jbox* box, symbol* name, _pt point);
+// The rectangle that a message names: by its name, or by a view, which is stored.
+symbol* jbox_whichviewrect(_jbox* box, long argc, const atom* argv, void** view);
+long jbox_hiddenforview(_jbox* box, void* view); // -1: hidden
+
+enum {
+    HIT_NOTHING = 0,
+    HIT_CONTENTS = 1, // the click belongs to the object
+    HIT_INLET = 2,
+    HIT_OUTLET = 3,
+    HIT_BOX = 7, // the box, to be edited
+};
+enum { HITTEST_SWAPPRIORITY = 8 }; // cords and ports change places
+// Both results may be null. The point is in patcher coordinates.
+long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* index, double x,
+                  double y);
+
+// --- Fonts
+
+void jbox_prepareforfontchanges(_jbox* box);
+void jbox_updatesizeafterfontchanges(_jbox* box);
+// `attr` is the attribute that changed.
+void jbox_updatefont(_jbox* box, symbol* attr, symbol* fontname, long fontface,
+                     long textjustification, double fontsize);
+void jbox_setfontsize(_jbox* box, double size);
+
+// --- Inlets and outlets. Those of the object that the box shows, from 0; inlet 0 is the object
+// itself where `drawfirstin` is set.
+
+long jbox_numinlets(_jbox* box);
+long jbox_numoutlets(_jbox* box);
+void* jbox_getinlet(_jbox* box, long n); // null past the end, as the next one
+struct outlet* jbox_getoutlet(_jbox* box, long n);
+// From 1, in the object's list of inlets (which its leftmost one is not in); 0: absent.
+long jbox_getinletindex(_jbox* box, void* inlet);
+long jbox_getoutletindex(_jbox* box, void* outlet);
+
+// Where a port sits, from the box's corner. -1 for a port that isn't there; `rect` stays then.
+// `extra` may be null.
+long jbox_ioplacement(_jbox* box, void* view, long n, _rect* rect, double* extra, long isoutlet);
+double jbox_iowidth(_jbox* box); // the least width that has room for all ports
+long jbox_io_isconnected(_jbox* box, long n, long isoutlet);
+// Either number may be -1: any.
+long jbox_outletcanconnecttoinlet(_jbox* inbox, _jbox* outbox, long outlet, long inlet);
+long jbox_outletcanconnect(_jbox* a, _jbox* b, long n); // outlet n of b to a
+long jbox_inletcanconnect(_jbox* a, _jbox* b, long n);  // a to inlet n of b
+
+void jbox_setinlet(_jbox* box, void* x); // the box shows the ports of this object from now on
+void jbox_io(_jbox* box);                // after the object's ports changed
+void jbox_iosetup(_jbox* box, void* x);
+// Around every change of a ready box's inlets or outlets: they hold the global critical region.
+void jbox_dynlet_begin(_jbox* box);
+void jbox_dynlet_end(_jbox* box);
+void jbox_dynlet_update(_jbox* box);
+
+// --- Order. From the bottom of the stack to the top, with background boxes below all others. 0, or
+// -1 when the box can't move so.
+
+long jbox_bringtofront(_jbox* box);
+long jbox_sendtoback(_jbox* box);
+long jbox_bringforward(_jbox* box);
+long jbox_sendbackward(_jbox* box);
+long jbox_canmoveforward(_jbox* box);
+long jbox_canmovebackward(_jbox* box);
+// These ignore the background.
+long jbox_orderafter(_jbox* box, _jbox* other);  // just above; null: as jbox_sendtoback
+long jbox_orderbefore(_jbox* box, _jbox* other); // just below; null: as jbox_bringtofront
+long jbox_orderincrement(_jbox* box);
+long jbox_orderdecrement(_jbox* box);
 
 // --- One attribute each
 
