@@ -58,6 +58,15 @@ void jbox_set_to_defaultsize(_jbox* box, symbol* selector, long argc, atom* argv
 void jbox_reline(_jbox* box, symbol* name, long lines); // 0: as the text fits best
 void jbox_fontfixwidth(_jbox* box, symbol* name, long lines, double ratio);
 
+void jbox_redraw_imp(_jbox* box, long level); // 2 the whole box, 1 its contents
+void jbox_redrawifpeer(_jbox* other, _jbox* box);
+
+// Setters of the attributes "varname", "background" and "ignoreclick". A name that another box has
+// gets a number: "osc[1]".
+void jbox_setname(_jbox* box, symbol* name);
+void jbox_setbackground(_jbox* box, long on);
+void jbox_setignoreclick(_jbox* box, long on);
+
 // --- Messages
 
 long jbox_message(_jbox* box, symbol* selector, long argc, atom* argv);

@@ -2,13 +2,13 @@
 // kernel's connection between them; while one end is loose it has none. Main thread only.
 #pragma once
 
-#include "zub/geometry.h"
+#include "zub/jpatchline.h"
 
-struct _jbox;
-struct _jpatcher;
+typedef struct _jpatcher _jpatcher;
 struct _jpatchline_animation;
 struct t_jgraphics;
 struct jgraphics_path;
+struct outlet;
 struct jpatchline_routedata;
 struct jpatchline_paintmethod;
 
@@ -58,4 +58,81 @@ struct _jpatchline {
     int64_t lastorder;
     int64_t connectserial;
 };
-typedef struct _jpatchline _jpatchline;
+
+// How cords of one type are painted.
+struct jpatchline_paintmethod {
+    void (*paint)(_jpatchline* line, object* view, long selected, void* extra);
+    double width1;
+    double width2;
+};
+
+enum { LINEUPDATE_DISCONNECTED = 0, LINEUPDATE_CONNECTED = 1, LINEUPDATE_ORDER = 2 };
+
+struct _dictionary;
+
+extern "C" {
+void jpatchline_initclass();
+void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
+                               double width1, double width2);
+
+// --- Connection. 0, or -1 when nothing was connected.
+
+// The loose end goes to that port of the box.
+long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index);
+long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long index,
+                                            long milliseconds);
+long jpatchline_plugin(_jpatchline* line);
+long jpatchline_unplug(_jpatchline* line);
+long jpatchline_patchlineupdate(_jpatchline* line, long type); // LINEUPDATE_
+// After the ports of an end were rebuilt.
+void jpatchline_updateinletnum(_jpatchline* line, long notify);
+void jpatchline_updateoutletnum(_jpatchline* line, long notify);
+
+// --- Type. Null is the untyped cord.
+
+symbol* jpatchline_gettype(_jpatchline* line);
+long jpatchline_istype(_jpatchline* line, symbol* type);
+long jpatchline_issignaltype(_jpatchline* line);
+long jpatchline_ismultichannelsignal(_jpatchline* line);
+void jpatchline_getchannels(_jpatchline* line, const char* name, long* count);
+// Follow outlets that stand for others inside a subpatcher. The outputs may be null.
+symbol* outlet_gets2(outlet* x, object** owner, long* index);
+void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* index, long anyn);
+
+// --- Looks and files
+
+void jpatchline_setcolor(_jpatchline* line, const _jrgba* color);
+_dictionary* jpatchline_getformatting(_jpatchline* line); // the caller's
+void jpatchline_applyformatting(_jpatchline* line, _dictionary* formatting);
+void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d);
+void jpatchline_notifychanged(_jpatchline* line); // its path has to be built anew
+
+// --- Geometry, in patcher coordinates
+
+long jpatchline_getstartpoint(_jpatchline* line, double* x, double* y);
+long jpatchline_getendpoint(_jpatchline* line, double* x, double* y);
+jgraphics_path* jpatchline_getpath(_jpatchline* line); // the cord's, as the next one
+jgraphics_path* jpatchline_getstrokedpath(_jpatchline* line);
+void jpatchline_freepath(_jpatchline* line);
+void jpatchline_getbounds(_jpatchline* line, _rect* bounds);
+void jpatchline_offsetmidpoints(_jpatchline* line, double dx, double dy);
+long jpatchline_lineintersectsrect(_pt p1, _pt p2, _rect rect);
+
+// --- For walks over cords (jpatcher_applytolines)
+
+void jpatcher_freeifconnected_func(_jpatchline* line, _jbox* box);
+void jpatcher_freelineifattached(_jpatchline* line, void* x, void* y, atom* port);
+void jpatchline_updateifconnected_func(_jpatchline* line, _jbox* box);
+void jpatchline_updateifboxmarked_func(_jpatchline* line);
+void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher);
+
+// A box that the patcher moves together with others.
+struct jpatcher_boxmove {
+    _jpatcher* patcher;
+    double dx, dy;
+    _jbox* box;
+    long count;
+    atom* boxes; // all that move
+};
+void jpatcher_offsetlines(_jpatchline* line, jpatcher_boxmove* move);
+}

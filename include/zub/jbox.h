@@ -185,6 +185,34 @@ void jbox_dynlet_begin(_jbox* box);
 void jbox_dynlet_end(_jbox* box);
 void jbox_dynlet_update(_jbox* box);
 
+// --- Text field and redraw
+
+// Rebuilds the text of the textfield from the box's atoms; with none, does nothing. While `lock` is
+// set the atoms are read under the mutex, or without one under the critical region of the box's
+// scheduler. Any thread.
+void jbox_updatetextfield(_jbox* box);
+void jbox_updatetextfield_lock(_jbox* box, long lock, void* mutex);
+void jbox_updatetextfield_lockmutex(_jbox* box, void* mutex);
+void jbox_updatetextfield_safe(_jbox* box, long lock);
+void jbox_settextjustification(_jbox* box, long value); // 0 left, 1 centre, 2 right
+
+// Ask for a redraw, which comes a little later. Any thread.
+void jbox_redraw(_jbox* box);
+void jbox_redrawcontents(_jbox* box); // without frame and ports
+void jbox_redrawpeers(_jbox* box);    // the other boxes of its class in the patcher
+
+typedef struct _jboxdrawparams {
+    float inletheight, inletoffset, outletheight, outletoffset, cornersize, bordersize;
+    _jrgba bordercolor;
+    _jrgba boxfillcolor;
+} _jboxdrawparams;
+
+void jbox_getdrawparams(_jbox* box, void* view, _jboxdrawparams* params);
+
+void jbox_grabfocus(_jbox* box);
+symbol* jbox_getdescription(_jbox* box);
+object* jbox_getobject(_jbox* box); // what the box shows, or the box itself
+
 // --- Order. From the bottom of the stack to the top, with background boxes below all others. 0, or
 // -1 when the box can't move so.
 

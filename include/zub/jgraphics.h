@@ -12,6 +12,7 @@ extern "C" {
 
 typedef struct t_jgraphics t_jgraphics;
 typedef struct t_jsurface t_jsurface;
+typedef struct t_jpattern t_jpattern;
 typedef struct jgraphics_path jgraphics_path;
 typedef struct t_jfont t_jfont;
 typedef struct t_jtextlayout t_jtextlayout;
@@ -19,13 +20,89 @@ typedef struct t_jtextlayout t_jtextlayout;
 void jgraphics_init(void);
 void jgraphics_tester_initclass(void);
 
+// --- Surfaces: images of four bytes a pixel (blue, green, red, alpha), the colours multiplied by
+// alpha. Reference-counted, on any thread. Functions that make one answer null when they can't.
+
+enum { SURFACE_ARGB = 0 };
+
+t_jsurface* jgraphics_image_surface_create(long format, long width, long height);
+t_jsurface* jgraphics_image_surface_create_from_file(const char* name, short path);
+t_jsurface* jgraphics_image_surface_create_referenced(const char* name, short path); // shared
+// Data that is no image gives a placeholder, text that is no base64 gives null.
+t_jsurface* jgraphics_image_surface_create_from_base64(const char* text, long length);
+t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, long length);
+// Copies of the caller's pixels: straight colours, or multiplied by alpha.
+t_jsurface* jgraphics_image_surface_create_for_data(const void* data, long format, long width,
+                                                    long height, long stride);
+t_jsurface* jgraphics_image_surface_create_for_data_premult(const void* data, long format,
+                                                            long width, long height, long stride);
+t_jsurface* jgraphics_surface_reference(t_jsurface* s);
+void jgraphics_surface_destroy(t_jsurface* s);
+long jgraphics_image_surface_get_width(t_jsurface* s);
+long jgraphics_image_surface_get_height(t_jsurface* s);
+
+// The rectangle is cut to the surface; null when nothing is left. One lock at a time.
+void* jgraphics_image_surface_lockpixels(t_jsurface* s, long x, long y, long width, long height,
+                                         long* stride, long* pixelbytes);
+void* jgraphics_image_surface_lockpixels_readonly(t_jsurface* s, long x, long y, long width,
+                                                  long height, long* stride, long* pixelbytes);
+void jgraphics_image_surface_unlockpixels(t_jsurface* s, void* pixels);
+void jgraphics_image_surface_unlockpixels_readonly(t_jsurface* s, void* pixels);
+void jgraphics_image_surface_get_pixel(t_jsurface* s, long x, long y, _jrgba* color);
+void jgraphics_image_surface_set_pixel(t_jsurface* s, long x, long y, _jrgba color);
+void jgraphics_image_surface_scroll(t_jsurface* s, long x, long y, long width, long height, long dx,
+                                    long dy);
+void jgraphics_image_surface_clear(t_jsurface* s, long x, long y, long width, long height);
+
+long jgraphics_image_surface_writejpeg(t_jsurface* s, const char* name, short path);
+long jgraphics_image_surface_writepng(t_jsurface* s, const char* name, short path);
+// 0 PNG, 1 JPEG. The caller frees the result with sysmem_freeptr.
+long jgraphics_write_image_surface_to_base64(t_jsurface* s, long format, char** text, long* length);
+long jgraphics_write_image_surface_to_filedata(t_jsurface* s, long format, void** data,
+                                               long* length);
+long jgraphics_image_file_supported(const char* name, long flags); // by its suffix
+
 // --- Contexts. Without a surface a context serves to build and measure paths.
 
 t_jgraphics* jgraphics_create(t_jsurface* surface);
+t_jgraphics* jgraphics_reference(t_jgraphics* g);
+t_jsurface* jgraphics_get_target(t_jgraphics* g); // null when it isn't a surface
 void jgraphics_destroy(t_jgraphics* g);
 void jgraphics_save(t_jgraphics* g); // all but the path
 void jgraphics_restore(t_jgraphics* g);
+void jgraphics_clip(t_jgraphics* g, double x, double y, double width, double height);
+
+// A point enters the path through the transform of that moment, a line's width follows the one at
+// the time of the stroke.
+typedef struct jgraphics_matrix {
+    double xx, xy, x0; // x' = xx * x + xy * y + x0
+    double yx, yy, y0;
+} jgraphics_matrix;
+
 void jgraphics_scale(t_jgraphics* g, double x, double y);
+void jgraphics_translate(t_jgraphics* g, double x, double y);
+void jgraphics_rotate(t_jgraphics* g, double angle);
+void jgraphics_transform(t_jgraphics* g, const jgraphics_matrix* matrix);
+void jgraphics_set_matrix(t_jgraphics* g, const jgraphics_matrix* matrix);
+void jgraphics_get_matrix(t_jgraphics* g, jgraphics_matrix* matrix);
+void jgraphics_identity_matrix(t_jgraphics* g); // back to the one it was made with
+void jgraphics_user_to_device(t_jgraphics* g, double* x, double* y);
+void jgraphics_device_to_user(t_jgraphics* g, double* x, double* y);
+
+void jgraphics_matrix_init(jgraphics_matrix* m, double xx, double xy, double x0, double yx,
+                           double yy, double y0);
+void jgraphics_matrix_init_identity(jgraphics_matrix* m);
+void jgraphics_matrix_init_translate(jgraphics_matrix* m, double x, double y);
+void jgraphics_matrix_init_scale(jgraphics_matrix* m, double x, double y);
+void jgraphics_matrix_init_rotate(jgraphics_matrix* m, double angle);
+void jgraphics_matrix_translate(jgraphics_matrix* m, double x, double y);
+void jgraphics_matrix_scale(jgraphics_matrix* m, double x, double y);
+void jgraphics_matrix_rotate(jgraphics_matrix* m, double angle);
+long jgraphics_matrix_invert(jgraphics_matrix* m); // -1, and unchanged, when it has no inverse
+// First `a`, then `b`.
+void jgraphics_matrix_multiply(jgraphics_matrix* result, const jgraphics_matrix* a,
+                               const jgraphics_matrix* b);
+void jgraphics_matrix_transform_point(const jgraphics_matrix* m, double* x, double* y);
 
 // --- The current path belongs to the context.
 
@@ -34,17 +111,37 @@ void jgraphics_move_to(t_jgraphics* g, double x, double y);
 void jgraphics_line_to(t_jgraphics* g, double x, double y);
 void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3,
                         double y3);
+void jgraphics_rel_move_to(t_jgraphics* g, double dx, double dy);
+void jgraphics_rel_line_to(t_jgraphics* g, double dx, double dy);
+void jgraphics_rel_curve_to(t_jgraphics* g, double dx1, double dy1, double dx2, double dy2,
+                            double dx3, double dy3);
+void jgraphics_close_path(t_jgraphics* g);
+void jgraphics_get_current_point(t_jgraphics* g, double* x, double* y);
 // Clockwise from the top.
 void jgraphics_arc(t_jgraphics* g, double x, double y, double radius, double start, double end);
+void jgraphics_arc_negative(t_jgraphics* g, double x, double y, double radius, double start,
+                            double end);
+void jgraphics_ovalarc(t_jgraphics* g, double x, double y, double radiusx, double radiusy,
+                       double start, double end);
+void jgraphics_piesegment(t_jgraphics* g, double x, double y, double radius, double start,
+                          double end);
 void jgraphics_rectangle(t_jgraphics* g, double x, double y, double width, double height);
 // The radius of a corner is half the oval.
 void jgraphics_rectangle_rounded(t_jgraphics* g, double x, double y, double width, double height,
                                  double ovalwidth, double ovalheight);
 void jgraphics_ellipse(t_jgraphics* g, double x, double y, double width, double height);
+void jgraphics_oval(t_jgraphics* g, double x, double y, double width, double height);
+// A speech bubble, whose pointer leaves the body at that proportion of a side: 0 top, 1 left, 2
+// bottom, 3 right.
+void jgraphics_bubble(t_jgraphics* g, long side, double x, double y, double width, double height,
+                      double corner, double tipx, double tipy, double proportion,
+                      double pointerwidth);
 void jgraphics_triangle(t_jgraphics* g, double x1, double y1, double x2, double y2, double x3,
                         double y3);
 void jgraphics_path_roundcorners(t_jgraphics* g, double radius);
 void jgraphics_fill_extents(t_jgraphics* g, double* x1, double* y1, double* x2, double* y2);
+long jgraphics_in_fill(t_jgraphics* g, double x, double y);
+void jgraphics_text_path(t_jgraphics* g, const char* text); // from the current point
 
 jgraphics_path* jgraphics_copy_path(t_jgraphics* g); // the caller's, as the next one
 // `join` 0 mitre, 1 round, 2 bevel; `cap` 0 butt, 1 round, 2 square.
@@ -57,12 +154,55 @@ double jgraphics_path_getnearestpoint(jgraphics_path* path, double* nearest_x, d
                                       double x, double y);
 long jgraphics_path_intersectsline(jgraphics_path* path, double x1, double y1, double x2, double y2,
                                    double tolerance);
+long jgraphics_path_intersects_line(jgraphics_path* path, double x1, double y1, double x2,
+                                    double y2, double tolerance); // the same
+void jgraphics_path_getpointalongpath(jgraphics_path* path, double distance, double* x, double* y);
+
+enum { PATHELEM_MOVE = 0, PATHELEM_LINE = 1, PATHELEM_CURVE = 2, PATHELEM_CLOSE = 3 };
+typedef struct jgraphics_pathelem {
+    long type;
+    _pt points[3];
+} jgraphics_pathelem;
+// Their number. The caller frees them with sysmem_freeptr.
+long jgraphics_path_getpathelems(jgraphics_path* path, jgraphics_pathelem** elements);
 
 // --- Drawing. "preserve" keeps the path.
 
 void jgraphics_set_source_rgba(t_jgraphics* g, double red, double green, double blue, double alpha);
 void jgraphics_set_source_rgb(t_jgraphics* g, double red, double green, double blue);
 void jgraphics_set_source_jrgba(t_jgraphics* g, const _jrgba* color);
+void jgraphics_set_source(t_jgraphics* g, t_jpattern* pattern);
+void jgraphics_set_source_surface(t_jgraphics* g, t_jsurface* s, double x, double y);
+void jgraphics_set_source_shared(t_jgraphics* g, t_jgraphics* other);
+void jgraphics_scale_source_rgba(t_jgraphics* g, double red, double green, double blue,
+                                 double alpha);
+void jgraphics_translate_source_rgba(t_jgraphics* g, double red, double green, double blue,
+                                     double alpha);
+
+// Patterns are reference-counted.
+enum { PATTERN_COLOR = 0, PATTERN_SURFACE = 1, PATTERN_LINEAR = 2, PATTERN_RADIAL = 3 };
+t_jpattern* jgraphics_pattern_create_rgba(double red, double green, double blue, double alpha);
+t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* s);
+t_jpattern* jgraphics_pattern_create_linear(double x0, double y0, double x1, double y1);
+t_jpattern* jgraphics_pattern_create_radial(double x, double y, double edgex, double edgey);
+void jgraphics_pattern_add_color_stop_rgba(t_jpattern* p, double offset, double red, double green,
+                                           double blue, double alpha); // the offset from 0 to 1
+t_jpattern* jgraphics_pattern_reference(t_jpattern* p);
+void jgraphics_pattern_destroy(t_jpattern* p);
+long jgraphics_pattern_get_type(t_jpattern* p);
+t_jsurface* jgraphics_pattern_get_surface(t_jpattern* p); // the pattern's; or null
+void jgraphics_pattern_set_matrix(t_jpattern* p, const jgraphics_matrix* matrix);
+void jgraphics_pattern_get_matrix(t_jpattern* p, jgraphics_matrix* matrix);
+void jgraphics_pattern_translate(t_jpattern* p, double x, double y);
+void jgraphics_pattern_scale(t_jpattern* p, double x, double y);
+void jgraphics_pattern_rotate(t_jpattern* p, double angle);
+
+double jgraphics_get_line_width(t_jgraphics* g);
+long jgraphics_get_line_cap(t_jgraphics* g);
+void jgraphics_set_line_join(t_jgraphics* g, long join);
+long jgraphics_get_line_join(t_jgraphics* g);
+void jgraphics_set_fill_rule(t_jgraphics* g, long rule); // 0 non-zero winding, 1 even-odd
+long jgraphics_get_fill_rule(t_jgraphics* g);
 void jgraphics_set_line_width(t_jgraphics* g, double width);
 void jgraphics_set_line_cap(t_jgraphics* g, long cap);
 void jgraphics_set_dash(t_jgraphics* g, const double* lengths, long count, double offset);
@@ -70,6 +210,18 @@ void jgraphics_stroke(t_jgraphics* g);
 void jgraphics_stroke_preserve(t_jgraphics* g);
 void jgraphics_fill(t_jgraphics* g);
 void jgraphics_fill_preserve(t_jgraphics* g);
+void jgraphics_fill_with_alpha(t_jgraphics* g, double alpha);
+void jgraphics_fill_preserve_with_alpha(t_jgraphics* g, double alpha);
+void jgraphics_stroke_with_alpha(t_jgraphics* g, double alpha);
+void jgraphics_stroke_preserve_with_alpha(t_jgraphics* g, double alpha);
+void jgraphics_paint(t_jgraphics* g); // all that the clip leaves
+void jgraphics_paint_with_alpha(t_jgraphics* g, double alpha);
+// These leave the path alone.
+void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, _rect source, _rect destination);
+void jgraphics_image_surface_draw_fast(t_jgraphics* g, t_jsurface* s, _rect source,
+                                       _rect destination); // without smoothing
+void jgraphics_rectangle_draw_fast(t_jgraphics* g, double x, double y, double width, double height);
+void jgraphics_line_draw_fast(t_jgraphics* g, double x1, double y1, double x2, double y2);
 void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double width, double height);
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double spacing, double x, double y, double width,
                                   double height);
@@ -83,13 +235,18 @@ long jgraphics_rectcontainsrect(_rect outer, _rect inner); // equal edges count
 long jgraphics_points_on_same_side_of_line(double px, double py, double qx, double qy, double x1,
                                            double y1, double x2, double y2);
 
-// --- Fonts and text. Sizes are point heights.
+double jgraphics_round(double value);
+
+// --- Fonts and text. Sizes are point heights; slant 1 is italic, weight 1 bold.
 
 typedef struct jfont_extents_data {
     double ascent, descent, height; // the height of a line
 } jfont_extents_data;
 
+// "Lato Heavy" names a family and a style. An unknown name gives the default family.
 t_jfont* jfont_create(const char* name, long slant, long weight, double size);
+t_jfont* jfont_create_from_zubfont(const char* name, long face, double size); // 1 bold, 2 italic
+t_jfont* jfont_reference(t_jfont* font);
 void jfont_destroy(t_jfont* font);
 void jfont_text_measure(t_jfont* font, const char* text, double* width, double* height);
 void jfont_text_measuretext_wrapped(t_jfont* font, const char* text, double wrapwidth,
@@ -100,11 +257,41 @@ void jfont_get_em_dimensions(t_jfont* font, double* width, double* height);
 double jfont_get_heighttocharheightratio(t_jfont* font);
 long jfont_isequalto(t_jfont* a, t_jfont* b);
 void jfont_set_underline(t_jfont* font, long on);
+long jfont_get_underline(t_jfont* font);
+symbol* jfont_get_family(t_jfont* font);
+void jfont_set_family(t_jfont* font, symbol* family);
+double jfont_get_font_size(t_jfont* font);
+void jfont_set_font_size(t_jfont* font, double size);
+long jfont_get_slant(t_jfont* font);
+void jfont_set_slant(t_jfont* font, long slant);
+long jfont_get_weight(t_jfont* font);
+void jfont_set_weight(t_jfont* font, long weight);
+// The text with an ellipsis at its end when it is too wide: for sysmem_freeptr.
+void jfont_ellipsifytext(t_jfont* font, const char* text, double width, char** result);
+
+long jfont_getfontlist(long* count, symbol*** names); // for sysmem_freeptr
+long jfont_isfixedwidth(const char* name);
+void jfont_normalizefontname(const char* name, symbol** family, symbol** style);
+symbol* jfont_get_default_fixedwidth_name(void);
+double jgraphics_getfontscale(void); // 1
+
+t_jfont* jbox_createfont(void* box); // the caller's
+long jbox_get_font_weight(void* box);
+long jbox_get_font_slant(void* box);
+void jbox_fontface_to_weight_slant(long face, long* weight, long* slant);
 
 void jgraphics_select_font_face(t_jgraphics* g, const char* name, long slant, long weight);
 void jgraphics_set_font_size(t_jgraphics* g, double size);
 void jgraphics_select_jfont(t_jgraphics* g, t_jfont* font);
+void jgraphics_set_underline(t_jgraphics* g, long on);
+void jgraphics_font_extents(t_jgraphics* g, jfont_extents_data* extents);
 void jgraphics_text_measure(t_jgraphics* g, const char* text, double* width, double* height);
+void jgraphics_text_measuretext_wrapped(t_jgraphics* g, const char* text, double wrapwidth,
+                                        long includewhitespace, double* width, double* height,
+                                        long* lines);
+// Draws from the current point, the start of the baseline, and moves it behind the text.
+void jgraphics_show_text(t_jgraphics* g, const char* text);
+long jgraphics_system_canantialiastexttotransparentbg(void); // 1
 
 enum { TEXTLAYOUT_ONELINE = 1, TEXTLAYOUT_ELLIPSIS = 2 };
 t_jtextlayout* jtextlayout_create(void);
@@ -113,10 +300,15 @@ void jtextlayout_destroy(t_jtextlayout* layout);
 // Justification: 1 left, 2 right, 4 centred, 8 top, 16 bottom, 32 vertically centred.
 void jtextlayout_set(t_jtextlayout* layout, const char* text, t_jfont* font, double x, double y,
                      double width, double height, long justification, long flags);
+void jtextlayout_settext(t_jtextlayout* layout, const char* text, t_jfont* font);
 void jtextlayout_settextcolor(t_jtextlayout* layout, const _jrgba* color);
 void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g);
 void jtextlayout_measuretext(t_jtextlayout* layout, long start, long count, long flags,
-                             double* width, double* height, long* lines);
+                             double* width, double* height, long* lines); // count -1: to the end
+long jtextlayout_getnumchars(t_jtextlayout* layout);
+long jtextlayout_getchar(t_jtextlayout* layout, long index);
+void jtextlayout_getcharbox(t_jtextlayout* layout, long index, _rect* rect);
+void jtextlayout_createpath(t_jtextlayout* layout, t_jgraphics* g); // adds the outline to the path
 
 // --- Colours
 

@@ -218,6 +218,88 @@ void jpatcher_box_marktemp(void* patcher, long count, const atom* atoms);
 void jpatcher_box_settemp(void* patcher, void* box, long marked);
 void jpatcher_patchline_marktemp(void* patcher, long count, const atom* atoms); // one level only
 
+long jpatcher_hasvisibleview(void* patcher); // also the one that shows it in a bpatcher
+
+// --- Names. "varname" names a box for scripts, "id" in files. A path leads from patcher to
+// patcher: names joined by any number of colons, among them "parent", a first "global" and "name.2"
+// for an instance of a poly~. What isn't found is null.
+
+_jbox* jpatcher_getnamedbox(void* patcher, symbol* name); // no paths
+_jbox* jpatcher_getnamedbox_ex(void* patcher, symbol* name, void** subpatcher);
+// The caller frees the arrays of these two with sysmem_freeptr.
+long jpatcher_getboxnames(void* patcher, long* count, symbol*** names);
+long jpatcher_namepath_symarray_new(symbol* name, symbol*** components); // ends with null
+
+// `attribute` gets the last name when it is an attribute of the box found, else null.
+_jbox* jpatcher_resolvebox(void* patcher, symbol* name, symbol** attribute);
+_jbox* jpatcher_resolvebox_ex(void* patcher, symbol* name, symbol** attribute, void** holder);
+_jbox* jpatcher_resolvebox_symarray_ex(void* patcher, symbol** components, symbol** attribute,
+                                       void** holder);
+object* jpatcher_resolveobj(void* patcher, symbol* name, symbol** attribute);
+_jpatcher* jpatcher_resolvepatcher(void* patcher, symbol* name);
+_jpatcher* jpatcher_subpatcherfrombox_withindex(void* box, long index);
+
+symbol* jpatcher_uniqueboxname(void* patcher, symbol* name);
+symbol* jpatcher_uniqueglobalpatchername(void* patcher, symbol* name);
+
+// Paths of ids, as files hold them.
+_jbox* jpatcher_getboxfromid_ex(void* patcher, symbol* id, void** subpatcher);
+_jbox* jpatcher_resolvebox_boxpath(void* patcher, symbol* path);
+_jbox* jpatcher_resolvebox_boxpath_symarray(void* patcher, symbol** components);
+object* jpatcher_resolveobj_boxpath(void* patcher, symbol* path);
+symbol* jpatcher_get_boxpath(void* patcher); // of the box that holds it; else the empty symbol
+
+// Objects that follow a named box.
+void jpatcher_addpvar(void* patcher, void* pvar);
+void jpatcher_deletepvar(void* patcher, void* pvar);
+void jpatcher_varname_set(void* patcher, symbol* name);
+void jpatcher_varname_unset(void* patcher, symbol* name);
+
+// While pasting: the names and ids that boxes got instead of the ones they asked for, and by how
+// much what is pasted moves.
+long jpatcher_appendnamechange(void* patcher, symbol* asked, symbol* given);
+symbol* jpatcher_getnamechange(void* patcher, symbol* name);
+void jpatcher_setoffset(void* patcher, double x, double y);
+void jpatcher_getoffset(void* patcher, _pt* offset);
+
+// --- Cords of a set of boxes, newest first. The caller frees the atoms with sysmem_freeptr; there
+// is no array when the count is 0. -1 when an output is missing.
+
+long jpatcher_getfullyconnectedlines(void* patcher, long boxcount, const atom* boxes, long* count,
+                                     atom** lines); // both ends in the set
+long jpatcher_getsemiconnectedlines(void* patcher, long boxcount, const atom* boxes, long* count,
+                                    atom** lines); // at least one end
+long jpatcher_getinletlines(void* patcher, long boxcount, const atom* boxes, long* count,
+                            atom** lines); // that arrive
+long jpatcher_getoutletlines(void* patcher, long boxcount, const atom* boxes, long* count,
+                             atom** lines); // that leave
+long jpatcher_getboxconnectioncounts(void* patcher, void* box, long* inlets, long* outlets);
+
+// `port` is a kernel inlet or outlet. With `rebuild` it is freed with its cords.
+void jpatcher_freelinesconnectedto(void* patcher, void* box, long rebuild, void* port);
+_jbox* jpatcher_getjboxfromobj(void* patcher, void* x);
+
+// From cords to atoms that hold their dictionaries, and back.
+long jpatcher_linestodictionaries(void* patcher, long count, const atom* lines,
+                                  atom** dictionaries);
+long jpatcher_baglines(void* patcher, void* box, long* count, atom** dictionaries);
+long jpatcher_restorelines(void* patcher, long count, const atom* dictionaries);
+
+long jpatcher_sortlines(void* patcher, long count, atom* lines); // from left to right
+long jpatcher_hittest_line(void* patcher, void* view, void** line, long* segment, double x,
+                           double y);
+
+// Keep in `boxes` those with a port that `box` can be connected to and that lies between two lines,
+// on the side of the point p.
+long jpatcher_hasconnectableinletbetweenlines(void* patcher, void* view, void* box, long outlet,
+                                              long* count, atom* boxes, double px, double py,
+                                              double ax1, double ay1, double ax2, double ay2,
+                                              double bx1, double by1, double bx2, double by2);
+long jpatcher_hasconnectableoutletbetweenlines(void* patcher, void* view, void* box, long inlet,
+                                               long* count, atom* boxes, double px, double py,
+                                               double ax1, double ay1, double ax2, double ay2,
+                                               double bx1, double by1, double bx2, double by2);
+
 // --- Help, and the rest
 
 void object_openhelp(void* x);
