@@ -24,6 +24,7 @@ typedef struct inlet {
     struct inlet* next;
     struct dll* back_connections; // one for each outlet connected to this inlet, newest first
     struct _hashtab* extensions;  // the owner's, held by the first inlet of its chain
+    struct outlet* chained;       // whose chained inlet this is
 } inlet;
 
 typedef struct proxy {

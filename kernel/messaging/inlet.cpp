@@ -241,6 +241,8 @@ void inlet_free(inlet* x) {
         obex_free(x->extensions);
     while (x->back_connections)
         outlet_rm((void*)x->back_connections->function, x);
+    if (x->chained)
+        x->chained->chained = nullptr;
     if (!x->owner)
         return;
     inlet** link = &x->owner->inlets;
@@ -256,8 +258,15 @@ void inlet_to(inlet* x, void* receiver) {
     x->receiver = receiver;
 }
 
+// Both ends know each other, so that either may be freed first.
 void inlet_chain(inlet* x) {
-    ((outlet*)x->receiver)->chained = x;
+    outlet* end = (outlet*)x->receiver;
+    if (x->chained)
+        x->chained->chained = nullptr;
+    if (end->chained)
+        end->chained->chained = nullptr;
+    x->chained = end;
+    end->chained = x;
 }
 
 long inlet_count(void* x) {

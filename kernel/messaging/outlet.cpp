@@ -177,6 +177,11 @@ void outlet_free(outlet* x) {
             outlet_break(x, *connections);
     }
     outlet_cache_clearprobe(x, x->probe);
+    if (inlet* in = x->chained) {
+        in->chained = nullptr;
+        if (in->receiver == x)
+            in->receiver = nullptr;
+    }
     if (x->owner) {
         outlet** link = &x->owner->outlets;
         while (*link && *link != x)
@@ -206,10 +211,9 @@ static bool check_outlet(void* x) {
 }
 
 // True when the connection can be made.
-static bool outlet_docheck(void* from, void* target, bool warnings) {
-    if (!check_outlet(from) || !target)
+static bool outlet_docheck(outlet* x, void* target, bool warnings) {
+    if (!target)
         return false;
-    outlet* x = (outlet*)from;
     if (outlet_find(x, target)) {
         if (warnings)
             object_warn(target, "outlet_add: already in table");
@@ -236,10 +240,12 @@ static bool outlet_docheck(void* from, void* target, bool warnings) {
 }
 
 long outlet_add(void* from, void* target) {
-    TimerRegion hold(header_alive(from) ? ((outlet*)from)->owner : nullptr);
-    if (!outlet_docheck(from, target, true))
+    if (!check_outlet(from))
         return 1;
     outlet* x = (outlet*)from;
+    TimerRegion hold(x->owner);
+    if (!outlet_docheck(x, target, true))
+        return 1;
     dll** connections = outlet_connections(x);
     dll* c = dll_new(*connections);
     if (!c)
@@ -256,7 +262,7 @@ long outlet_add(void* from, void* target) {
 }
 
 long outlet_canadd(void* x, void* target) {
-    return outlet_docheck(x, target, false);
+    return check_outlet(x) && outlet_docheck((outlet*)x, target, false);
 }
 
 void outlet_rm(void* from, void* target) {

@@ -242,7 +242,9 @@ TEST_F(Outlets, TellWhoeverIsPatchedThroughASubpatcherOnce) {
     outlet_add(out, in); // the subpatcher feeds itself
     outlet_notify(out);
     EXPECT_EQ(told, 1);
-    outlet_rm(out, in);
+    inlet_delete(in); // also out of the chain
+    outlet_notify(out);
+    EXPECT_EQ(told, 1);
     freeobject(outside);
 }
 
