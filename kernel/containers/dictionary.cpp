@@ -353,8 +353,10 @@ void dictionary_free(_dictionary* d) {
     if (d->order)
         dictionary_clear(d);
     body(d)->index.drop();
-    if (d->table)
+    if (d->table) {
+        ((tablebody*)d->table)->fill = nullptr; // somebody else may keep the table
         light_free((tablebody*)d->table, hashtab_free);
+    }
     if (d->order)
         listbody_free((listbody*)d->order);
     d->table = nullptr;

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <cstdlib>
 
 zubclass* linklist_class;
 
@@ -40,16 +41,29 @@ linklistelem* find(_linklist* x, void* thing) {
     return e;
 }
 
+// Goes from whatever is nearest: an end, or the place found last, so that a loop over all positions
+// takes one step for each. The hint is a single word, since lists without locks are read by several
+// threads.
 linklistelem* at(_linklist* x, long index) {
     if (index < 0 || index >= x->count)
         return nullptr;
-    linklistelem* e;
-    if (index <= x->count / 2)
-        for (e = x->head; index > 0; --index)
-            e = e->next;
-    else
-        for (e = x->tail, index = x->count - 1 - index; index > 0; --index)
-            e = e->prev;
+    const uint64_t hint = peek(body(x)->hint);
+    long from = hint >> 48;
+    linklistelem* e = (linklistelem*)(hint & 0xffffffffffff);
+    if (!e || index < std::abs(index - from)) {
+        e = x->head;
+        from = 0;
+    }
+    if (x->count - 1 - index < std::abs(index - from)) {
+        e = x->tail;
+        from = x->count - 1;
+    }
+    for (; from < index; ++from)
+        e = e->next;
+    for (; from > index; --from)
+        e = e->prev;
+    if (index <= UINT16_MAX)
+        poke(body(x)->hint, (uint64_t)e | (uint64_t)index << 48);
     return e;
 }
 
@@ -63,6 +77,7 @@ void start(listbody* x, long locktype, long readonly) {
     x->sweep = 0;
     x->locktype = locktype;
     new (&x->mutex) wordlock;
+    x->hint = 0;
     x->buried = nullptr;
     new (&x->index) keyindex{};
     if (locktype != 0 || !readonly)
@@ -197,6 +212,7 @@ void drop_all(_linklist* x, bool releasing) {
     x->head = x->tail = nullptr;
     poke(x->cache, nullptr);
     poke(x->iterating, nullptr);
+    poke(body(x)->hint, 0);
     poke(x->count, 0);
     for (linklistelem* next; e; e = next) {
         next = e->next;
@@ -548,6 +564,7 @@ void linklist_reverse(_linklist* x) {
     for (linklistelem* e = x->head; e; e = e->prev)
         std::swap(e->next, e->prev);
     std::swap(x->head, x->tail);
+    poke(body(x)->hint, 0);
 }
 
 void linklist_rotate(_linklist* x, long n) {
@@ -565,6 +582,7 @@ void linklist_rotate(_linklist* x, long n) {
     x->head = first;
     x->tail = first->prev;
     x->head->prev = x->tail->next = nullptr;
+    poke(body(x)->hint, 0);
 }
 
 void linklist_shuffle(_linklist* x) {
@@ -588,6 +606,7 @@ void linklist_sort(_linklist* x, method cmpfn) {
     listhold hold(x, listhold::writing);
     if (!x->head)
         return;
+    poke(body(x)->hint, 0);
     // Merges runs of 1, 2, 4... elements where they stand.
     for (long run = 1;; run *= 2) {
         linklistelem* left = x->head;

@@ -12,7 +12,8 @@
 #include "zub/systhread.h"
 
 struct listbody : _linklist {
-    wordlock mutex;       // `lock` points here in lists of lock type 0
+    wordlock mutex; // `lock` points here in lists of lock type 0
+    uint64_t hint;  // the element found by position last, and in the upper 16 bits its position
     linklistelem* buried; // of a cleared list, while walks can still reach them; linked by `prev`
     keyindex index;       // of a long hash table slot: the first entry for each key
 };
@@ -100,6 +101,8 @@ inline void elem_link(_linklist* x, linklistelem* e, linklistelem* next) {
     e->prev = prev;
     (prev ? prev->next : x->head) = e;
     (next ? next->prev : x->tail) = e;
+    if (next)
+        poke(body(x)->hint, 0);
     poke(x->count, x->count + 1);
 }
 
@@ -108,6 +111,7 @@ inline void elem_unlink(_linklist* x, linklistelem* e) {
     (e->next ? e->next->prev : x->tail) = e->prev;
     if (peek(x->cache) == e)
         poke(x->cache, nullptr);
+    poke(body(x)->hint, 0);
     poke(x->count, x->count - 1);
 }
 
@@ -143,6 +147,7 @@ template <class Release> void list_empty(listbody* x, Release release) {
             e = x->head;
             x->head = x->tail = nullptr;
             poke(x->cache, nullptr);
+            poke(x->hint, 0);
             poke(x->count, 0);
         }
     }

@@ -71,8 +71,21 @@ template <class Mutex> void walk_std_list(benchmark::State& state) {
     benchmark::DoNotOptimize(sum);
 }
 
+void read_by_position(benchmark::State& state) {
+    _linklist* const list = linklist_new();
+    linklist_flags(list, KFLAG_DATA);
+    for (long i = 0; i < length; ++i)
+        linklist_append(list, (void*)(i + 1));
+    for (auto _ : state)
+        for (long i = 0; i < length; ++i)
+            benchmark::DoNotOptimize(linklist_getindex(list, i));
+    object_free(list);
+}
+
 } // namespace
 
+YARDSTICK("linklist_getindex, every position", read_by_position, "std::list, mutex",
+          walk_std_list<std::mutex>, 2.0);
 YARDSTICK("linklist_append", append_to_linklist<true>, "std::list", append_to_std_list<no_mutex>,
           1.0);
 YARDSTICK("locked linklist_append", append_to_linklist<false>, "std::list, mutex",

@@ -5,8 +5,10 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -127,6 +129,64 @@ TEST_F(LinkedList, Rearranges) {
     EXPECT_EQ(text_of(list), "abcd");
     linklist_insert_sorted(list, letter('b'), (method)not_after);
     EXPECT_EQ(text_of(list), "abbcd");
+}
+
+// Every change against a vector, looking at random positions all the time.
+TEST_F(LinkedList, FindsPositionsAfterEveryChange) {
+    linklist_flags(list, KFLAG_DATA);
+    std::vector<long> expected;
+    std::mt19937 random(99);
+    for (long i = 1; i < 20000; ++i) {
+        const long size = expected.size();
+        const long place = random() % (size + 1);
+        switch (random() % (size > 60 ? 12 : 6)) {
+        case 0:
+            linklist_append(list, (void*)i);
+            expected.push_back(i);
+            break;
+        case 1:
+            linklist_insertindex(list, (void*)i, place);
+            expected.insert(expected.begin() + place, i);
+            break;
+        case 2:
+            linklist_reverse(list);
+            std::reverse(expected.begin(), expected.end());
+            break;
+        case 3:
+            linklist_rotate(list, -place);
+            if (size)
+                std::rotate(expected.begin(), expected.begin() + place % size, expected.end());
+            break;
+        case 4:
+            if (i % 10 == 0) {
+                linklist_sort(list, (method)not_after);
+                std::sort(expected.begin(), expected.end());
+            }
+            break;
+        case 5:
+            if (size) {
+                linklist_moveafterobjptr(list, (void*)expected[0], (void*)expected[size - 1]);
+                std::rotate(expected.begin(), expected.begin() + 1, expected.end());
+            }
+            break;
+        case 11:
+            if (i % 50 == 0) {
+                linklist_clear(list);
+                expected.clear();
+            }
+            break;
+        default:
+            if (place < size) {
+                linklist_chuckindex(list, place);
+                expected.erase(expected.begin() + place);
+            }
+        }
+        ASSERT_EQ(linklist_getsize(list), (long)expected.size());
+        for (int look = 0; look < 3 && !expected.empty(); ++look) {
+            const long at = random() % expected.size();
+            ASSERT_EQ((long)linklist_getindex(list, at), expected[at]);
+        }
+    }
 }
 
 TEST_F(LinkedList, SortsStably) {
