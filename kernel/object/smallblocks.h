@@ -27,6 +27,7 @@ inline void* smallblocks_take(size_t size) {
     if (__builtin_expect(!block, 0))
         return smallblocks_refill(index);
     shelf.top = *(void**)block;
+    __builtin_prefetch(shelf.top); // the next one to go may have left the cache
     ++shelf.room;
     return block;
 }
