@@ -3,13 +3,34 @@
 #pragma once
 
 #include "zub/geometry.h"
+#include "zub/jpatcher.h"
 
-struct _jbox;
-struct _jpatchline;
-struct _linklist;
-struct _dictionary;
 struct qelem;
-struct legacystate; // what the loader of old text patchers remembers between its messages
+
+// What the loader of old text patchers remembers between its messages.
+struct legacystate {
+    symbol* name;
+    long fontnumber; // -1 while no such file is being read
+    long words[2];
+};
+
+// Colours that boxes take from the patcher, in the order of the style entries that have no other
+// place in the record.
+enum {
+    STYLE_BGCOLOR,
+    STYLE_BGFILLCOLOR,
+    STYLE_COLOR,
+    STYLE_ELEMENTCOLOR,
+    STYLE_SELECTIONCOLOR,
+    STYLE_ACCENTCOLOR,
+    STYLE_STRIPECOLOR,
+    STYLE_TEXTCOLOR,
+    STYLE_TEXTCOLOR_INVERSE,
+    STYLE_DARKCOLOR,
+    STYLE_LIGHTCOLOR,
+    STYLE_CLEARCOLOR,
+    STYLE_COLORS
+};
 
 struct _jpatcher {
     object header;
@@ -154,5 +175,75 @@ struct _jpatcher {
     int8_t assistshowspatchername;
     symbol* boxidprefix;
     int8_t enabletransparentbgwithtitlebar;
+    long visibleviews;        // kept by the views
+    _jpatchline* newestline;  // for messages that name no cord
+    int8_t draginquiry;       // a drag only asks whether it would be accepted
+    int8_t askedlocked;       // the lock state that the first view takes
+    int8_t ownsscheduler;     // "#S" of the extension is the patcher's own
+    int8_t textjustification; // 0 left, 1 centre, 2 right
+    uint32_t localstyle;      // a bit for each style entry that the patcher sets itself
+    _jrgba stylecolors[STYLE_COLORS];
 };
-typedef struct _jpatcher _jpatcher;
+
+enum { CONSTRUCTING = 1, CONSTRUCTING_LOAD = 0x10, CONSTRUCTING_LOAD_KNOWN = 0x20 };
+
+// An array of {"box": {...}} or {"patchline": {...}} that is being filled.
+struct appendcontext {
+    _jpatcher* patcher;
+    symbol* key;
+    long count;
+    long capacity;
+    atom* atoms;
+};
+
+extern "C" {
+extern zubclass* s_jpatcher_class;
+extern _jrgba g_boguscolor; // of boxes whose class is missing
+
+// The patcher's class: its constructor, what it frees, and its tables.
+void jpatcher_initclass();
+_jpatcher* jpatcher_new(symbol* name, long argc, atom* argv);
+void jpatcher_free(_jpatcher* x);
+void jpatcher_initdefaults(_jpatcher* x);
+void jpatcher_initids(); // the table of patcher ids
+void jpatcher_registerid(_jpatcher* x);
+void jpatcher_unregisterid(_jpatcher* x);
+_hashtab* jpatcher_globalnames(); // null once the application quits
+void jpatcher_addattributes(zubclass* c);
+void jpatcher_addattributes_last(zubclass* c);
+void jpatcher_addmessages(zubclass* c);
+
+// Clears what the system still remembers of a box, a cord or a patcher that is being freed.
+void patcher_forget(void* x);
+
+// Boxes that the patcher has just made.
+void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
+
+// Functions for walks over the list of boxes.
+void jbox_cleartemp(_jbox* box, _jpatcher* x);
+void jbox_counttemp(_jbox* box, long* counter);
+void jbox_boxnotifyredrawifspooled(_jbox* box);
+void jpatcher_update_box_before_vis(_jbox* box);
+void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x);
+void jpatcher_imbedboxes(_jbox* box, _jbox* parent);
+void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box);
+void jpatcher_aftersnapshotrestorefun(_jbox* box);
+
+void jpatcher_appendobjtoatomarray(void* x, appendcontext* context);
+void jpatcher_maybeappendboxtoatomarray(_jbox* box, appendcontext* context); // when marked
+
+// Functions for walks over the list of cords.
+void jpatchline_cleartemp(_jpatchline* line);
+void jpatchline_counttemp(_jpatchline* line, long* counter);
+void jpatcher_maybeappendlinetoatomarray(_jpatchline* line, appendcontext* context);
+
+// Functions for walks over patchers, called with the patcher first.
+long jpatcher_noedit_fun(_jpatcher* x);
+long jpatcher_allowedit_fun(_jpatcher* x);
+long jpatcher_allowmod_fun(_jpatcher* x);
+long jpatcher_setabstraction_fun(_jpatcher* x);
+
+void* jpatcher_notify(_jpatcher* x, symbol* sendername, symbol* message, void* sender, void* data);
+void jpatcher_doredraw(_jpatcher* x);
+void jpatcher_redrawqfn(_jpatcher* x);
+}

@@ -1,0 +1,476 @@
+// What a patcher holds: its lists of boxes, cords and views, their ids, and walks through them and
+// through the patchers inside.
+
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/jpatchline.h"
+#include "patcher/patcher.h"
+#include "patcher/pending.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/hashtab.h"
+#include "zub/jbox.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+#include <string>
+
+// Lists. From some point on while a patcher is freed, it has none.
+
+static void link_first(_linklist* list, void* x) {
+    if (list)
+        linklist_insertindex(list, x, 0);
+}
+
+static void unlink(_linklist* list, void* x) {
+    if (list)
+        linklist_chuckobject(list, x);
+}
+
+void jpatcher_linkbox(void* patcher, void* box) {
+    auto* x = (_jpatcher*)patcher;
+    link_first(x->boxes, box);
+    if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
+        hashtab_store(x->boxids, id, box);
+}
+
+void jpatcher_unlinkbox(void* patcher, void* box) {
+    auto* x = (_jpatcher*)patcher;
+    unlink(x->boxes, box);
+    void* known = nullptr;
+    symbol* id = ((_jbox*)box)->id;
+    if (x->boxids && id && !hashtab_lookup(x->boxids, id, &known) && known == box)
+        hashtab_chuckkey(x->boxids, id);
+    if (x->lastnewbox == box)
+        x->lastnewbox = nullptr;
+}
+
+void jpatcher_linkline(void* patcher, void* line) {
+    auto* x = (_jpatcher*)patcher;
+    link_first(x->lines, line);
+    x->newestline = (_jpatchline*)line;
+}
+
+void jpatcher_unlinkline(void* patcher, void* line) {
+    auto* x = (_jpatcher*)patcher;
+    unlink(x->lines, line);
+    if (x->newestline == line)
+        x->newestline = nullptr;
+}
+
+void jpatcher_linkview(void* patcher, void* view) {
+    if (_linklist* views = ((_jpatcher*)patcher)->views)
+        linklist_append(views, view);
+}
+
+void jpatcher_unlinkview(void* patcher, void* view) {
+    unlink(((_jpatcher*)patcher)->views, view);
+}
+
+static void swap_list(_linklist*& list, _linklist* replacement) {
+    if (list && list != replacement)
+        linklist_chuck(list);
+    list = replacement;
+}
+
+void jpatcher_swapboxlist(void* patcher, _linklist* boxes) {
+    swap_list(((_jpatcher*)patcher)->boxes, boxes);
+}
+
+void jpatcher_swaplinelist(void* patcher, _linklist* lines) {
+    swap_list(((_jpatcher*)patcher)->lines, lines);
+}
+
+_jbox* jpatcher_getnthobject(void* patcher, long n) {
+    auto* x = (_jpatcher*)patcher;
+    return x && x->boxes ? (_jbox*)linklist_getindex(x->boxes, n) : nullptr;
+}
+
+long jpatcher_getboxes(void* patcher, long* count, atom** atoms) {
+    auto* x = (_jpatcher*)patcher;
+    if (!count || !atoms)
+        return KERR_GENERIC;
+    *count = 0;
+    *atoms = nullptr;
+    const long size = x && x->boxes ? linklist_getsize(x->boxes) : 0;
+    if (!size)
+        return KERR_NONE;
+    *atoms = (atom*)sysmem_newptr(size * sizeof(atom));
+    if (!*atoms)
+        return KERR_OUT_OF_MEMORY;
+    for (const linklistelem* e = x->boxes->head; e; e = e->next)
+        if (e->thing)
+            atom_setobj(*atoms + (*count)++, e->thing);
+    return KERR_NONE;
+}
+
+void jpatcher_dumpboxes(void* patcher) {
+    if (_linklist* boxes = ((_jpatcher*)patcher)->boxes)
+        linklist_methodall(boxes, "dump"_sym);
+}
+
+_jpatchline* jpatcher_getpatchline(void* patcher, void* box1, long outlet, void* box2, long inlet) {
+    auto* x = (_jpatcher*)patcher;
+    for (const linklistelem* e = x && x->lines ? x->lines->head : nullptr; e; e = e->next) {
+        auto* line = (_jpatchline*)e->thing;
+        if (line && line->box1 == box1 && line->outletnum == outlet && line->box2 == box2 &&
+            line->inletnum == inlet)
+            return line;
+    }
+    return nullptr;
+}
+
+// Ids.
+
+static _hashtab* s_patcherids;
+
+void jpatcher_initids() {
+    s_patcherids = hashtab_new(497);
+    hashtab_flags(s_patcherids, KFLAG_REF);
+    hashtab_readonly(s_patcherids, 1);
+}
+
+symbol* jpatcher_newpatcherid() {
+    static long counter;
+    char text[32];
+    snprintf(text, sizeof(text), "pat-%ld", ++counter);
+    return gensym(text);
+}
+
+void jpatcher_unregisterid(_jpatcher* x) {
+    if (x->patcherid)
+        hashtab_chuckkey(s_patcherids, x->patcherid);
+    x->patcherid = nullptr;
+    void* known = nullptr;
+    _hashtab* names = jpatcher_globalnames();
+    if (names && x->globalpatchername && !hashtab_lookup(names, x->globalpatchername, &known) &&
+        known == x)
+        hashtab_chuckkey(names, x->globalpatchername);
+}
+
+void jpatcher_registerid(_jpatcher* x) {
+    if (x->patcherid)
+        hashtab_chuckkey(s_patcherids, x->patcherid);
+    x->patcherid = jpatcher_newpatcherid();
+    hashtab_store(s_patcherids, x->patcherid, x);
+}
+
+_jpatcher* jpatcher_frompatcherid(symbol* id) {
+    void* x = nullptr;
+    if (id && s_patcherids)
+        hashtab_lookup(s_patcherids, id, &x);
+    return (_jpatcher*)x;
+}
+
+symbol* jpatcher_newobjid(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
+    const std::string start =
+        plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+    symbol* id;
+    do
+        id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());
+    while (jpatcher_getboxfromid(x, id));
+    return id;
+}
+
+_jbox* jpatcher_getboxfromid(void* patcher, symbol* id) {
+    auto* x = (_jpatcher*)patcher;
+    void* box = nullptr;
+    if (x && x->boxids && id)
+        hashtab_lookup(x->boxids, id, &box);
+    return (_jbox*)box;
+}
+
+_jbox* jpatcher_boxfromatom(void* patcher, const atom* a) {
+    if (!a)
+        return nullptr;
+    if (a->type == ATYPE_OBJ)
+        return (_jbox*)jpatcher_objectformoniker(patcher, a->value.as_obj);
+    return a->type == ATYPE_SYM ? jpatcher_getboxfromid(patcher, a->value.as_sym) : nullptr;
+}
+
+// Walks.
+
+// Calls visit(subpatcher) for those of the box's object, until one answers not 0.
+template <class Visit> static long each_subpatcher(_jbox* box, Visit visit) {
+    long index = 0;
+    while (auto* inner = (_jpatcher*)object_subpatcher(jbox_get_object(box), &index, nullptr))
+        if (long result = visit(inner))
+            return result;
+    return 0;
+}
+
+// Calls visit(box) from the first box to the last, until one answers not 0.
+template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
+    struct walk {
+        Visit& visit;
+        long result;
+    } walk{visit, 0};
+    if (x && x->boxes)
+        linklist_funall_break(x->boxes, (method) + [](_jbox* box, struct walk* walk) -> long {
+            return (walk->result = walk->visit(box)) != 0;
+        }, &walk);
+    return walk.result;
+}
+
+// During a walk the list knows whether the box that it handed out is still there.
+static bool still_there(_jpatcher* x, _jbox* box) {
+    return x->boxes && x->boxes->iterating && x->boxes->iterating->thing == box;
+}
+
+long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** result) {
+    auto* x = (_jpatcher*)patcher;
+    if (result)
+        *result = nullptr;
+    if (!x || !fn)
+        return 0;
+    if (flags & PI_WANTPATCHER)
+        if (long answer = (long)fn(data, x)) {
+            if (result)
+                *result = x;
+            return answer;
+        }
+    return each_box(x, [&](_jbox* box) -> long {
+        if (!box->firstin && flags & PI_REQUIREFIRSTIN)
+            return 0;
+        long answer = (long)fn(data, flags & PI_WANTBOX ? (void*)box : jbox_get_object(box));
+        if (!answer && flags & PI_DEEP && still_there(x, box))
+            answer = each_subpatcher(box, [&](_jpatcher* inner) -> long {
+                if (flags & PI_BOXNAMESPACE && !jpatcher_is_box_namespace(inner))
+                    return 0;
+                return jpatcher_iterate(inner, fn, data, flags, nullptr);
+            });
+        if (answer && result)
+            *result = box;
+        return answer;
+    });
+}
+
+long jpatcher_traverse_flags(void* patcher, method fn, void* data, void** result, long flags) {
+    auto* x = (_jpatcher*)patcher;
+    if (result)
+        *result = nullptr;
+    if (!x || !fn)
+        return 0;
+    const auto visit = [&]() -> long {
+        const long answer = (long)fn(x, data);
+        if (answer && !(flags & PT_PRUNE) && result)
+            *result = x;
+        return answer;
+    };
+    if (!(flags & PT_POSTORDER))
+        if (long answer = visit())
+            return flags & PT_PRUNE ? 0 : answer;
+    const long answer = each_box(x, [&](_jbox* box) -> long {
+        return each_subpatcher(box, [&](_jpatcher* inner) -> long {
+            if (flags & PT_SKIPFILES && inner->path)
+                return 0;
+            return jpatcher_traverse_flags(inner, fn, data, result, flags);
+        });
+    });
+    if (answer || !(flags & PT_POSTORDER))
+        return answer;
+    const long last = visit();
+    return flags & PT_PRUNE ? 0 : last;
+}
+
+long jpatcher_traverse(void* patcher, method fn, void* data, void** result) {
+    return jpatcher_traverse_flags(patcher, fn, data, result, 0);
+}
+
+long jpatcher_traverseunique(void* patcher, method fn, void* data, _hashtab* visited,
+                             void** result) {
+    auto* x = (_jpatcher*)patcher;
+    void* known = nullptr;
+    if (!x || !fn || !visited || !hashtab_lookup(visited, (symbol*)x, &known))
+        return 0;
+    hashtab_storeflags(visited, (symbol*)x, x, KFLAG_REF);
+    if (long answer = (long)fn(x, data)) {
+        if (result)
+            *result = x;
+        return answer;
+    }
+    return each_box(x, [&](_jbox* box) -> long {
+        return each_subpatcher(box, [&](_jpatcher* inner) {
+            return jpatcher_traverseunique(inner, fn, data, visited, result);
+        });
+    });
+}
+
+void jpatcher_traverseclear(void* patcher) {
+    jpatcher_traverse(patcher, (method) + [](_jpatcher* x) -> long { return x->visitmark = 0; },
+                      nullptr, nullptr);
+}
+
+void jpatcher_applytolines(void* patcher, method fn, void* a, void* b, void* c) {
+    struct call {
+        method fn;
+        void *a, *b, *c;
+    } call{fn, a, b, c};
+    auto* x = (_jpatcher*)patcher;
+    if (x && x->lines && fn)
+        linklist_funall(x->lines, (method) + [](void* line, struct call* call) -> long {
+            return (long)call->fn(line, call->a, call->b, call->c);
+        }, &call);
+}
+
+// What is around a patcher.
+
+_jpatcher* jpatcher_getparentpatcher(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x)
+        return nullptr;
+    if (x->box)
+        return (_jpatcher*)x->box->patcher;
+    if (x->owner)
+        return (_jpatcher*)object_method(x->owner, "parentpatcher"_sym);
+    return (_jpatcher*)x->savedpatcherbinding;
+}
+
+long jpatcher_containedwithin(void* patcher, symbol* classname, long firstonly) {
+    for (auto* x = (_jpatcher*)patcher; x; x = jpatcher_getparentpatcher(x))
+        if (x->box) {
+            if (object_classname(x->box) == classname)
+                return 1;
+            if (firstonly)
+                return 0;
+        }
+    return 0;
+}
+
+static void* device_of(_jpatcher* x) {
+    void* device = nullptr;
+    object_obex_lookup(x, "##plugdevice##"_sym, &device);
+    return device;
+}
+
+// A device's patchers share one hub of parameters, and so do all of a tree without one.
+_jpatcher* jpatcher_get_hubholder(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    void* device = nullptr;
+    for (_jpatcher* around = x; around && !device; around = jpatcher_getparentpatcher(around))
+        if ((device = device_of(around)))
+            x = around;
+    while (_jpatcher* around = x ? jpatcher_getparentpatcher(x) : nullptr) {
+        if (device && device_of(around) != device)
+            break;
+        x = around;
+    }
+    return x;
+}
+
+// Unsaved edits.
+
+static long is_dirty(_jpatcher* x) {
+    return x->controller && jpatchercontroller_topserialnumber(x->controller) != x->savedserial;
+}
+
+long jpatcher_getdirty(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x || !x->cansave || x->collective)
+        return 0;
+    return jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
+}
+
+void jpatcher_updatedirty(void* patcher) {
+    for (auto* x = (_jpatcher*)patcher; x; x = jpatcher_getparentpatcher(x)) {
+        jpatcher_patchernotify(x, "dirty"_sym);
+        if (x->path)
+            return;
+    }
+}
+
+// The messages that announce that loading ends, and that a patcher goes.
+
+static void send(_jbox* box, symbol* selector, void* argument = nullptr) {
+    for (void* receiver : {(void*)box, jbox_get_object(box)})
+        if (method answer = zgetfn(receiver, selector)) {
+            answer(receiver, argument);
+            return;
+        }
+}
+
+void jpatcher_aftersnapshotrestorefun(_jbox* box) {
+    send(box, "aftersnapshotrestore"_sym);
+}
+
+static long loadbang_phase(_jbox* box) {
+    symbol* name = object_classname(jbox_get_object(box));
+    if (name == "preset"_sym)
+        return 0;
+    if (name == "jpatcher"_sym)
+        return -1; // gets its own
+    return name == "loadbang"_sym || name == "loadmess"_sym || name == "patcherargs"_sym ? 2 : 1;
+}
+
+static void loadbang_boxes(_jpatcher* x, long phase) {
+    each_box(x, [=](_jbox* box) -> long {
+        if (loadbang_phase(box) == phase)
+            send(box, "loadbang"_sym);
+        return 0;
+    });
+}
+
+void jpatcher_loadbang(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    object_notify(x, "loadbang_start"_sym, nullptr);
+    object_notify(x, "loadbang_pattr"_sym, nullptr);
+    loadbang_boxes(x, 0);
+    object_notify(x, "loadbang_internal"_sym, nullptr);
+    loadbang_boxes(x, 1);
+    object_notify(x, "loadbang_loadbang"_sym, nullptr);
+    loadbang_boxes(x, 2);
+    object_notify(x, "loadbang_end"_sym, nullptr);
+    void* snapshots = nullptr;
+    object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
+    if (snapshots && snapshotlist_initial_restore(snapshots))
+        return;
+    object_notify(x, "aftersnapshotrestore"_sym, nullptr);
+    each_box(x, [](_jbox* box) -> long {
+        jpatcher_aftersnapshotrestorefun(box);
+        return 0;
+    });
+}
+
+void jpatcher_loadbang_parameter(void* patcher) {
+    jpatcher_traverse_flags(patcher, (method) + [](_jpatcher* x) -> long {
+        object_notify(x, "loadbang_parameter"_sym, nullptr);
+        return 0;
+    }, nullptr, nullptr, PT_POSTORDER);
+    if (jpatcher_is_in_zubtilde(patcher) || jpatcher_is_in_rondo(patcher) ||
+        !jpatcher_in_toplevel_load(patcher))
+        return;
+    void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(patcher), 0);
+    if (hub && !object_method(hub, "has_gathered"_sym))
+        object_method(hub, "quicksetup"_sym);
+}
+
+void jpatcher_closebang(void* patcher) {
+    each_box((_jpatcher*)patcher, [](_jbox* box) -> long {
+        if (method close = box->firstin ? zgetfn(box->firstin, "closebang"_sym) : nullptr)
+            close(box->firstin, "closebang"_sym);
+        return 0;
+    });
+}
+
+static long freebang_boxes(_jpatcher* x) {
+    return each_box(x, [](_jbox* box) -> long {
+        if (method bang = box->firstin ? zgetfn(box->firstin, "freebang"_sym) : nullptr)
+            bang(box->firstin);
+        return 0;
+    });
+}
+
+void jpatcher_freebang(void* patcher) {
+    for (_jpatcher* around = jpatcher_getparentpatcher(patcher); around;
+         around = jpatcher_getparentpatcher(around))
+        if (around->freeing)
+            return; // its own pass came here, too
+    jpatcher_traverse_flags(patcher, (method)freebang_boxes, nullptr, nullptr, PT_POSTORDER);
+}

@@ -1,0 +1,541 @@
+// How patchers are made and freed.
+
+#include "patcher/patcher.h"
+
+#include "kernel/object/class.h"
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/pending.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/hashtab.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+zubclass* s_jpatcher_class;
+
+// Patchers from old text files keep the bindings of "#P" and "#B" that they found. These are the
+// only ones whose saved bindings outlive the constructor.
+static std::vector<_jpatcher*> s_legacy;
+
+void patcher_forget(void* gone) {
+    for (_jpatcher* x : s_legacy) {
+        if (x->savedpatcherbinding == gone)
+            x->savedpatcherbinding = nullptr;
+        if (x->savedboxbinding == gone)
+            x->savedboxbinding = nullptr;
+    }
+    for (symbol* name : {"g_zub_newest_box"_sym, "patcher"_sym, "#BP"_sym})
+        if (name->thing == gone)
+            name->thing = nullptr;
+}
+
+_hashtab* jpatcher_getnextobexprototype() {
+    return (_hashtab*)"##nextobexprototype##"_sym->thing;
+}
+
+_hashtab* jpatcher_setnextobexprototype(_hashtab* prototype) {
+    return (_hashtab*)std::exchange("##nextobexprototype##"_sym->thing, (void*)prototype);
+}
+
+long jpatcher_loading_eventcontext() {
+    for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
+        if (c->eventclass == EVENTCONTEXT_LOADING)
+            return 1;
+    return 0;
+}
+
+long jpatcher_in_toplevel_load(void* patcher) {
+    const void* top = jpatcher_get_toppatcher(patcher);
+    for (const eventcontext* c = top ? eventcontext_get() : nullptr; c; c = c->previous)
+        if (c->eventclass == EVENTCONTEXT_LOADING && c->object == top)
+            return 1;
+    return 0;
+}
+
+void jpatcher_initdefaults(_jpatcher* x) {
+    static const _jrgba border{0.5725490196078431, 0.5725490196078431, 0.5725490196078431, 1};
+    x->defrect = {0, 0, 640, 480};
+    x->title = x->name = x->filename = ps_;
+    x->path = 0;
+    x->nextboxnumber = 1;
+    x->hidenewboxes = x->legacycount = 0;
+    x->pasteoffset = {};
+    x->locked = 1;
+    x->noedit = x->abstraction = x->editedabstraction = x->bglocked = x->compiled = 0;
+    x->cansave = !x->collective;
+    x->gridsize[0] = x->gridsize[1] = 15;
+    x->boxscale = x->fontscale = 1;
+    x->inlettargetwidth = 7;
+    x->inletscaleratio = 0.85;
+    x->inletinset = 6;
+    x->portvalue = 3;
+    x->inletheight = x->outletheight = 8;
+    x->inletoffset = x->outletoffset = 0;
+    x->cornersize = 0;
+    x->bordersize = 1;
+    x->bordercolor = border;
+    x->boxfillcolor = {1, 1, 1, 0};
+    x->boxanimatetime = 200;
+    x->presentation = x->openinpresentation = 0;
+    x->enablehscroll = x->enablevscroll = 1;
+    x->toolbarvisible = 1;
+    x->statusbarvisible = 2;
+    x->toolbarid = ps_;
+    x->fontname = preferences_getdefaultfontname();
+    x->fontsize = preferences_getdefaultfontsize();
+    x->fontface = 0;
+    x->gridonopen = x->gridsnaponopen = 0;
+    x->objectsnaponopen = 1;
+    x->defaultfocusbox = x->displayname = ps_;
+    x->save_frozen_text = 1;
+    x->openrect = {};
+    x->fileversion = 1;
+    x->zoomfactor = 1;
+    x->devicewidth = x->deviceheight = 0;
+    x->savedserial = 0;
+    x->classnamespace = "box"_sym;
+    x->showrootpatcherontab = 1;
+    x->lockededit = 0;
+    x->drawoutlines = 1;
+    static const double views[] = {0, 0.3, 1, 0.9, 0.4, 0.6, 1, 0.9};
+    std::copy(std::begin(views), std::end(views), x->viewdefaults);
+    x->outlinecontrast = x->curveheight = 0.3;
+    x->cordwidth = 3;
+    x->outlinewidth = 0.5;
+    x->showcpuusage = x->ishelpfile = 0;
+    x->description = x->digest = x->tags = ps_;
+    x->newviewdisabled = x->workspacedisabled = x->isolateaudio = 0;
+    x->lefttoolbarpinned = x->toptoolbarpinned = 0;
+    x->righttoolbarpinned = x->bottomtoolbarpinned = 0;
+    x->toolbars_unpinned_last_save = x->tallnewobj = 0;
+    x->subpatcher_template = ps_;
+    x->helpsidebarclosed = x->assistshowspatchername = x->enabletransparentbgwithtitlebar = 0;
+    if (!x->globalpatchername)
+        x->globalpatchername = ps_;
+    const struct {
+        symbol* attribute;
+        _jrgba* color;
+    } colors[] = {
+        {"locked_bgcolor"_sym, &x->lockedbgcolor},
+        {"editing_bgcolor"_sym, &x->editingbgcolor},
+        {"locked_iocolor"_sym, &x->lockediocolor},
+        {"unlocked_iocolor"_sym, &x->unlockediocolor},
+        {"default_plcolor"_sym, &x->default_plcolor},
+        {"default_sigplcolor"_sym, &x->default_sigplcolor},
+        {"default_matrixplcolor"_sym, &x->default_matrixplcolor},
+    };
+    for (const auto& c : colors)
+        jpatcher_getdefaultcolor(x, c.attribute, c.color);
+    jpatcher_registerid(x);
+}
+
+// What is different while a patcher is made, put back on every way out.
+namespace {
+struct Construction {
+    _jpatcher* x;
+    _jpatcher* around;
+    void* box;
+    _hashtab* nextprototype = jpatcher_getnextobexprototype();
+    scheduler* before = scheduler_get();
+    bool topofload = false; // opened the context
+
+    explicit Construction(_jpatcher* x)
+        : x(x), around((_jpatcher*)common_sym(hash_P)->thing), box(common_sym(hash_B)->thing) {
+        x->savedpatcherbinding = around;
+        x->savedboxbinding = box;
+        x->constructing = CONSTRUCTING;
+        common_sym(hash_P)->thing = x;
+    }
+
+    void restore_bindings() {
+        common_sym(hash_P)->thing = around;
+        common_sym(hash_B)->thing = box;
+        x->savedpatcherbinding = x->savedboxbinding = nullptr;
+    }
+
+    void leave() {
+        if (!before)
+            return;
+        scheduler_set(std::exchange(before, nullptr));
+        if (topofload)
+            eventcontext_end();
+    }
+
+    ~Construction() {
+        leave();
+        jpatcher_setnextobexprototype(nextprototype);
+    }
+};
+} // namespace
+
+static void open_load(Construction& c) {
+    if (jpatcher_loading_eventcontext())
+        return;
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_CONSTRUCTION, nullptr, c.x);
+    c.topofload = true;
+}
+
+// Something else drives the clocks of a patcher only when there is an audio engine and the device
+// that the patcher belongs to says so.
+static bool driven_elsewhere(_hashtab* prototype) {
+    void* device = nullptr;
+    if (!"##mixerengineinstance##"_sym->thing || !prototype)
+        return false;
+    hashtab_lookup(prototype, "##pluginterface##"_sym, &device);
+    return device && object_attr_getlong(device, "plugcontext"_sym) == 1;
+}
+
+static bool set_scheduler(_jpatcher* x, _jpatcher* around) {
+    scheduler* s = around ? scheduler_fromobject(around) : scheduler_new();
+    if (!s)
+        return false;
+    if (!around) {
+        x->ownsscheduler = 1;
+        object_attr_setobj(s, "owner"_sym, x);
+        if (!driven_elsewhere(jpatcher_getnextobexprototype()))
+            scheduler_chaintoglobal(s, 1);
+    }
+    object_obex_storeflags(x, ps_hash_S, s, KFLAG_REF);
+    scheduler_set(s);
+    return true;
+}
+
+static _linklist* new_list(long flags) {
+    _linklist* list = linklist_new();
+    if (list) {
+        linklist_flags(list, flags);
+        linklist_readonly(list, 1); // all of this belongs to the main thread
+    }
+    return list;
+}
+
+static _hashtab* new_table() {
+    _hashtab* table = hashtab_new(0);
+    if (table) {
+        hashtab_flags(table, KFLAG_REF);
+        hashtab_readonly(table, 1);
+    }
+    return table;
+}
+
+static bool make_parts(_jpatcher* x) {
+    x->legacy = (legacystate*)sysmem_newptrclear(sizeof(legacystate));
+    x->boxes = new_list(KFLAG_REF);
+    x->lines = new_list(KFLAG_REF);
+    x->views = new_list(KFLAG_REF);
+    x->pvars = new_list(KFLAG_REF);
+    x->scriptingnames = new_table();
+    x->boxids = new_table();
+    x->redrawqueue = qelem_new(x, (method)jpatcher_redrawqfn);
+    x->controller = (object*)object_new("nobox"_sym, "jpatchercontroller"_sym, x);
+    if (!x->legacy || !x->boxes || !x->lines || !x->views || !x->pvars || !x->scriptingnames ||
+        !x->boxids || !x->redrawqueue || !x->controller)
+        return false;
+    x->legacy->name = ps_;
+    x->legacy->fontnumber = -1;
+    x->classnamespace = "box"_sym;
+    return true;
+}
+
+enum { PROTOTYPE_HANDDOWN = 0x200 };
+
+// Copies the values that whoever makes a patcher hands down to it and to those inside it.
+static void take_prototype(_jpatcher* x, _jpatcher* around, _hashtab* prototype) {
+    const bool given = prototype;
+    void* handed = prototype;
+    if (!given && around)
+        object_obex_lookup(around, "##obexprototype##"_sym, &handed);
+    if (!(prototype = (_hashtab*)handed))
+        return;
+    void* collective = nullptr;
+    if (!hashtab_lookup(prototype, "collective"_sym, &collective)) {
+        jpatcher_setcoll(x, collective);
+        hashtab_chuckkey(prototype, "collective"_sym);
+    }
+    struct copying {
+        _jpatcher* x;
+        _hashtab* own;
+    } copy{x, given ? hashtab_new(0) : nullptr};
+    hashtab_funall(prototype, (method) + [](_hashtab_entry* e, copying* copy) -> long {
+        object_obex_storeflags(copy->x, (symbol*)e->key, e->value, (long)e->flags | KFLAG_REF);
+        if (copy->own && e->flags & PROTOTYPE_HANDDOWN)
+            hashtab_storeflags(copy->own, (symbol*)e->key, e->value, (long)e->flags | KFLAG_REF);
+        return 0;
+    }, &copy);
+    if (copy.own)
+        object_obex_store(x, "##obexprototype##"_sym, copy.own);
+    else
+        object_obex_storeflags(x, "##obexprototype##"_sym, prototype, KFLAG_REF);
+}
+
+struct openstate {
+    long visible, locked;
+};
+
+static openstate read_dictionary(_jpatcher* x, _dictionary* d) {
+    openstate state{0, 1};
+    jpatcher_fromdictionary(x, d);
+    symbol* name = nullptr;
+    dictionary_getdefsym(d, "newobj_subpatcher_template"_sym, &name, ps_);
+    if (name && name != ps_) {
+        templates_apply(x, name);
+        if (x->subpatcher_template == ps_)
+            x->subpatcher_template = name;
+    }
+    dictionary_getdeflong(d, "visible"_sym, &state.visible, 0);
+    dictionary_getdeflong(d, "locked"_sym, &state.locked, 1);
+    x->importingname = 0;
+    return state;
+}
+
+static openstate read_legacy(_jpatcher* x, _jpatcher* around, long argc, const atom* argv) {
+    int64_t visible = 0, locked = 1;
+    double* places[] = {&x->defrect.x, &x->defrect.y, &x->defrect.width, &x->defrect.height};
+    for (long i = 0; i < 4; ++i)
+        atom_arg_getdouble(places[i], i, argc, argv);
+    atom_arg_getlong(&locked, 4, argc, argv);
+    atom_arg_getlong(&visible, 5, argc, argv);
+    x->importing = x->importingname = 1;
+    if (!around)
+        x->path = path_getdefault();
+    return {visible, locked};
+}
+
+static void define_attributes(_jpatcher* x, _dictionary* d) {
+    void* definer = nullptr;
+    object_obex_lookup(x, "##attributedefiner##"_sym, &definer);
+    if (!definer)
+        definer = x;
+    if (method define = zgetfn(definer, "defineattributes"_sym))
+        define(definer, x, d);
+}
+
+static void attach_defaults(_jpatcher* x, _jpatcher* around) {
+    void* own = nullptr;
+    object_obex_lookup(x, "defaults"_sym, &own);
+    for (void* defaults : {defaults_getinstance(), own})
+        if (defaults)
+            object_attach_byptr(x, defaults);
+    void* style = nullptr;
+    object_obex_lookup(x, "styleoverride"_sym, &style);
+    if (style)
+        object_attach_byptr(x, style);
+    else if (around)
+        style = around->styleoverride;
+    x->styleoverride = (object*)style;
+    object_attach_byptr(x, x);
+}
+
+// Edits that were not saved when the program ended.
+static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
+    symbol* key = nullptr;
+    _dictionary* data = nullptr;
+    if (!prototype || hashtab_lookupsym(prototype, "zubworkspace_restore_key"_sym, &key) ||
+        zubworkspace_getdata(zubworkspace_getglobal(), key, &data))
+        return;
+    object_method(x, "restorefromzubworkspace"_sym, data);
+    jpatchercontroller_notifyloadfinished(x->controller);
+    zubworkspace_removedata(zubworkspace_getglobal(), key);
+}
+
+_jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
+    auto* x = (_jpatcher*)object_alloc(s_jpatcher_class);
+    if (!x)
+        return nullptr;
+    if (!object_register("nobox"_sym, nullptr, x)) {
+        object_free(x);
+        return nullptr;
+    }
+    Construction c(x);
+    _jpatcher* around = c.around;
+    open_load(c);
+    if (!set_scheduler(x, around) || !make_parts(x)) {
+        c.restore_bindings();
+        object_free(x);
+        return nullptr;
+    }
+    x->boxidprefix = around && around->boxidprefix ? around->boxidprefix : ps_;
+    jpatcher_initdefaults(x);
+    jpatcher_initstyle(x);
+
+    _hashtab* prototype = jpatcher_setnextobexprototype(nullptr);
+    take_prototype(x, around, prototype);
+    auto* d = argc > 0 ? (_dictionary*)atom_getobjclass(argv, "dictionary"_sym) : nullptr;
+    if (c.topofload)
+        jpatcher_init_snapshotlist(x, d);
+    if (void* project = event_getproject(nullptr))
+        jpatcher_setproject(x, project);
+
+    const openstate open = d ? read_dictionary(x, d) : read_legacy(x, around, argc, argv);
+    define_attributes(x, d);
+    jpatcher_set_locked(x, open.locked != 0);
+    jpatcher_set_presentation(x, x->openinpresentation);
+    if (open.visible && !jpatcher_get_dontshowsubpatcher() && !"inhibit_subpatcher_vis"_sym->thing) {
+        const int8_t disabled = x->workspacedisabled;
+        if (!c.topofload)
+            x->workspacedisabled = 1;
+        jpatcher_vis_imp(x, 1);
+        x->workspacedisabled = disabled;
+    }
+    if (d) {
+        c.restore_bindings();
+        x->importing = 0;
+        loadbang_queueobject(x);
+    } else {
+        s_legacy.push_back(x);
+    }
+    attach_defaults(x, around);
+    c.leave();
+    x->constructing = 0;
+    restore_workspace(x, prototype);
+    return x;
+}
+
+static void free_list(_linklist*& list) {
+    if (list)
+        linklist_chuck(list);
+    list = nullptr;
+}
+
+template <class T> static void free_object(T*& x) {
+    if (x)
+        object_free(x);
+    x = nullptr;
+}
+
+// Each one takes itself out of the list, and may free others with it.
+static void free_all(_linklist*& list) {
+    while (void* first = list && list->count ? linklist_getindex(list, 0) : nullptr) {
+        object_free(first);
+        if (linklist_getindex(list, 0) == first)
+            linklist_chuckindex(list, 0);
+    }
+    free_list(list);
+}
+
+void jpatcher_free(_jpatcher* x) {
+    patcher_forget(x);
+    std::erase(s_legacy, x);
+    if (x->views) { // all parts were made
+        zubworkspace_removeclient(zubworkspace_getglobal(), x);
+        jpatcher_freebang(x);
+        loadbang_deleteobject(x);
+        x->freeing = 1;
+        if (x->owner)
+            object_method(x->owner, "pclose"_sym, x);
+        free_object(x->tabimpl);
+        jpatcher_patchernotify(x, "free"_sym);
+        jpatcher_clearall_obtrusiveerrors(x);
+    }
+    free_object(x->filewatcher);
+    void* own = nullptr;
+    object_obex_lookup(x, "defaults"_sym, &own);
+    for (void* defaults : {defaults_getinstance(), own})
+        if (defaults)
+            object_detach_byptr(x, defaults);
+    free_list(x->views);
+    x->unlinking = 1;
+    free_all(x->lines);
+    free_all(x->boxes);
+    free_object(x->scriptingnames);
+    free_object(x->boxids);
+    free_list(x->pvars);
+    x->unlinking = 0;
+    free_object(x->controller);
+    jpatcher_setcoll(x, nullptr);
+    free_list(x->boxlisteners);
+    jpatcher_setdspchain(x, nullptr);
+    if (x->redrawqueue)
+        qelem_free(std::exchange(x->redrawqueue, nullptr));
+    if (x->mixerownerqueue)
+        qelem_free(std::exchange(x->mixerownerqueue, nullptr));
+    if (common_sym(hash_P)->thing == x)
+        common_sym(hash_P)->thing = nullptr;
+    if (x->legacy)
+        sysmem_freeptr(std::exchange(x->legacy, nullptr));
+    jpatcher_unregisterid(x);
+    free_object(x->vismessages);
+    free_list(x->newobjectslog);
+    free_list(x->tabpatchers);
+    if (object* project = x->project) {
+        const bool owned = x->ownsproject;
+        jpatcher_setproject(x, nullptr);
+        if (owned)
+            object_free(project);
+    }
+    free_object(x->dependencies);
+    free_object(x->dependencylist);
+    free_object(x->snippetinfo);
+    free_object(x->toolbarexclusions);
+    free_object(x->toolbaradditions);
+    jpatcher_free_snapshotlist(x);
+    if (x->ownsscheduler) {
+        void* s = nullptr;
+        object_obex_lookup(x, ps_hash_S, &s);
+        object_obex_storeflags(x, ps_hash_S, nullptr, KFLAG_REF);
+        freeobject(s);
+    }
+}
+
+_jpatcher* jpatcher_newdefault() {
+    if (void* loaded = templates_loaddefault("box"_sym))
+        return (_jpatcher*)loaded;
+    _dictionary* d = dictionary_new();
+    dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!x)
+        return nullptr;
+    x->name = jwind_nextuntitled();
+    jpatcher_set_locked(x, 0);
+    jpatcher_vis_imp(x, 1);
+    jpatcher_loadbang(x);
+    return x;
+}
+
+static void dodispose(_jpatcher* x) {
+    object_free(x->box ? (void*)x->box : x);
+}
+
+void jpatcher_dispose(void* patcher) {
+    defer_low(patcher, (method)dodispose, nullptr, 0, nullptr);
+}
+
+void jpatcher_setproject(void* patcher, void* project) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x || x->project == project)
+        return;
+    if (x->project)
+        object_detach_byptr(x, x->project);
+    x->project = (object*)project;
+    if (project)
+        object_attach_byptr_register(x, project, "nobox"_sym);
+}
+
+void jpatcher_setcoll(void* patcher, void* collective) {
+    auto* x = (_jpatcher*)patcher;
+    if (x->collective)
+        xpcoll_dereference(x->collective);
+    x->collective = (object*)collective;
+    if (collective)
+        xpcoll_reference(collective);
+}

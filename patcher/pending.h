@@ -1,0 +1,96 @@
+// What patchers ask of subsystems that are still to come, with neutral answers: one row each, type,
+// function, arguments, answer. Whoever builds the function deletes its row and declares it in a
+// header of its own. The answers are weak, so a row that is left over does no harm.
+#pragma once
+
+#include "patcher/patcher.h"
+
+struct _dictionary;
+
+#define PENDING_CALLS(X)                                                                           \
+    /* The application: preferences, quitting, names of objects. */                                \
+    X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
+    X(double, preferences_getdefaultfontsize, (), 12)                                              \
+    X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
+    X(void, quittask_install, (method function, void* argument), )                                 \
+    X(long, nametab_helpname, (char* helpname, const char* name), 0)                               \
+    /* Windows. */                                                                                 \
+    X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
+    X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
+    X(void*, interface_gettopwindow, (), nullptr)                                                  \
+    X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
+    X(long, jclue_getmessage, (symbol * c, symbol* item, char** headline, char** text), 0)         \
+    X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
+    /* Undo, and messages that are kept for later. */                                              \
+    X(long, jpatchercontroller_topserialnumber, (void* controller), 0)                             \
+    X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
+    X(void, jpatchercontroller_undo_or_redo_to_position, (void* controller, double position), )    \
+    X(void*, invocation_new, (void* x, symbol* selector, long count, atom* atoms), nullptr)        \
+    X(void, class_addtransform,                                                                    \
+      (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
+       symbol* kind), )                                                                            \
+    /* Snapshots. */                                                                               \
+    X(void, jpatcher_init_snapshotlist, (void* patcher, _dictionary* d), )                         \
+    X(void, jpatcher_free_snapshotlist, (void* patcher), )                                         \
+    X(long, snapshotlist_initial_restore, (void* list), 0)                                         \
+    X(void, snapshotlist_deleteallsnapshots, (void* list), )                                       \
+    X(void, snapshotlist_devalidate_snapshot, (void* list), )                                      \
+    /* Built-in objects. */                                                                        \
+    X(void, loadbang_queueobject, (void* patcher), )                                               \
+    X(void, loadbang_deleteobject, (void* patcher), )                                              \
+    X(void*, thispatcher_getoutlet2, (), nullptr)                                                  \
+    /* Parameters. */                                                                              \
+    X(void*, parameter_get_hub_for_patcher, (void* patcher, long create), nullptr)                 \
+    X(void, class_parameter_register_default_color,                                                \
+      (zubclass * c, symbol* attribute, symbol* hostcolor), )                                      \
+    /* Projects, collectives and the workspace. */                                                 \
+    X(void*, event_getproject, (void* data), nullptr)                                              \
+    X(void, xpcoll_reference, (void* collective), )                                                \
+    X(void, xpcoll_dereference, (void* collective), )                                              \
+    X(void*, zubworkspace_getglobal, (), nullptr)                                                  \
+    X(long, zubworkspace_addclient, (void* workspace, void* patcher), 0)                           \
+    X(void, zubworkspace_removeclient, (void* workspace, void* patcher), )                         \
+    X(long, zubworkspace_getdata, (void* workspace, symbol* key, _dictionary** data), -1)          \
+    X(void, zubworkspace_removedata, (void* workspace, symbol* key), )                             \
+    /* Templates and defaults that the user chose. */                                              \
+    X(void*, templates_loaddefault, (symbol * key), nullptr)                                       \
+    X(void, templates_apply, (void* patcher, symbol* name), )                                      \
+    X(void*, defaults_getinstance, (), nullptr)                                                    \
+    X(long, defaults_attr_getvalueof,                                                              \
+      (void* x, symbol* name, long* count, atom** atoms, char* allocated), -1)                     \
+    X(void*, defaults_class_attr_get, (void* defaults, symbol* classname, symbol* name), nullptr)  \
+    X(void, defaults_setdefaultvalue, (void* x, void* change), )                                   \
+    X(long, defaults_update_transaction_object_apply, (void* defaults, void* x), 0)                \
+    /* Tabs, error bars, devices. */                                                               \
+    X(void*, patchertabimpl_new, (void* patcher, long mode), nullptr)                              \
+    X(void, patchertabimpl_setshowontab, (void* tab, long mode), )                                 \
+    X(long, patchertabimpl_getshowontab, (void* tab), 0)                                           \
+    X(void, patchertabimpl_addtab, (void* tab, void* host), )                                      \
+    X(void, patchertabimpl_updatename, (void* tab), )                                              \
+    X(void, jpatcher_set_showrootpatcherontab, (void* patcher, long on), )                         \
+    X(void, jpatcher_clearall_obtrusiveerrors, (void* patcher), )                                  \
+    X(long, jpatcher_error_obtrusive_owner,                                                        \
+      (void* patcher, void* owner, const char* text, void* listener), 0)                           \
+    X(long, jpatcher_is_in_rondo, (void* patcher), 0)                                              \
+    X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
+    X(long, jpatcher_get_dontshowsubpatcher, (), 0)                                                \
+    X(void, jboxview_bgcolor_override, (void* box, _jrgba* color), )                               \
+    /* Files of patchers. */                                                                       \
+    X(long, jpatcher_fromdictionary, (void* patcher, _dictionary* d), 0)                           \
+    X(symbol*, jpatcher_getfilepath, (void* patcher), gensym(""))                                  \
+    X(symbol*, jpatcher_getpathname, (void* patcher), gensym(""))                                  \
+    X(symbol*, jpatcher_getfiletype, (void* patcher), gensym(""))                                  \
+    /* Names of boxes. */                                                                          \
+    X(void, jpatcher_varname_set, (void* patcher, symbol* name), )                                 \
+    X(void, jpatcher_varname_unset, (void* patcher, symbol* name), )                               \
+    /* Cords. */                                                                                   \
+    X(void, jpatcher_freeifconnected_func, (void* line, void* box), )                              \
+    X(void, jpatchline_updateifconnected_func, (void* line, void* box), )                          \
+    X(void, jpatchline_updateifboxmarked_func, (void* line), )                                     \
+    X(void, jpatcher_updateline_func, (void* line, void* patcher), )
+
+#define X(type, function, arguments, answer) type function arguments;
+extern "C" {
+PENDING_CALLS(X)
+}
+#undef X
