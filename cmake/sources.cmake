@@ -1,7 +1,8 @@
 # Sources are found by folder: a new file needs no list. A folder counts from its first source on.
 
 set(base_folders kernel system files platform)
-set(upper_folders app patcher graphics view ui objects parameters apibinding packages browser web
+set(model_folders patcher graphics)
+set(upper_folders app view ui objects parameters apibinding packages browser web
                   juce-additions)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
@@ -28,6 +29,12 @@ find_sources(base_sources "" ${base_folders})
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core PkgConfig::base_needs)
 
+# Patchers and what they measure and draw with, above the lower layers. No display is needed here
+# either.
+find_sources(model_sources "" ${model_folders})
+add_library(zub_model OBJECT ${model_sources})
+target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)
+
 # Everything but main.
 if(ZUB_UNFINISHED)
     set(unless_unfinished EXCLUDE_FROM_ALL)
@@ -35,7 +42,7 @@ endif()
 find_sources(upper_sources "" ${upper_folders})
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_base ${juce_libraries})
+target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
@@ -81,6 +88,9 @@ endif()
 find_sources(test_support tests/ support)
 find_sources(base_tests tests/ ${base_folders})
 add_test_program(zub_base_tests "zub_base;juce_core" "${prefix}" ${test_support} ${base_tests})
+find_sources(model_tests tests/ ${model_folders})
+add_test_program(zub_model_tests "zub_model;zub_base;juce_core;juce_events;juce_graphics"
+                 "${prefix}" ${test_support} ${model_tests})
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests AND NOT ZUB_SANITIZE)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
@@ -96,6 +106,11 @@ add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "zub_base;juce_core" ${bench_support} ${base_benches})
+find_sources(model_benches bench/ ${model_folders})
+if(model_benches)
+    add_bench_program(zub_model_bench "zub_model;zub_base;juce_core;juce_events;juce_graphics"
+                      ${bench_support} ${model_benches})
+endif()
 find_sources(upper_benches bench/ ${upper_folders})
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})

@@ -170,8 +170,7 @@ _jpatcher* jpatcher_frompatcherid(symbol* id) {
 symbol* jpatcher_newobjid(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
-    const std::string start =
-        plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+    const std::string start = plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
     symbol* id;
     do
         id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());
@@ -213,9 +212,12 @@ template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
         long result;
     } walk{visit, 0};
     if (x && x->boxes)
-        linklist_funall_break(x->boxes, (method) + [](_jbox* box, struct walk* walk) -> long {
-            return (walk->result = walk->visit(box)) != 0;
-        }, &walk);
+        linklist_funall_break(
+            x->boxes,
+            (method) + [](_jbox* box, struct walk* walk) -> long {
+                return (walk->result = walk->visit(box)) != 0;
+            },
+            &walk);
     return walk.result;
 }
 
@@ -304,8 +306,9 @@ long jpatcher_traverseunique(void* patcher, method fn, void* data, _hashtab* vis
 }
 
 void jpatcher_traverseclear(void* patcher) {
-    jpatcher_traverse(patcher, (method) + [](_jpatcher* x) -> long { return x->visitmark = 0; },
-                      nullptr, nullptr);
+    jpatcher_traverse(
+        patcher, (method) + [](_jpatcher* x) -> long { return x->visitmark = 0; }, nullptr,
+        nullptr);
 }
 
 void jpatcher_applytolines(void* patcher, method fn, void* a, void* b, void* c) {
@@ -315,9 +318,12 @@ void jpatcher_applytolines(void* patcher, method fn, void* a, void* b, void* c) 
     } call{fn, a, b, c};
     auto* x = (_jpatcher*)patcher;
     if (x && x->lines && fn)
-        linklist_funall(x->lines, (method) + [](void* line, struct call* call) -> long {
-            return (long)call->fn(line, call->a, call->b, call->c);
-        }, &call);
+        linklist_funall(
+            x->lines,
+            (method) + [](void* line, struct call* call) -> long {
+                return (long)call->fn(line, call->a, call->b, call->c);
+            },
+            &call);
 }
 
 // What is around a patcher.
@@ -439,10 +445,13 @@ void jpatcher_loadbang(void* patcher) {
 }
 
 void jpatcher_loadbang_parameter(void* patcher) {
-    jpatcher_traverse_flags(patcher, (method) + [](_jpatcher* x) -> long {
-        object_notify(x, "loadbang_parameter"_sym, nullptr);
-        return 0;
-    }, nullptr, nullptr, PT_POSTORDER);
+    jpatcher_traverse_flags(
+        patcher,
+        (method) + [](_jpatcher* x) -> long {
+            object_notify(x, "loadbang_parameter"_sym, nullptr);
+            return 0;
+        },
+        nullptr, nullptr, PT_POSTORDER);
     if (jpatcher_is_in_zubtilde(patcher) || jpatcher_is_in_rondo(patcher) ||
         !jpatcher_in_toplevel_load(patcher))
         return;

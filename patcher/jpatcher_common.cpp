@@ -228,7 +228,7 @@ static void replace_text(char** place, const char* text) {
     char* copy = nullptr;
     if (text) {
         const size_t size = strlen(text) + 1;
-        copy = sysmem_newptr(size);
+        copy = (char*)sysmem_newptr(size);
         if (!copy)
             return;
         memcpy(copy, text, size);
@@ -366,12 +366,13 @@ static std::string at_most(const char* text, size_t length) {
 void classname_openhelp(const char* name) {
     if (!name)
         return;
-    symbol* helpname = nametab_helpname(gensym(name));
-    if (!helpname || helpname == ps_) {
-        zubclass* c = class_getifloaded("box"_sym, gensym(name));
-        helpname = c ? class_nameget(c) : gensym(name);
-    }
-    error("no help file found for %s", at_most(helpname->name, 1023).c_str());
+    char helpname[256] = "";
+    std::string shown = name;
+    if (nametab_helpname(helpname, name) && *helpname)
+        shown = helpname;
+    else if (zubclass* c = class_getifloaded("box"_sym, gensym(name)))
+        shown = class_nameget(c)->name;
+    error("no help file found for %s", at_most(shown.c_str(), 1023).c_str());
 }
 
 void classname_openquery(const char* name) {
@@ -380,8 +381,8 @@ void classname_openquery(const char* name) {
     std::string encoded(3 * strlen(name) + 1, 0);
     charset_urlencode(name, encoded.data());
     atom query;
-    atom_setsym(&query, gensym(at_most(("#search/" + std::string(encoded.c_str())).c_str(), 1023)
-                                   .c_str()));
+    atom_setsym(&query,
+                gensym(at_most(("#search/" + std::string(encoded.c_str())).c_str(), 1023).c_str()));
     object_new_typed("nobox"_sym, "unibrowser"_sym, 1, &query);
 }
 

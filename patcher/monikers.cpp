@@ -1,5 +1,6 @@
 // Names that outlive the boxes and cords they stand for, the log of new boxes, and marks.
 
+#include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
@@ -116,9 +117,8 @@ long jpatcher_comparemonikers(void*, void* a, void* b) {
     symbol* type = text_at(a, "type"_sym);
     if (type == "jbox"_sym)
         return same_text(a, b, "id"_sym);
-    return type == "jpatchline"_sym && same_text(a, b, "box1"_sym) &&
-           same_text(a, b, "box2"_sym) && same_number(a, b, "outletnum"_sym) &&
-           same_number(a, b, "inletnum"_sym);
+    return type == "jpatchline"_sym && same_text(a, b, "box1"_sym) && same_text(a, b, "box2"_sym) &&
+           same_number(a, b, "outletnum"_sym) && same_number(a, b, "inletnum"_sym);
 }
 
 long jpatcher_compareboxatoms(void*, const atom* a, const atom* b) {

@@ -48,9 +48,12 @@ static void tell_views(_jpatcher* x, symbol* selector, symbol* what, void* subje
     atom_setsym(atoms, what);
     atom_setobj(atoms + 1, subject);
     typedmessage message{selector, 2, atoms};
-    linklist_funall(x->views, (method) + [](void* view, typedmessage* m) -> long {
-        return object_method_typed(view, m->selector, m->count, m->atoms, nullptr);
-    }, &message);
+    linklist_funall(
+        x->views,
+        (method) + [](void* view, typedmessage* m) -> long {
+            return object_method_typed(view, m->selector, m->count, m->atoms, nullptr);
+        },
+        &message);
 }
 
 static void dopatchernotify(_jpatcher* x, symbol* what, void* patcher) {
@@ -183,9 +186,8 @@ void jpatcher_patchernotify(void* patcher, symbol* what) {
 }
 
 void jpatcher_boxnotify(void* patcher, void* box, symbol* what) {
-    notify(patcher, what, box, [](_jpatcher* x, symbol* what, void* box) {
-        doboxnotify(x, what, (_jbox*)box);
-    });
+    notify(patcher, what, box,
+           [](_jpatcher* x, symbol* what, void* box) { doboxnotify(x, what, (_jbox*)box); });
 }
 
 void jpatcher_linenotify(void* patcher, void* line, symbol* what) {
@@ -220,8 +222,8 @@ static _linklist* checktinge(_jpatcher* x, void* view, bool keep) {
             others.push_back(e->thing);
     long count = 0;
     atom* atoms = nullptr;
-    if (others.empty() ||
-        object_attr_getvalueof(view, "selectedboxes"_sym, &count, &atoms) || count <= 0) {
+    if (others.empty() || object_attr_getvalueof(view, "selectedboxes"_sym, &count, &atoms) ||
+        count <= 0) {
         if (atoms)
             sysmem_freeptr(atoms);
         return nullptr;
@@ -272,8 +274,7 @@ static void hear_view(_jpatcher* x, symbol* message, void* view, void* data) {
 // Defaults that the user changes.
 
 static void update_default(void* x, const t_defaultvaluechange* change) {
-    if (object_classname(x) == change->classname &&
-        object_attr_get(x, change->attrname) &&
+    if (object_classname(x) == change->classname && object_attr_get(x, change->attrname) &&
         object_attr_get(object_attr_get(x, change->attrname), "defaultname"_sym))
         defaults_setdefaultvalue(x, (void*)change);
 }
@@ -291,20 +292,26 @@ static void hear_defaults(_jpatcher* x, symbol* message, void* sender, void* dat
         if (own)
             return;
         defaults_update_transaction_object_apply(sender, x);
-        jpatcher_iterate(x, (method) + [](void* sender, void* box) -> long {
-            defaults_update_transaction_object_apply(sender, box);
-            return 0;
-        }, sender, PI_WANTBOX, nullptr);
+        jpatcher_iterate(
+            x,
+            (method) + [](void* sender, void* box) -> long {
+                defaults_update_transaction_object_apply(sender, box);
+                return 0;
+            },
+            sender, PI_WANTBOX, nullptr);
         return;
     }
     auto* change = (t_defaultvaluechange*)data;
     if (!change || (own && defaults_class_attr_get(own, change->classname, change->attrname)))
         return; // the nearer default holds
     update_default(x, change);
-    jpatcher_iterate(x, (method) + [](t_defaultvaluechange* change, _jbox* box) -> long {
-        jpatcher_box_updatedefaultvalue(change, box);
-        return 0;
-    }, change, PI_WANTBOX, nullptr);
+    jpatcher_iterate(
+        x,
+        (method) + [](t_defaultvaluechange* change, _jbox* box) -> long {
+            jpatcher_box_updatedefaultvalue(change, box);
+            return 0;
+        },
+        change, PI_WANTBOX, nullptr);
 }
 
 static void hear_itself(_jpatcher* x, symbol* message, void* data) {
@@ -392,9 +399,11 @@ static void notify_views(void* patcher, void* view, symbol* what) {
     if (view)
         object_notify(view, what, nullptr);
     else if (x->views)
-        linklist_funall(x->views, (method) + [](void* view, symbol* what) -> long {
-            return object_notify(view, what, nullptr);
-        }, what);
+        linklist_funall(
+            x->views,
+            (method) +
+                [](void* view, symbol* what) -> long { return object_notify(view, what, nullptr); },
+            what);
 }
 
 void jpatcher_notifybegintransaction(void* patcher, void* view) {
@@ -438,7 +447,8 @@ long jpatcher_pupdate(void* patcher, void* owner) {
         return 0;
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, jpatcher_get_toppatcher(x));
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
+                       jpatcher_get_toppatcher(x));
     object_method(owner, "pupdate"_sym, owner, x); // may free both
     eventcontext_end();
     path_setdefault(before, 0);
@@ -465,10 +475,9 @@ void jpatcher_filechanged(void* patcher) {
 
 void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
     // The kernel clears the context's object when the box is freed.
-    eventcontext* current = eventcontext_get();
-    eventcontext* context =
-        eventcontext_begin(current ? current->eventclass : EVENTCONTEXT_UNKNOWN,
-                           current ? current->variant : EVENTVARIANT_NONE, nullptr, box);
+    const eventcontext* current = eventcontext_get();
+    eventcontext* context = eventcontext_begin(current ? current->eventclass : 0,
+                                               current ? current->variant : 0, nullptr, box);
     void* inside = jbox_get_object(box);
     const method update = zgetfn(inside, "pupdate"_sym);
     long index = 0;
@@ -485,9 +494,12 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
 void jpatcher_notifypreview(void* patcher, void* value) {
     if (!patcher || jpatcher_getparentpatcher(patcher))
         return;
-    jpatcher_iterate(patcher, (method) + [](void* value, void* x) -> long {
-        if (method preview = zgetfn(x, "notifypreview"_sym))
-            preview(x, value);
-        return 0;
-    }, value, PI_DEEP | PI_REQUIREFIRSTIN, nullptr);
+    jpatcher_iterate(
+        patcher,
+        (method) + [](void* value, void* x) -> long {
+            if (method preview = zgetfn(x, "notifypreview"_sym))
+                preview(x, value);
+            return 0;
+        },
+        value, PI_DEEP | PI_REQUIREFIRSTIN, nullptr);
 }

@@ -35,6 +35,7 @@ zubclass* s_jpatcher_class;
 static std::vector<_jpatcher*> s_legacy;
 
 void patcher_forget(void* gone) {
+    patcher_dropnotices(gone);
     for (_jpatcher* x : s_legacy) {
         if (x->savedpatcherbinding == gone)
             x->savedpatcherbinding = nullptr;
@@ -273,12 +274,16 @@ static void take_prototype(_jpatcher* x, _jpatcher* around, _hashtab* prototype)
         _jpatcher* x;
         _hashtab* own;
     } copy{x, given ? hashtab_new(0) : nullptr};
-    hashtab_funall(prototype, (method) + [](_hashtab_entry* e, copying* copy) -> long {
-        object_obex_storeflags(copy->x, (symbol*)e->key, e->value, (long)e->flags | KFLAG_REF);
-        if (copy->own && e->flags & PROTOTYPE_HANDDOWN)
-            hashtab_storeflags(copy->own, (symbol*)e->key, e->value, (long)e->flags | KFLAG_REF);
-        return 0;
-    }, &copy);
+    hashtab_funall(
+        prototype,
+        (method) + [](_hashtab_entry* e, copying* copy) -> long {
+            object_obex_storeflags(copy->x, (symbol*)e->key, e->value, (long)e->flags | KFLAG_REF);
+            if (copy->own && e->flags & PROTOTYPE_HANDDOWN)
+                hashtab_storeflags(copy->own, (symbol*)e->key, e->value,
+                                   (long)e->flags | KFLAG_REF);
+            return 0;
+        },
+        &copy);
     if (copy.own)
         object_obex_store(x, "##obexprototype##"_sym, copy.own);
     else
@@ -387,7 +392,8 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     define_attributes(x, d);
     jpatcher_set_locked(x, open.locked != 0);
     jpatcher_set_presentation(x, x->openinpresentation);
-    if (open.visible && !jpatcher_get_dontshowsubpatcher() && !"inhibit_subpatcher_vis"_sym->thing) {
+    if (open.visible && !jpatcher_get_dontshowsubpatcher() &&
+        !"inhibit_subpatcher_vis"_sym->thing) {
         const int8_t disabled = x->workspacedisabled;
         if (!c.topofload)
             x->workspacedisabled = 1;

@@ -49,8 +49,8 @@ struct _jpatcher {
     _jrgba lockedbgcolor;
     object* controller;
     qelem* redrawqueue;
-    _hashtab* scriptingnames;  // to boxes
-    _dictionary* namechanges;  // while pasting: old box ids to new ones
+    _hashtab* scriptingnames; // to boxes
+    _dictionary* namechanges; // while pasting: old box ids to new ones
     _linklist* newobjectslog;
     void* savedpatcherbinding; // of "#P" and "#B" when creation began
     void* savedboxbinding;
@@ -181,11 +181,33 @@ struct _jpatcher {
     int8_t askedlocked;       // the lock state that the first view takes
     int8_t ownsscheduler;     // "#S" of the extension is the patcher's own
     int8_t textjustification; // 0 left, 1 centre, 2 right
-    uint32_t localstyle;      // a bit for each style entry that the patcher sets itself
+    symbol* stylename;
+    uint32_t localstyle; // a bit for each style entry that the patcher sets itself
     _jrgba stylecolors[STYLE_COLORS];
 };
 
 enum { CONSTRUCTING = 1, CONSTRUCTING_LOAD = 0x10, CONSTRUCTING_LOAD_KNOWN = 0x20 };
+
+// One change of a default value: the data of "defaultvaluechanged".
+struct t_defaultvaluechange {
+    void* defaults;
+    long previouscount;
+    atom* previous;
+    symbol* attrname;
+    symbol* classname;
+    long count;
+    atom* atoms;
+    symbol* name;
+};
+
+// Boxes that are being moved together, for the cords between them.
+struct boxmove {
+    _jpatcher* patcher;
+    double dx, dy;
+    _jbox* box; // whose cords are asked
+    long count;
+    _jbox** boxes;
+};
 
 // An array of {"box": {...}} or {"patchline": {...}} that is being filled.
 struct appendcontext {
@@ -210,11 +232,11 @@ void jpatcher_registerid(_jpatcher* x);
 void jpatcher_unregisterid(_jpatcher* x);
 _hashtab* jpatcher_globalnames(); // null once the application quits
 void jpatcher_addattributes(zubclass* c);
-void jpatcher_addattributes_last(zubclass* c);
 void jpatcher_addmessages(zubclass* c);
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);
+void patcher_dropnotices(void* subject); // that wait for the main thread
 
 // Boxes that the patcher has just made.
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
@@ -228,6 +250,7 @@ void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x);
 void jpatcher_imbedboxes(_jbox* box, _jbox* parent);
 void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box);
 void jpatcher_aftersnapshotrestorefun(_jbox* box);
+void jpatcher_box_updatedefaultvalue(t_defaultvaluechange* change, _jbox* box);
 
 void jpatcher_appendobjtoatomarray(void* x, appendcontext* context);
 void jpatcher_maybeappendboxtoatomarray(_jbox* box, appendcontext* context); // when marked

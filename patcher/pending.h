@@ -22,7 +22,6 @@ struct _dictionary;
     X(long, jclue_getmessage, (symbol * c, symbol* item, char** headline, char** text), 0)         \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \
-    X(long, jpatchercontroller_topserialnumber, (void* controller), 0)                             \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
     X(void, jpatchercontroller_undo_or_redo_to_position, (void* controller, double position), )    \
     X(void*, invocation_new, (void* x, symbol* selector, long count, atom* atoms), nullptr)        \
@@ -80,6 +79,8 @@ struct _dictionary;
     X(symbol*, jpatcher_getfilepath, (void* patcher), gensym(""))                                  \
     X(symbol*, jpatcher_getpathname, (void* patcher), gensym(""))                                  \
     X(symbol*, jpatcher_getfiletype, (void* patcher), gensym(""))                                  \
+    X(void, jbox_redraw, (_jbox * box), )                                                          \
+    X(long, jpatcher_hasvisibleview, (void* patcher), ((_jpatcher*)patcher)->visibleviews > 0)     \
     /* Names of boxes. */                                                                          \
     X(void, jpatcher_varname_set, (void* patcher, symbol* name), )                                 \
     X(void, jpatcher_varname_unset, (void* patcher, symbol* name), )                               \
@@ -87,10 +88,14 @@ struct _dictionary;
     X(void, jpatcher_freeifconnected_func, (void* line, void* box), )                              \
     X(void, jpatchline_updateifconnected_func, (void* line, void* box), )                          \
     X(void, jpatchline_updateifboxmarked_func, (void* line), )                                     \
-    X(void, jpatcher_updateline_func, (void* line, void* patcher), )
+    X(void, jpatcher_updateline_func, (void* line, void* patcher), )                               \
+    X(void, jpatcher_offsetlines, (void* line, void* move), )                                      \
+    /* Prototypes of classes. */                                                                   \
+    X(void, jpatcher_classfactory_initclass, (), )
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {
+long jpatchercontroller_topserialnumber(void* controller); // of the last edit
 PENDING_CALLS(X)
 }
 #undef X

@@ -1,0 +1,484 @@
+// The plain messages that patchers answer.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "patcher/pending.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/jgraphics.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+// Functions for walks over patchers.
+
+long jpatcher_noedit_fun(_jpatcher* x) {
+    x->noedit = 1;
+    return 0;
+}
+
+long jpatcher_allowedit_fun(_jpatcher* x) {
+    x->noedit = 0;
+    return 0;
+}
+
+long jpatcher_setabstraction_fun(_jpatcher* x) {
+    x->abstraction = 1;
+    return 0;
+}
+
+long jpatcher_allowmod_fun(_jpatcher* x) {
+    if (!x->path)
+        x->editedabstraction = 1;
+    return 0;
+}
+
+static void* first_view(_jpatcher* x) {
+    return x->views ? linklist_getindex(x->views, 0) : nullptr;
+}
+
+// The box that holds the patcher.
+
+void jpatcher_imbedboxes(_jbox* box, _jbox* parent) {
+    if (method imbed = zgetfn(box, "imbed"_sym))
+        imbed(box, parent);
+}
+
+void jpatcher_imbed(void* patcher, void* box) {
+    auto* x = (_jpatcher*)patcher;
+    if (x->box && !x->editedabstraction) {
+        error("patcher: already in a box");
+        return;
+    }
+    x->box = (_jbox*)box;
+    if (x->boxes)
+        linklist_funall(x->boxes, (method)jpatcher_imbedboxes, box);
+    jpatcher_patchernotify(x, "imbed"_sym);
+    object_notify(x, "imbed"_sym, nullptr);
+    auto* around = x->box ? (_jpatcher*)x->box->patcher : nullptr;
+    if (!around)
+        return;
+    x->noedit = x->noedit ? x->noedit : around->noedit;
+    x->abstraction = x->abstraction ? x->abstraction : around->abstraction;
+    x->editedabstraction = x->editedabstraction ? x->editedabstraction : around->editedabstraction;
+    if (x->tabimpl)
+        patchertabimpl_addtab(x->tabimpl, around);
+}
+
+// The collective and the signal chain.
+
+void jpatcher_frontcoll(void* patcher, void* collective, long flag) {
+    jpatcher_setcoll(patcher, collective);
+    if (flag) {
+        atom atoms[2];
+        atom_setsym(atoms, "flags"_sym);
+        atom_setsym(atoms + 1, "noclose"_sym);
+        typedmess(patcher, "window"_sym, 2, atoms);
+        atom_setsym(atoms, "exec"_sym);
+        typedmess(patcher, "window"_sym, 1, atoms);
+    }
+    object_method(patcher, "vis"_sym);
+    object_attr_setchar(patcher, "noedit"_sym, 1);
+}
+
+static bool ends_chain(_jpatcher* x) {
+    return "__poly~__"_sym->thing || "__pfft~__"_sym->thing ||
+           (x->owner && object_attr_getlong(x->owner, "ownsdspchain"_sym));
+}
+
+void* jpatcher_getdspchain(void* patcher, void** chain) {
+    auto* x = (_jpatcher*)patcher;
+    while (x && !x->dspchain)
+        if (x->box)
+            x = (_jpatcher*)x->box->patcher;
+        else
+            x = ends_chain(x) ? nullptr : jpatcher_getparentpatcher(x);
+    void* found = x ? x->dspchain : nullptr;
+    if (chain)
+        *chain = found;
+    return found;
+}
+
+void jpatcher_setdspchain(void* patcher, void* chain) {
+    auto* x = (_jpatcher*)patcher;
+    if (x->dspchain == chain)
+        return;
+    if (x->dspchain)
+        object_method(x->dspchain, "derefpatcher"_sym, x);
+    x->dspchain = (object*)chain;
+    if (chain)
+        object_method(chain, "refpatcher"_sym, x);
+}
+
+static long owner_is(void* patcher, symbol* name) {
+    auto* x = (_jpatcher*)patcher;
+    return x && x->owner && object_classname(x->owner) == name;
+}
+
+long jpatcher_is_fexo_patcher(void* patcher) {
+    return owner_is(patcher, "fexo.patcher"_sym);
+}
+
+long jpatcher_is_krev_patcher(void* patcher) {
+    return owner_is(patcher, "krevpatcher"_sym);
+}
+
+// Calls act(box) for the boxes named, in an order that keeps the one among them.
+template <class Act>
+static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool forward, Act act) {
+    if (!x->boxes)
+        return 0;
+    jpatcher_box_pushtemp(x);
+    jpatcher_box_cleartemp(x);
+    jpatcher_box_marktemp(x, count, atoms);
+    std::vector<_jbox*> marked;
+    for (const linklistelem* e = x->boxes->head; e; e = e->next)
+        if (auto* box = (_jbox*)e->thing; box && box->marks & (uint64_t)x->tempmark)
+            marked.push_back(box);
+    jpatcher_box_cleartemp(x);
+    jpatcher_box_poptemp(x);
+    if (!forward)
+        std::reverse(marked.begin(), marked.end());
+    for (_jbox* box : marked)
+        act(box);
+    return 0;
+}
+
+// Other objects may pass null for a result that they take as the answer.
+template <class T> static T put(T* place, T value) {
+    if (place)
+        *place = value;
+    return value;
+}
+
+extern "C" {
+
+void jpatcher_allowmod(_jpatcher* x) {
+    _jpatcher* holder = x;
+    while (holder && !holder->path)
+        holder = jpatcher_getparentpatcher(holder);
+    if (!holder)
+        holder = x; // made by hand: there is no file to protect
+    holder->editedabstraction = 1;
+    jpatcher_traverse(holder, (method)jpatcher_allowmod_fun, nullptr, nullptr);
+    char *headline = nullptr, *text = nullptr;
+    if (holder->importingname)
+        jclue_getmessage("jpatcher"_sym, "allowmodwarning"_sym, &headline, &text);
+    if (text)
+        jpatcher_error_obtrusive_owner(holder, holder, text, nullptr);
+}
+
+// Sets of boxes.
+
+long jpatcher_moveboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 4)
+        return KERR_GENERIC;
+    symbol* name = atom_getsym(atoms);
+    const double dx = atom_getfloat(atoms + 1), dy = atom_getfloat(atoms + 2);
+    std::vector<_jbox*> boxes;
+    for (long i = 3; i < count; ++i)
+        if (_jbox* box = jpatcher_boxfromatom(x, atoms + i))
+            boxes.push_back(box);
+    long result = KERR_GENERIC;
+    for (_jbox* box : boxes) {
+        _rect rect;
+        if (jbox_get_rect_for_sym(box, name, &rect))
+            continue;
+        rect.x += dx;
+        rect.y += dy;
+        result = jbox_set_rect_for_sym(box, name, &rect);
+        boxmove move{x, dx, dy, box, (long)boxes.size(), boxes.data()};
+        if (name == "patching_rect"_sym && x->lines)
+            linklist_funall(x->lines, (method)jpatcher_offsetlines, &move);
+    }
+    return result;
+}
+
+long jpatcher_sizeboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 4)
+        return KERR_GENERIC;
+    symbol* name = atom_getsym(atoms);
+    for (long i = 3; i < count; ++i) {
+        _jbox* box = jpatcher_boxfromatom(x, atoms + i);
+        _rect rect;
+        if (!box || jbox_get_rect_for_sym(box, name, &rect))
+            continue;
+        rect.width += atom_getfloat(atoms + 1);
+        rect.height += atom_getfloat(atoms + 2);
+        jbox_set_rect_for_sym(box, name, &rect);
+    }
+    return 0;
+}
+
+long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, true,
+                           [](_jbox* box) { object_method(box, "bringtofront"_sym); });
+}
+
+long jpatcher_bringforward(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, true,
+                           [](_jbox* box) { object_method(box, "bringforward"_sym); });
+}
+
+long jpatcher_sendtoback(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, false,
+                           [](_jbox* box) { object_method(box, "sendtoback"_sym); });
+}
+
+long jpatcher_sendbackward(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, false,
+                           [](_jbox* box) { object_method(box, "sendbackward"_sym); });
+}
+
+long jpatcher_includebg(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 1); });
+}
+
+long jpatcher_excludebg(_jpatcher* x, symbol*, long count, atom* atoms) {
+    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 0); });
+}
+
+long jpatcher_grabfocus(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    jpatcher_boxnotify(x, jpatcher_boxfromatom(x, atoms), "grabfocus"_sym);
+    return 0;
+}
+
+// Views.
+
+void jpatcher_snaptogrid_notify(_jpatcher* x) {
+    jpatcher_patchernotify(x, "snaptogrid"_sym);
+}
+
+void jpatcher_wclose(_jpatcher* x) {
+    std::vector<void*> views; // a view that closes leaves the list
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing)
+            views.push_back(e->thing);
+    for (void* view : views)
+        if (x->views && linklist_objptr2index(x->views, view) >= 0)
+            object_method(view, "wclose"_sym);
+}
+
+void jpatcher_fullscreen(_jpatcher* x, long on) {
+    if (void* view = first_view(x))
+        object_method(view, "fullscreen"_sym, x, on);
+}
+
+void jpatcher_topmost(_jpatcher* x, long on) {
+    if (void* view = first_view(x))
+        object_method(view, "topmost"_sym, x, on);
+}
+
+void* jpatcher_savewindow(_jpatcher* x, void* a, void* b) {
+    void* view = first_view(x);
+    return view ? object_method(view, "savewindow"_sym, a, b) : nullptr;
+}
+
+void jpatcher_mousedoubleclick(_jpatcher* x) {
+    jpatcher_vis_imp(x, 1);
+}
+
+void jpatcher_dblclick(_jpatcher* x) {
+    jpatcher_vis_imp(x, 1);
+}
+
+void* jpatcher_editobject(_jpatcher* x) {
+    if (method edit = x->box ? zgetfn(x->box, "editobject"_sym) : nullptr)
+        return edit(x->box);
+    return jpatcher_vis_imp(x, 1);
+}
+
+// Names, colours and flags.
+
+void jpatcher_patcher(_jpatcher* x, symbol*, long count, atom* atoms) {
+    object_attr_setvalueof(x, "name"_sym, count, atoms);
+    jpatcher_patchernotify(x, "title"_sym);
+}
+
+void jpatcher_setname(_jpatcher* x, symbol* name) {
+    x->name = name;
+    jpatcher_patchernotify(x, "title"_sym);
+}
+
+void jpatcher_settitle(_jpatcher* x, symbol* title) {
+    x->title = title;
+    jpatcher_patchernotify(x, "title"_sym);
+}
+
+symbol* jpatcher_getname(_jpatcher* x, symbol** name) {
+    if (name)
+        *name = x->name;
+    return x->name;
+}
+
+void jpatcher_brgb(_jpatcher* x, symbol*, long count, atom* atoms) {
+    double parts[3] = {};
+    for (long i = 0; i < std::min(count, 3L); ++i)
+        parts[i] = (double)atom_getlong(atoms + i) / 255;
+    const _jrgba color{parts[0], parts[1], parts[2], 1};
+    jpatcher_set_bgcolor(x, &color);
+}
+
+void jpatcher_brgba(_jpatcher* x, symbol*, long count, atom* atoms) {
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
+    jpatcher_set_bgcolor(x, &color);
+}
+
+void jpatcher_dirty(_jpatcher* x) {
+    jpatcher_set_dirty(x, 1);
+}
+
+void jpatcher_clean(_jpatcher* x) {
+    jpatcher_set_dirty(x, 0);
+}
+
+void jpatcher_setundoredopos(_jpatcher* x, double position) {
+    jpatchercontroller_undo_or_redo_to_position(x->controller, position);
+}
+
+void jpatcher_setclassnamespace(_jpatcher* x, symbol* name) {
+    x->classnamespace = name;
+}
+
+void* jpatcher_getnextloadbang(_jpatcher* x) {
+    return x->nextloadbang;
+}
+
+void jpatcher_setnextloadbang(_jpatcher* x, void* next) {
+    x->nextloadbang = next;
+}
+
+// What other objects ask.
+
+void* jpatcher_getparent(_jpatcher*, void** parent) {
+    return put(parent, (void*)nullptr);
+}
+
+void* jpatcher_getvnewobj(_jpatcher* x, void** box) {
+    return put(box, (void*)x->box);
+}
+
+void* jpatcher_getvnewobjparent(_jpatcher* x, void** patcher) {
+    return put(patcher, x->box ? (void*)x->box->patcher : nullptr);
+}
+
+long jpatcher_getcompiledflag(_jpatcher* x, long* flag) {
+    return put(flag, (long)x->compiled);
+}
+
+void jpatcher_setcompiledflag(_jpatcher* x, long flag) {
+    x->compiled = flag != 0;
+}
+
+long jpatcher_getfreed(_jpatcher* x, long* freed) {
+    return put(freed, (long)x->freeing);
+}
+
+long jpatcher_getlocked(_jpatcher*, long* locked) {
+    return put(locked, 0L);
+}
+
+void* jpatcher_getassoc(_jpatcher* x, void** owner) {
+    return put(owner, (void*)x->owner);
+}
+
+void jpatcher_setassoc(_jpatcher* x, void* owner) {
+    x->owner = (object*)owner;
+}
+
+void* jpatcher_subpatcher(_jpatcher* x, long index, void*) {
+    return index == 0 ? x : nullptr;
+}
+
+void jpatcher_extension(_jpatcher*, char* text, long size) {
+    static const char extension[] = ".zubpat";
+    if (size >= (long)sizeof(extension))
+        memcpy(text, extension, sizeof(extension));
+    else if (size > 0)
+        *text = 0;
+}
+
+long jpatcher_classupdate(_jpatcher* x, symbol* filename) {
+    if (!x->collective)
+        jpatcher_iterate(x, (method)jpatcher_classupdate_iterfun, filename, PI_WANTBOX, nullptr);
+    return 0;
+}
+
+void* jpatcher_gethub(_jpatcher* x, long create) {
+    return parameter_get_hub_for_patcher(x, create);
+}
+
+void* jpatcher_preparetofree(_jpatcher* x) {
+    void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(x), 0);
+    return hub ? object_method(hub, "bogusify"_sym, x) : nullptr;
+}
+
+void* jpatcher_getsearchdata(_jpatcher* x, void*, symbol** name, symbol** kind) {
+    put(kind, "patcher"_sym);
+    return put(name, x->name);
+}
+
+void jpatcher_showproject(_jpatcher* x) {
+    if (x->project)
+        object_method(x->project, "vis"_sym);
+}
+
+void* jpatcher_getproject(_jpatcher* x) {
+    return jpatcher_get_toppatcher(x)->project;
+}
+
+void* jpatcher_signal_getcpuusage(_jpatcher* x, void* a, void* b, void* c) {
+    void* chain = jpatcher_getdspchain(x, nullptr);
+    return chain ? object_method(chain, "getcpuusage_forpatcher"_sym, x, a, b, c) : nullptr;
+}
+
+void jpatcher_domakemixerpatcherowner(_jpatcher* x) {
+    void* engine = "##mixerengineinstance##"_sym->thing;
+    _jpatcher* top = jpatcher_get_toppatcher(x);
+    void* owner = nullptr;
+    if (!engine || !object_obex_lookup(top, "##mixerpatcherowner##"_sym, &owner))
+        return;
+    if ((owner = object_new("nobox"_sym, "mixerpatcherowner"_sym, engine, top)))
+        object_obex_store(top, "##mixerpatcherowner##"_sym, owner);
+}
+
+void jpatcher_makemixerpatcherowner(_jpatcher* x) {
+    if (!x->mixerownerqueue)
+        x->mixerownerqueue = qelem_new(x, (method)jpatcher_domakemixerpatcherowner);
+    qelem_set(x->mixerownerqueue);
+}
+
+// Sends the folder of the top patcher through the second outlet of the object that asks.
+void jpatcher_path(_jpatcher* x) {
+    void* outlet = thispatcher_getoutlet2();
+    if (!outlet)
+        return;
+    char folder[PATH_NAME_SIZE] = "";
+    strncat(folder, jpatcher_getpathname(jpatcher_get_toppatcher(x))->name, sizeof(folder) - 2);
+    path_finalseparator(folder, 0);
+    outlet_anything(outlet, gensym(folder), 0, nullptr);
+}
+
+void jpatcher_dostartprogress_forbox(void* view, void** values) {
+    object_method(view, "startprogress"_sym, values[0], values[1]);
+}
+
+void jpatcher_dostopprogress_forbox(void* view, void* box) {
+    object_method(view, "stopprogress"_sym, box);
+}
+}

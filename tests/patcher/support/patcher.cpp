@@ -1,0 +1,187 @@
+#include "tests/patcher/support/patcher.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/inlet.h"
+#include "zub/jgraphics.h"
+#include "zub/json.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/sysmem.h"
+
+#include <cstddef>
+#include <utility>
+
+// A view without a window. Its attributes are fields that anybody may set.
+struct testview {
+    object ob;
+    void* obex;
+    _jpatcher* patcher;
+    _rect rect;
+    double zoomfactor;
+    char visible, locked, presentation, viewownswindow;
+};
+
+static zubclass* s_view_class;
+static zubclass* s_box_class;
+static std::string s_notified;
+
+static void write_down(const char* kind, atom* atoms, const char* id) {
+    if (!s_notified.empty())
+        s_notified += '\n';
+    s_notified += std::string(kind) + atom_getsym(atoms)->name + id;
+}
+
+static void hear_patcher(testview*, symbol*, long, atom* atoms) {
+    write_down("patcher ", atoms, "");
+}
+
+static void hear_box(testview*, symbol*, long, atom* atoms) {
+    write_down("box ", atoms,
+               (" " + std::string(((_jbox*)atom_getobj(atoms + 1))->id->name)).c_str());
+}
+
+static void hear_line(testview*, symbol*, long, atom* atoms) {
+    write_down("line ", atoms, "");
+}
+
+static long set_visible(testview* view, void*, long count, atom* atoms) {
+    const char visible = count > 0 && atom_getlong(atoms);
+    view->patcher->visibleviews += visible - view->visible;
+    view->visible = visible;
+    return 0;
+}
+
+static void* view_new(symbol*, long count, atom* atoms) {
+    auto* view = (testview*)object_alloc(s_view_class);
+    view->patcher = (_jpatcher*)atom_getobj(atoms);
+    view->locked = view->patcher->askedlocked;
+    view->zoomfactor = 1;
+    view->viewownswindow = count < 2;
+    jpatcher_linkview(view->patcher, view);
+    object_attr_setchar(view, "visible"_sym, 1);
+    return view;
+}
+
+static void view_free(testview* view) {
+    object_attr_setchar(view, "visible"_sym, 0);
+    jpatcher_unlinkview(view->patcher, view);
+}
+
+static void* get_holder(testview* view, void** holder) {
+    return *holder = view;
+}
+
+static void make_view_class() {
+    zubclass* c = class_new("patcherview", (method)view_new, (method)view_free, sizeof(testview),
+                            nullptr, ATYPE_GIMME, 0);
+    class_obexoffset_set(c, offsetof(testview, obex));
+    const struct {
+        const char* name;
+        const char* type;
+        long offset;
+        method set;
+    } fields[] = {
+        {"patcher", "object", offsetof(testview, patcher), nullptr},
+        {"zoomfactor", "float64", offsetof(testview, zoomfactor), nullptr},
+        {"visible", "char", offsetof(testview, visible), (method)set_visible},
+        {"locked", "char", offsetof(testview, locked), nullptr},
+        {"presentation", "char", offsetof(testview, presentation), nullptr},
+        {"viewownswindow", "char", offsetof(testview, viewownswindow), nullptr},
+    };
+    for (const auto& f : fields)
+        class_addattr(c, attr_offset_new(f.name, gensym(f.type), 0, nullptr, f.set, f.offset));
+    class_addattr(c, attr_offset_array_new("rect", "float64"_sym, 4, 0, nullptr, nullptr, 0,
+                                           offsetof(testview, rect)));
+    class_addmethod(c, (method)hear_patcher, "patchernotify", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)hear_box, "boxnotify", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)hear_line, "linenotify", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)get_holder, "getholder", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_view_class = c;
+}
+
+static void* box_new(symbol*, long count, atom* atoms) {
+    auto* box = (_jbox*)object_alloc(s_box_class);
+    if (jbox_new(box, boxflag_drawfirstin | boxflag_growboth, count, atoms)) {
+        object_free(box);
+        return nullptr;
+    }
+    box->firstin = &box->header;
+    outlet_new(box, nullptr);
+    outlet_new(box, nullptr);
+    jbox_ready(box);
+    return box;
+}
+
+static void make_box_class() {
+    zubclass* c = class_new("testbox", (method)box_new, (method)jbox_free, sizeof(_jbox), nullptr,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_register("box"_sym, c);
+    s_box_class = c;
+}
+
+void PatcherTest::SetUp() {
+    SchedulerTest::SetUp();
+    static const bool started = [] {
+        make_view_class();
+        jpatcher_api_init();
+        make_box_class();
+        return true;
+    }();
+    (void)started;
+    notified();
+}
+
+void PatcherTest::TearDown() {
+    for (symbol* id : ids)
+        if (_jpatcher* x = jpatcher_frompatcherid(id))
+            object_free(x);
+    pass_time(0); // what they deferred
+    SchedulerTest::TearDown();
+}
+
+_dictionary* PatcherTest::parse(const char* json) {
+    jsonreader* reader = jsonreader_new();
+    atom result;
+    EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
+    object_free(reader);
+    return (_dictionary*)atom_getobj(&result);
+}
+
+_jpatcher* PatcherTest::new_patcher(const char* json) {
+    _dictionary* d = parse(json);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (x)
+        ids.push_back(x->patcherid);
+    return x;
+}
+
+_jbox* PatcherTest::new_box(_jpatcher* patcher, const char* json, const char* name) {
+    _dictionary* d = parse(json);
+    dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* box = (_jbox*)object_new_typed("box"_sym, gensym(name), 1, &argument);
+    object_free(d);
+    return box;
+}
+
+void* PatcherTest::show(_jpatcher* patcher) {
+    atom argument;
+    atom_setobj(&argument, patcher);
+    return object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+}
+
+std::string PatcherTest::notified() {
+    return std::exchange(s_notified, {});
+}
