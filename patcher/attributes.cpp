@@ -351,14 +351,6 @@ static void make_globalnames() {
     quittask_install((method)jpatcher_quittask, nullptr);
 }
 
-symbol* jpatcher_uniqueglobalpatchername(void* patcher, symbol* name) {
-    void* holder = nullptr;
-    symbol* unique = name;
-    for (long i = 1; !hashtab_lookup(s_globalnames, unique, &holder) && holder != patcher; ++i)
-        unique = gensym((name->name + ("[" + std::to_string(i) + "]")).c_str());
-    return unique;
-}
-
 static long jpatcher_attrsetglobalpatchername(_jpatcher* x, void*, long count, atom* atoms) {
     if (!s_globalnames)
         return KERR_GENERIC;

@@ -187,19 +187,20 @@ long jpatcher_moveboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
         return KERR_GENERIC;
     symbol* name = atom_getsym(atoms);
     const double dx = atom_getfloat(atoms + 1), dy = atom_getfloat(atoms + 2);
-    std::vector<_jbox*> boxes;
+    std::vector<atom> boxes;
     for (long i = 3; i < count; ++i)
         if (_jbox* box = jpatcher_boxfromatom(x, atoms + i))
-            boxes.push_back(box);
+            atom_setobj(&boxes.emplace_back(), box);
     long result = KERR_GENERIC;
-    for (_jbox* box : boxes) {
+    for (const atom& a : boxes) {
+        auto* box = (_jbox*)a.value.as_obj;
         _rect rect;
         if (jbox_get_rect_for_sym(box, name, &rect))
             continue;
         rect.x += dx;
         rect.y += dy;
         result = jbox_set_rect_for_sym(box, name, &rect);
-        boxmove move{x, dx, dy, box, (long)boxes.size(), boxes.data()};
+        jpatcher_boxmove move{x, dx, dy, box, (long)boxes.size(), boxes.data()};
         if (name == "patching_rect"_sym && x->lines)
             linklist_funall(x->lines, (method)jpatcher_offsetlines, &move);
     }

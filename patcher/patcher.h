@@ -200,15 +200,6 @@ struct t_defaultvaluechange {
     symbol* name;
 };
 
-// Boxes that are being moved together, for the cords between them.
-struct boxmove {
-    _jpatcher* patcher;
-    double dx, dy;
-    _jbox* box; // whose cords are asked
-    long count;
-    _jbox** boxes;
-};
-
 // An array of {"box": {...}} or {"patchline": {...}} that is being filled.
 struct appendcontext {
     _jpatcher* patcher;

@@ -3,9 +3,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 
 #include <cstddef>
+#include <string>
 
 #define X(type, function, arguments, answer)                                                       \
     __attribute__((weak)) type function arguments {                                                \
@@ -15,6 +17,16 @@ extern "C" {
 PENDING_CALLS(X)
 }
 #undef X
+
+extern "C" __attribute__((weak)) symbol* jpatcher_uniqueglobalpatchername(void* patcher,
+                                                                          symbol* name) {
+    void* holder = nullptr;
+    symbol* unique = name;
+    for (long i = 1; !hashtab_lookup(jpatcher_globalnames(), unique, &holder) && holder != patcher;
+         ++i)
+        unique = gensym((name->name + ("[" + std::to_string(i) + "]")).c_str());
+    return unique;
+}
 
 // Until edits can be undone, a controller counts them only: whoever edits raises its
 // "topserialnumber", which makes the patcher dirty.

@@ -3,6 +3,7 @@
 // header of its own. The answers are weak, so a row that is left over does no harm.
 #pragma once
 
+#include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 
 struct _dictionary;
@@ -19,7 +20,7 @@ struct _dictionary;
     X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
     X(void*, interface_gettopwindow, (), nullptr)                                                  \
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
-    X(long, jclue_getmessage, (symbol * c, symbol* item, char** headline, char** text), 0)         \
+    X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
@@ -41,7 +42,7 @@ struct _dictionary;
     /* Parameters. */                                                                              \
     X(void*, parameter_get_hub_for_patcher, (void* patcher, long create), nullptr)                 \
     X(void, class_parameter_register_default_color,                                                \
-      (zubclass * c, symbol* attribute, symbol* hostcolor), )                                      \
+      (zubclass * c, symbol * attribute, symbol * hostcolor), )                                    \
     /* Projects, collectives and the workspace. */                                                 \
     X(void*, event_getproject, (void* data), nullptr)                                              \
     X(void, xpcoll_reference, (void* collective), )                                                \
@@ -85,11 +86,11 @@ struct _dictionary;
     X(void, jpatcher_varname_set, (void* patcher, symbol* name), )                                 \
     X(void, jpatcher_varname_unset, (void* patcher, symbol* name), )                               \
     /* Cords. */                                                                                   \
-    X(void, jpatcher_freeifconnected_func, (void* line, void* box), )                              \
-    X(void, jpatchline_updateifconnected_func, (void* line, void* box), )                          \
-    X(void, jpatchline_updateifboxmarked_func, (void* line), )                                     \
-    X(void, jpatcher_updateline_func, (void* line, void* patcher), )                               \
-    X(void, jpatcher_offsetlines, (void* line, void* move), )                                      \
+    X(void, jpatcher_freeifconnected_func, (_jpatchline * line, _jbox * box), )                    \
+    X(void, jpatchline_updateifconnected_func, (_jpatchline * line, _jbox * box), )                \
+    X(void, jpatchline_updateifboxmarked_func, (_jpatchline * line), )                             \
+    X(void, jpatcher_updateline_func, (_jpatchline * line, _jpatcher * patcher), )                 \
+    X(void, jpatcher_offsetlines, (_jpatchline * line, jpatcher_boxmove * move), )                 \
     /* Prototypes of classes. */                                                                   \
     X(void, jpatcher_classfactory_initclass, (), )
 

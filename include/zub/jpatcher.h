@@ -110,8 +110,6 @@ symbol* jpatcher_newobjid(void* patcher);
 _jbox* jpatcher_getboxfromid(void* patcher, symbol* id);
 symbol* jpatcher_newpatcherid(void);
 _jpatcher* jpatcher_frompatcherid(symbol* id);
-// The name, or name[1], name[2]... when another patcher is known by it everywhere.
-symbol* jpatcher_uniqueglobalpatchername(void* patcher, symbol* name);
 
 // --- Walks
 
