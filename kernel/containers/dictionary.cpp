@@ -66,17 +66,15 @@ public:
         if (taken)
             taken->lock();
     }
-    ~dicthold() { drop(); }
-    dicthold(const dicthold&) = delete;
-    dicthold& operator=(const dicthold&) = delete;
-    void drop() {
+    ~dicthold() {
         if (taken)
             taken->unlock();
-        taken = nullptr;
     }
+    dicthold(const dicthold&) = delete;
+    dicthold& operator=(const dicthold&) = delete;
 
 private:
-    recursive_wordlock* taken;
+    recursive_wordlock* const taken;
 };
 
 bool is_a(const atom& a, const symbol* classname) {
@@ -239,13 +237,17 @@ long remove(_dictionary* dictionary, symbol* key, bool releasing) {
     entrybody* const entry = d->find(key);
     if (!entry)
         return KERR_GENERIC;
-    if (tablebody* const table = d->real_table())
+    if (tablebody* const table = d->real_table()) {
         hashtab_chuckkey(table, key);
+        if (d->find(key) != entry)
+            return KERR_NONE; // a client of the table was faster
+    }
     d->index.remove(entry);
     {
         listhold order(d->order, listhold::writing);
         bool gone;
-        elem_remove(d->order, entry->place, &gone);
+        if (linklistelem* const e = elem_holding(d->order, entry->place, entry))
+            elem_remove(d->order, e, &gone);
     }
     if (!releasing)
         atom_setlong(&entry->value, 0);

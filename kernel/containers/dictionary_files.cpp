@@ -1,10 +1,10 @@
 #include "kernel/containers/dictionary_files.h"
 
+#include "files/replacetext.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/filecalls.h"
 #include "kernel/object/header.h"
-#include "files/replacetext.h"
 #include "kernel/text/wholechars.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -166,7 +166,9 @@ bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool
             return false;
         if (!releasing)
             entry->value = nullptr;
-        e = entry->place;
+        e = elem_holding(slot, entry->place, entry);
+        if (!e)
+            return false;
         const bool freed = !(e->flags & kept);
         if (keyindex* const index = index_of(x, slot)) {
             index->remove(entry);

@@ -115,6 +115,17 @@ inline void elem_unlink(_linklist* x, linklistelem* e) {
     poke(x->count, x->count - 1);
 }
 
+// The element that holds a thing, from where the thing was put. Whoever has the list may have
+// exchanged what two elements hold.
+inline linklistelem* elem_holding(_linklist* x, linklistelem* place, const void* thing) {
+    if (place->thing == thing)
+        return place;
+    linklistelem* e = x->head;
+    while (e && e->thing != thing)
+        e = e->next;
+    return e;
+}
+
 // Takes an element out and returns what it held. `gone` says whether the element went at once, or
 // waits for the walks that may still reach it.
 inline void* elem_remove(_linklist* x, linklistelem* e, bool* gone) {

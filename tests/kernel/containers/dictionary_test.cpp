@@ -61,6 +61,10 @@ TEST_F(Dictionary, KeysKeepTheirPlace) {
     EXPECT_EQ(text_of(d), "a:4 c:3 b:5 ");
     EXPECT_EQ(dictionary_getorderedkey(d, 1), gensym("c"));
     EXPECT_EQ(dictionary_getorderedkey(d, 3), nullptr);
+    linklist_swap(d->order, 0, 2);
+    EXPECT_EQ(text_of(d), "b:5 c:3 a:4 ");
+    dictionary_deleteentry(d, gensym("b"));
+    EXPECT_EQ(text_of(d), "c:3 a:4 ");
     EXPECT_EQ(dictionary_hasentry(d, a), 1);
     EXPECT_EQ(dictionary_hasentry(d, gensym("x")), 0);
 }
