@@ -25,6 +25,7 @@ typedef struct inlet {
     struct dll* back_connections; // one for each outlet connected to this inlet, newest first
     struct _hashtab* extensions;  // the owner's, held by the first inlet of its chain
     struct outlet* chained;       // whose chained inlet this is
+    int16_t position;             // x of the inlet on the box that shows it
 } inlet;
 
 typedef struct proxy {

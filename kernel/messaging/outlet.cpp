@@ -277,6 +277,15 @@ void outlet_rm(void* from, void* target) {
         bug("outlet_rm: wasn't in table");
 }
 
+void outlet_reorder(outlet* x, long count, dll* const* connections) {
+    TimerRegion hold(x->owner);
+    for (long i = 0; i < count; ++i) {
+        connections[i]->previous = i ? connections[i - 1] : nullptr;
+        connections[i]->next = i + 1 < count ? connections[i + 1] : nullptr;
+    }
+    *outlet_connections(x) = count ? connections[0] : nullptr;
+}
+
 // Collects the outlets at the other ends of subpatcher inlets, each once: a subpatcher may be
 // patched back into its own inlet.
 static void checkchain(outlet* x, std::vector<outlet*>& visited, std::vector<outlet*>& ends) {

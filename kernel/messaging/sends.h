@@ -93,6 +93,8 @@ void outlet_forget(outlet* x);
 
 // The outlet's own list and type, also while they are replaced.
 dll** outlet_connections(outlet* x);
+// Gives the outlet's connections, all of them, the order of an array.
+void outlet_reorder(outlet* x, long count, dll* const* connections);
 symbol* outlet_owntype(outlet* x);
 }
 
