@@ -17,6 +17,14 @@ struct boxtextinfo {
     int64_t presentation_linecount;
 };
 
+// What a box's text needs when it is laid out in a given width, margins included.
+struct textlayoutinfo {
+    double width, height;
+    long lines;
+    double minwidth, minheight; // room for one character
+};
+textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
+
 extern "C" {
 // Steps of jbox_new and jbox_ready.
 void jbox_getinstanceattributes(_jbox* box, _dictionary* d);
@@ -68,6 +76,8 @@ void jbox_setbackground(_jbox* box, long on);
 void jbox_setignoreclick(_jbox* box, long on);
 
 // --- Messages
+
+void* jbox_getheldobject(_jbox* box); // null when the box shows itself
 
 long jbox_message(_jbox* box, symbol* selector, long argc, atom* argv);
 void jbox_help(_jbox* box, symbol* selector, long argc, atom* argv);

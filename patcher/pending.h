@@ -92,7 +92,27 @@ struct _dictionary;
     X(void, jpatcher_updateline_func, (_jpatchline * line, _jpatcher * patcher), )                 \
     X(void, jpatcher_offsetlines, (_jpatchline * line, jpatcher_boxmove * move), )                 \
     /* Prototypes of classes. */                                                                   \
-    X(void, jpatcher_classfactory_initclass, (), )
+    X(void, jpatcher_classfactory_initclass, (), )                                                 \
+    /* Boxes. */                                                                                   \
+    X(void, jbox_appendtodictionary, (_jbox * box, _dictionary * d), )                             \
+    X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
+    X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
+    X(long, jpatcher_dictionary_modernui, (_dictionary * d), 1)                                    \
+    X(void, zubdebug_setformat, (const char* name, const char* format, long value), )              \
+    X(long, zubdebug_isenabled, (), 0)                                                             \
+    /* Patchers shown inside boxes. */                                                             \
+    X(void, jboxview_init, (), )                                                                   \
+    X(void, jboxview_addmessages, (zubclass * c), )                                                \
+    X(void*, jbox_get_jboxview, (_jbox * box), nullptr)                                            \
+    X(long, jboxview_can_display_containingview, (_jbox * box), 0)                                 \
+    X(long, jboxview_display_containingview, (_jbox * box), 0)                                     \
+    X(void, jboxview_cachejboxviewattributes, (_jbox * box, _dictionary * d), )                    \
+    X(void, jboxview_restorejboxviewattributes, (_jbox * box), )                                   \
+    X(void, jboxview_notifybgcolor, (_jbox * box), )                                               \
+    X(void, jboxview_updatescrollbars, (_jbox * box), )                                            \
+    X(void, jboxview_hittest,                                                                      \
+      (_jbox * box, void* view, int32_t* result, _jbox** subbox, int64_t* index, double x,         \
+       double y), )
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {
