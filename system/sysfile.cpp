@@ -2,6 +2,7 @@
 
 #include "kernel/codecs/charset.h"
 #include "system/diskfile.h"
+#include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -370,7 +371,7 @@ static long convert_to_utf8(sysmem_handle text, uint64_t* length, bool cut) {
         char* converted = nullptr;
         long count = 0;
         long code = charset_converter_convert(converter, *text, *length, &converted, &count);
-        charset_converter_free(converter);
+        freeobject(converter);
         if (!code && !(code = sysmem_resizehandle(text, count)))
             memcpy(*text, converted, count);
         if (converted)
