@@ -1,0 +1,77 @@
+// The records behind drawing contexts, surfaces, patterns and paths.
+#pragma once
+
+#include "zub/jgraphics.h"
+
+#include <juce_graphics/juce_graphics.h>
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+struct t_jsurface {
+    std::atomic<long> references{1};
+    juce::Image image;
+    std::unique_ptr<juce::Image::BitmapData> lock; // while its pixels are handed out
+};
+
+struct t_jpattern {
+    std::atomic<long> references{1};
+    long type;
+    juce::FillType fill; // without the transform
+    juce::AffineTransform transform;
+    t_jsurface* surface = nullptr;
+
+    ~t_jpattern() { jgraphics_surface_destroy(surface); }
+};
+
+struct jgraphics_path {
+    juce::Path path;
+};
+
+struct t_jgraphics {
+    struct state {
+        juce::AffineTransform transform; // from the caller's coordinates to the target's
+        juce::FillType source;
+        double linewidth = 1;
+        long linecap = 0;
+        long linejoin = 0;
+        bool evenodd = false;
+        std::vector<float> dash;
+        double dashoffset = 0;
+        symbol* fontname;
+        long slant = 0;
+        long weight = 0;
+        double fontsize = 12;
+        bool underline = false;
+    };
+
+    std::atomic<long> references{1};
+    juce::Graphics* target = nullptr; // null: only paths are built
+    std::unique_ptr<juce::Graphics> own_target;
+    t_jsurface* surface = nullptr;
+    juce::AffineTransform base;
+    double width = 0; // in the caller's coordinates
+    double height = 0;
+    juce::Path path; // in the target's coordinates
+    state now;
+    std::vector<state> saved;
+
+    t_jgraphics();
+    ~t_jgraphics();
+};
+
+// Draws into a component's paint call, which must outlive the context. The size is in user units.
+t_jgraphics* jgraphics_create_internal(juce::Graphics& g, juce::AffineTransform transform,
+                                       double width, double height);
+
+t_jsurface* jgraphics_image_surface_create_from_juce_image(const juce::Image& image);
+juce::Image jgraphics_image_from_surface(t_jsurface* surface);         // shares the pixels
+const juce::Path& jgraphics_juce_path_from_path(jgraphics_path* path); // valid as long as `path`
+
+inline juce::Colour juce_color(const _jrgba& c) {
+    return juce::Colour::fromFloatRGBA((float)c.red, (float)c.green, (float)c.blue, (float)c.alpha);
+}
+inline _jrgba color_from_juce(juce::Colour c) {
+    return {c.getFloatRed(), c.getFloatGreen(), c.getFloatBlue(), c.getFloatAlpha()};
+}

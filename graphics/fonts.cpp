@@ -1,0 +1,453 @@
+#include "graphics/fonts.h"
+
+#include "zub/jbox.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <new>
+#include <tuple>
+
+std::recursive_mutex& text_mutex() {
+    static std::recursive_mutex mutex;
+    return mutex;
+}
+
+// --- Finding typefaces
+
+namespace {
+struct typeface_name {
+    juce::String family;
+    juce::String style;
+};
+
+// Fonts that documents name, and the ones of the same measures that every machine has.
+constexpr struct {
+    const char* name;
+    const char* family;
+} s_substitutes[] = {
+    {"Arial", "Liberation Sans"},
+    {"Courier", "Liberation Mono"},
+};
+
+juce::String substitute(const juce::String& family) {
+    for (const auto& s : s_substitutes)
+        if (family == s.name)
+            return s.family;
+    return family;
+}
+
+bool is_family(const juce::String& name) {
+    return juce::Font::findAllTypefaceStyles(substitute(name)).size() > 0;
+}
+
+// "Lato Heavy Italic" is the style "Heavy Italic" of the family "Lato".
+typeface_name split_name(const juce::String& name) {
+    if (is_family(name))
+        return {name, "Regular"};
+    for (int space = name.lastIndexOfChar(' '); space > 0;
+         space = name.substring(0, space).lastIndexOfChar(' ')) {
+        const juce::String family = name.substring(0, space).trimEnd();
+        const juce::String style = name.substring(space + 1);
+        if (juce::Font::findAllTypefaceStyles(substitute(family)).contains(style, true))
+            return {family, style};
+    }
+    return {"Arial", "Regular"};
+}
+
+typeface_name find_typeface(const char* name, long slant, long weight) {
+    typeface_name face = split_name(juce::String::fromUTF8(name));
+    face.family = substitute(face.family);
+    const juce::StringArray styles = juce::Font::findAllTypefaceStyles(face.family);
+    const bool plain = face.style == "Regular";
+    juce::StringArray wanted;
+    if (weight && plain)
+        wanted.add("Bold");
+    else if (!plain)
+        wanted.add(face.style);
+    const juce::String upright = wanted.isEmpty() ? "Regular" : wanted[0];
+    if (slant && !face.style.containsIgnoreCase("Italic"))
+        for (const char* italic : {"Italic", "Oblique"}) {
+            const juce::String style = (wanted.isEmpty() ? "" : wanted[0] + " ") + italic;
+            if (styles.contains(style, true))
+                return {face.family, style};
+        }
+    return {face.family, upright};
+}
+
+using font_key = std::tuple<symbol*, long, long, double, bool>;
+constexpr size_t cache_capacity = 256;
+} // namespace
+
+juce::Font find_font(symbol* name, long slant, long weight, double size, bool underline) {
+    // Never freed: text may be measured until the very end of the program.
+    static auto& cache = *new std::map<font_key, juce::Font>;
+
+    std::lock_guard hold(text_mutex());
+    if (!(size > 0 && size < 10000))
+        size = 12;
+    const font_key key(name, slant, weight, size, underline);
+    if (const auto found = cache.find(key); found != cache.end())
+        return found->second;
+    if (cache.size() >= cache_capacity)
+        cache.clear();
+    const typeface_name face = find_typeface(name->name, slant, weight);
+    juce::Font font = juce::Font(face.family, face.style, (float)size).withPointHeight((float)size);
+    font.setUnderline(underline);
+    cache.emplace(key, font);
+    return font;
+}
+
+// --- Breaking text into lines
+
+// The same in every locale. No-break spaces are no places to break.
+static bool is_space(juce::juce_wchar c) {
+    return c == ' ' || (c >= 9 && c <= 13) || c == 0x1680 ||
+           (c >= 0x2000 && c <= 0x200b && c != 0x2007) || c == 0x205f || c == 0x3000;
+}
+
+float broken_text::widest(bool include_whitespace) const {
+    float width = 0;
+    for (const text_line& line : lines)
+        width = std::max(width, include_whitespace ? line.full_width : line.width);
+    return width;
+}
+
+static void add_line(broken_text& text, int start, int end) {
+    text_line line{start, end, end, 0, 0};
+    while (line.visible_end > start && is_space(text.characters[line.visible_end - 1]))
+        --line.visible_end;
+    if (end > start) {
+        line.full_width = text.right[end - 1] - text.left[start];
+        if (line.visible_end > start)
+            line.width = text.right[line.visible_end - 1] - text.left[start];
+    }
+    text.lines.push_back(line);
+}
+
+static void break_paragraph(broken_text& text, int start, double wrap) {
+    // What was measured as just as wide as a line must fit into it.
+    constexpr double rounding = 0.01;
+
+    const int end = (int)text.characters.size();
+    for (;;) {
+        int word = start; // the last word that may go to the next line
+        int i = start;
+        for (; i < end; ++i) {
+            if (is_space(text.characters[i]))
+                continue;
+            if (i > start && is_space(text.characters[i - 1]))
+                word = i;
+            if (text.right[i] - text.left[start] > wrap + rounding)
+                break;
+        }
+        if (i >= end) {
+            add_line(text, start, end);
+            return;
+        }
+        const int next = word > start ? word : std::max(i, start + 1);
+        if (next >= end) {
+            add_line(text, start, end);
+            return;
+        }
+        add_line(text, start, next);
+        start = next;
+    }
+}
+
+void break_text(const juce::Font& font, const char* text, double wrap, broken_text& result) {
+    std::lock_guard hold(text_mutex());
+    result.characters.clear();
+    result.glyphs.clear();
+    result.left.clear();
+    result.right.clear();
+    result.lines.clear();
+    result.line_height = font.getHeight();
+    result.ascent = font.getAscent();
+
+    juce::Array<int> glyphs;
+    juce::Array<float> offsets;
+    for (const char* p = text ? text : "";;) {
+        const size_t length = strcspn(p, "\r\n");
+        const juce::String paragraph(juce::CharPointer_UTF8(p), juce::CharPointer_UTF8(p + length));
+        glyphs.clearQuick();
+        offsets.clearQuick();
+        font.getGlyphPositions(paragraph, glyphs, offsets);
+        const int start = (int)result.characters.size();
+        int n = 0;
+        for (auto c = paragraph.getCharPointer(); !c.isEmpty() && n < glyphs.size(); ++n) {
+            result.characters.push_back(c.getAndAdvance());
+            result.glyphs.push_back(glyphs[n]);
+            result.left.push_back(offsets[n]);
+            result.right.push_back(offsets[n + 1]);
+        }
+        break_paragraph(result, start, wrap);
+        p += length;
+        if (!*p)
+            return;
+        p += p[0] == '\r' && p[1] == '\n' ? 2 : 1;
+        // A line break takes a place in the text, too.
+        result.characters.push_back('\n');
+        result.glyphs.push_back(0);
+        const float x = n > 0 ? result.right.back() : 0;
+        result.left.push_back(x);
+        result.right.push_back(x);
+    }
+}
+
+void draw_glyphs(juce::Graphics& g, const juce::Font& font, const broken_text& text, int start,
+                 int end, float x, float y) {
+    if (start >= end)
+        return;
+    std::lock_guard hold(text_mutex());
+    auto& context = g.getInternalContext();
+    context.setFont(font);
+    const float origin = x - text.left[start];
+    for (int i = start; i < end; ++i)
+        if (!is_space(text.characters[i]))
+            context.drawGlyph(text.glyphs[i],
+                              juce::AffineTransform::translation(origin + text.left[i], y));
+    if (font.isUnderlined()) {
+        const float thickness = font.getDescent() * 0.3f;
+        context.fillRect(juce::Rectangle<float>(x, y + thickness * 2,
+                                                text.right[end - 1] - text.left[start], thickness));
+    }
+}
+
+void add_glyphs(juce::Path& path, const juce::Font& font, const broken_text& text, int start,
+                int end, float x, float y) {
+    if (start >= end)
+        return;
+    std::lock_guard hold(text_mutex());
+    const auto typeface = font.getTypefacePtr();
+    const float scale = font.getHeight();
+    for (int i = start; i < end; ++i) {
+        juce::Path outline;
+        if (!is_space(text.characters[i]) && typeface->getOutlineForGlyph(text.glyphs[i], outline))
+            path.addPath(outline, juce::AffineTransform::scale(scale).translated(
+                                      x + text.left[i] - text.left[start], y));
+    }
+}
+
+// --- Fonts
+
+static void update(t_jfont* f) {
+    f->font = find_font(f->name, f->slant, f->weight, f->size, f->underline);
+}
+
+t_jfont* jfont_create(const char* name, long slant, long weight, double size) {
+    t_jfont* f = new (std::nothrow) t_jfont;
+    if (!f)
+        return nullptr;
+    f->name = gensym(name && *name ? name : "Arial");
+    f->slant = slant != 0;
+    f->weight = weight != 0;
+    f->size = size;
+    update(f);
+    return f;
+}
+
+t_jfont* jfont_create_from_zubfont(const char* name, long face, double size) {
+    long weight, slant;
+    jbox_fontface_to_weight_slant(face, &weight, &slant);
+    return jfont_create(name, slant, weight, size);
+}
+
+t_jfont* jfont_reference(t_jfont* font) {
+    if (font)
+        ++font->references;
+    return font;
+}
+
+void jfont_destroy(t_jfont* font) {
+    if (font && --font->references == 0)
+        delete font;
+}
+
+long jfont_isequalto(t_jfont* a, t_jfont* b) {
+    return a == b || (a && b && a->name == b->name && a->size == b->size && a->slant == b->slant &&
+                      a->weight == b->weight && a->underline == b->underline);
+}
+
+// Getters answer 0 for no font. Setters take effect for everyone who shares the font.
+#define PROPERTY(type, function, member, none)                                                     \
+    type jfont_get_##function(t_jfont* font) {                                                     \
+        return font ? font->member : none;                                                         \
+    }                                                                                              \
+    void jfont_set_##function(t_jfont* font, type value) {                                         \
+        if (font) {                                                                                \
+            font->member = value;                                                                  \
+            update(font);                                                                          \
+        }                                                                                          \
+    }
+PROPERTY(long, underline, underline, 0)
+PROPERTY(double, font_size, size, 0)
+PROPERTY(long, slant, slant, 0)
+PROPERTY(long, weight, weight, 0)
+#undef PROPERTY
+
+symbol* jfont_get_family(t_jfont* font) {
+    return font ? font->name : gensym("");
+}
+
+void jfont_set_family(t_jfont* font, symbol* family) {
+    if (font && family) {
+        font->name = family;
+        update(font);
+    }
+}
+
+// --- Measuring
+
+static void put(double* result, double value) {
+    if (result)
+        *result = value;
+}
+
+void jfont_text_measure(t_jfont* font, const char* text, double* width, double* height) {
+    put(width, 0);
+    put(height, 0);
+    if (!font)
+        return;
+    broken_text lines;
+    break_text(font->font, text, no_wrap, lines);
+    put(width, lines.widest(true));
+    put(height, lines.line_height * (double)lines.lines.size());
+}
+
+void jfont_text_measuretext_wrapped(t_jfont* font, const char* text, double wrapwidth,
+                                    long includewhitespace, double* width, double* height,
+                                    long* lines) {
+    put(width, 0);
+    put(height, 0);
+    if (lines)
+        *lines = 0;
+    if (!font)
+        return;
+    const char* start = text ? text : "";
+    start += strspn(start, "\r\n");
+    size_t length = strlen(start);
+    while (length > 0 && (start[length - 1] == '\r' || start[length - 1] == '\n'))
+        --length;
+    broken_text broken;
+    break_text(font->font, start[length] ? std::string(start, length).c_str() : start, wrapwidth,
+               broken);
+    // White space at the end of a full line hangs over its edge.
+    put(width, std::max((double)broken.widest(false),
+                        includewhitespace ? std::min((double)broken.widest(true), wrapwidth) : 0));
+    put(height, broken.line_height * (double)broken.lines.size());
+    if (lines)
+        *lines = (long)broken.lines.size();
+}
+
+void jfont_extents(t_jfont* font, jfont_extents_data* extents) {
+    if (!extents)
+        return;
+    *extents = {};
+    if (!font)
+        return;
+    std::lock_guard hold(text_mutex());
+    *extents = {font->font.getAscent(), font->font.getDescent(), font->font.getHeight()};
+}
+
+void jfont_get_em_dimensions(t_jfont* font, double* width, double* height) {
+    jfont_text_measure(font, "M", width, height);
+}
+
+double jfont_get_heighttocharheightratio(t_jfont* font) {
+    if (!font)
+        return 0;
+    std::lock_guard hold(text_mutex());
+    return 1 / font->font.getHeightToPointsFactor();
+}
+
+void jfont_ellipsifytext(t_jfont* font, const char* text, double width, char** result) {
+    if (!result)
+        return;
+    std::string cut = text ? text : "";
+    double measured;
+    jfont_text_measure(font, cut.c_str(), &measured, nullptr);
+    if (font && measured > width) {
+        double ellipsis;
+        jfont_text_measure(font, "…", &ellipsis, nullptr);
+        broken_text whole;
+        break_text(font->font, cut.c_str(), no_wrap, whole);
+        juce::String kept;
+        for (size_t i = 0; i < whole.characters.size() && whole.right[i] + ellipsis <= width; ++i)
+            kept += whole.characters[i];
+        cut = kept.trimEnd().toStdString() + "…";
+    }
+    *result = (char*)sysmem_newptr(cut.size() + 1);
+    if (*result)
+        memcpy(*result, cut.c_str(), cut.size() + 1);
+}
+
+// --- Names
+
+long jfont_getfontlist(long* count, symbol*** names) {
+    if (!count || !names)
+        return KERR_GENERIC;
+    std::lock_guard hold(text_mutex());
+    const juce::StringArray all = juce::Font::findAllTypefaceNames();
+    *count = 0;
+    *names = all.isEmpty() ? nullptr : (symbol**)sysmem_newptr(all.size() * sizeof(symbol*));
+    if (!*names)
+        return all.isEmpty() ? KERR_NONE : KERR_OUT_OF_MEMORY;
+    for (const juce::String& name : all)
+        (*names)[(*count)++] = gensym(name.toRawUTF8());
+    return KERR_NONE;
+}
+
+long jfont_isfixedwidth(const char* name) {
+    t_jfont* font = jfont_create(name, 0, 0, 12);
+    double narrow, wide;
+    jfont_text_measure(font, "i", &narrow, nullptr);
+    jfont_text_measure(font, "M", &wide, nullptr);
+    jfont_destroy(font);
+    return std::fabs(narrow - wide) < 0.001;
+}
+
+void jfont_normalizefontname(const char* name, symbol** family, symbol** style) {
+    std::lock_guard hold(text_mutex());
+    const typeface_name face = split_name(juce::String::fromUTF8(name ? name : ""));
+    if (family)
+        *family = gensym(face.family.toRawUTF8());
+    if (style)
+        *style = gensym(face.style.toRawUTF8());
+}
+
+symbol* jfont_get_default_fixedwidth_name() {
+    return gensym("Courier");
+}
+
+double jgraphics_getfontscale() {
+    return 1;
+}
+
+// --- Fonts of boxes
+
+void jbox_fontface_to_weight_slant(long face, long* weight, long* slant) {
+    if (weight)
+        *weight = face & 1;
+    if (slant)
+        *slant = face >> 1 & 1;
+}
+
+long jbox_get_font_weight(void* box) {
+    return box ? ((_jbox*)box)->fontface & 1 : 0;
+}
+
+long jbox_get_font_slant(void* box) {
+    return box ? ((_jbox*)box)->fontface >> 1 & 1 : 0;
+}
+
+t_jfont* jbox_createfont(void* box) {
+    if (!box)
+        return nullptr;
+    const _jbox* b = (_jbox*)box;
+    return jfont_create_from_zubfont(b->fontname ? b->fontname->name : nullptr, b->fontface,
+                                     b->fontsize);
+}
