@@ -340,7 +340,7 @@ void jgraphics_pattern_destroy(t_jpattern* p) {
 }
 
 long jgraphics_pattern_get_type(t_jpattern* p) {
-    return p ? p->type : PATTERN_COLOR;
+    return p ? p->type : (long)PATTERN_COLOR;
 }
 
 t_jsurface* jgraphics_pattern_get_surface(t_jpattern* p) {

@@ -361,7 +361,7 @@ double jfont_get_heighttocharheightratio(t_jfont* font) {
     if (!font)
         return 0;
     std::lock_guard hold(text_mutex());
-    return 1 / font->font.getHeightToPointsFactor();
+    return font->font.getHeight() / font->font.getHeightInPoints();
 }
 
 void jfont_ellipsifytext(t_jfont* font, const char* text, double width, char** result) {

@@ -323,11 +323,11 @@ static long write_file(t_jsurface* s, long format, uint32_t type, const char* na
 }
 
 long jgraphics_image_surface_writejpeg(t_jsurface* s, const char* name, short path) {
-    return write_file(s, IMAGE_JPEG, 'JPEG', name, path);
+    return write_file(s, IMAGE_JPEG, 0x4a504547, name, path);
 }
 
 long jgraphics_image_surface_writepng(t_jsurface* s, const char* name, short path) {
-    return write_file(s, IMAGE_PNG, 'PNG ', name, path);
+    return write_file(s, IMAGE_PNG, 0x504e4720, name, path);
 }
 
 static long hand_out(const void* bytes, size_t size, void** data, long* length) {
