@@ -127,8 +127,8 @@ struct listing {
 };
 } // namespace
 
-static std::mutex s_lock; // guards the listings
-static std::unordered_map<std::string, listing> s_listings;
+static std::mutex s_lock;                                                // guards the listings
+static auto& s_listings = *new std::unordered_map<std::string, listing>; // never destroyed
 static size_t s_listed_names;
 constexpr size_t MOST_LISTED_NAMES = 200000;
 

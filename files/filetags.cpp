@@ -1,6 +1,6 @@
 #include "files/filetags.h"
 
-#include <cstring>
+#include <cerrno>
 #include <endian.h>
 #include <sys/xattr.h>
 
@@ -36,12 +36,12 @@ void filetags_write(int descriptor, const filetags& tags) {
         fremovexattr(descriptor, ATTRIBUTE);
 }
 
-void filetags_write(const std::string& path, const filetags& tags) {
+bool filetags_write(const std::string& path, const filetags& tags) {
     const stored_tags stored = to_stored(tags);
-    if (worth_storing(tags))
-        setxattr(path.c_str(), ATTRIBUTE, &stored, sizeof stored, 0);
-    else
-        removexattr(path.c_str(), ATTRIBUTE);
+    const int failed = worth_storing(tags)
+                           ? setxattr(path.c_str(), ATTRIBUTE, &stored, sizeof stored, 0)
+                           : removexattr(path.c_str(), ATTRIBUTE);
+    return !failed || errno == ENOTSUP || errno == ENODATA;
 }
 
 void filetags_copy(int from, int to) {

@@ -15,7 +15,8 @@ struct filetags {
 
 filetags filetags_read(const std::string& path);
 void filetags_write(int descriptor, const filetags& tags);
-void filetags_write(const std::string& path, const filetags& tags);
+// False when the file may not be changed.
+bool filetags_write(const std::string& path, const filetags& tags);
 void filetags_copy(int from, int to);
 
 constexpr uint32_t filetype(const char (&code)[5]) {

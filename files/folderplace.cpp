@@ -3,6 +3,7 @@
 #include "files/diskname.h"
 
 #include <cstdlib>
+#include <deque>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -31,11 +32,14 @@ struct identity_hash {
 struct folderstanding {
     std::string path;
     identity who;
+    const folderstanding* before; // another thread may still read it; folders seldom move
 };
 
 static std::mutex s_lock; // guards the tables, and changes of a place's standing
-static std::unordered_map<identity, folderplace*, identity_hash> s_by_identity;
-static std::unordered_map<std::string_view, folderplace*> s_by_path;
+// Never destroyed: other threads may still ask while the program ends.
+static auto& s_places = *new std::deque<folderplace>;
+static auto& s_by_identity = *new std::unordered_map<identity, folderplace*, identity_hash>;
+static auto& s_by_path = *new std::unordered_map<std::string_view, folderplace*>;
 
 static std::optional<identity> folder_at(const std::string& path) {
     struct statx status;
@@ -58,8 +62,7 @@ static void set_standing(folderplace* place, std::string path, const identity& w
             found != s_by_identity.end() && found->second == place)
             s_by_identity.erase(found);
     }
-    // Never freed: another thread may still read the old one. Folders seldom move.
-    const auto* standing = new folderstanding{std::move(path), who};
+    const auto* standing = new folderstanding{std::move(path), who, place->standing.load()};
     place->standing.store(standing, std::memory_order_release);
     s_by_path[standing->path] = place;
     s_by_identity.try_emplace(who, place);
@@ -120,7 +123,7 @@ static folderplace* make_place(const std::string& path, const identity& who) {
         if (follow(place) && place->standing.load()->who == who)
             return place;
     }
-    auto* place = new folderplace{};
+    folderplace* place = &s_places.emplace_back();
     set_standing(place, path, who);
     return place;
 }

@@ -180,8 +180,7 @@ long pathobject_setfileinfo(const pathobject* record, const char* name, const fi
     filetags tags = filetags_read(path);
     tags.type = info->type;
     tags.creator = info->creator;
-    filetags_write(path, tags);
-    return KERR_NONE;
+    return filetags_write(path, tags) ? KERR_NONE : KERR_GENERIC;
 }
 
 long pathobject_parse(const char* pathname, pathobject* record, char* name, long noalias) {
@@ -257,11 +256,15 @@ static long open_at(const std::string& path, int flags, sysfile** file) {
 
 long pathobject_openfile(const pathobject* record, const char* name, sysfile** file,
                          long permission) {
-    const std::string path = is_empty(name) ? "" : pathobject_finditem(record, name);
+    if (is_empty(name))
+        return open_at("", O_RDONLY, file);
     if (permission == SYSFILE_READ)
-        return open_at(path, O_RDONLY, file);
-    const long code = open_at(path, O_RDWR, file);
-    return code && !permission ? open_at(path, O_RDONLY, file) : code; // 0: whatever is allowed
+        return open_at(pathobject_finditem(record, name), O_RDONLY, file);
+    // Whoever writes "verse" must not hit "Verse".
+    const long code = open_at(pathobject_itempath(record, name), O_RDWR, file);
+    return code && !permission // whatever is allowed
+               ? open_at(pathobject_finditem(record, name), O_RDONLY, file)
+               : code;
 }
 
 static void tag_new_file(int descriptor, uint32_t type) {

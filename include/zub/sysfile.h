@@ -40,7 +40,7 @@ enum {
     TEXT_ZERO = 0x200,        // reading: a zero byte after the text
 };
 
-// `file` always receives a handle, which has to be closed, also when the result is -1.
+// Close what `file` receives, also when the result is -1. It is null when memory ran out.
 long sysfile_openhandle(sysmem_handle memory, long flags, sysfile** file);
 long sysfile_openptrsize(char* bytes, uint64_t size, long flags, sysfile** file); // can't grow
 long sysfile_close(sysfile* file);                  // frees the handle, whatever the result

@@ -72,7 +72,9 @@ TEST_F(PathFiles, DefaultFolderTakesPathNames) {
     EXPECT_EQ(path_opensysfile("../sub/new.txt", id("sub"), &file, SYSFILE_READ), -1);
     EXPECT_EQ(path_opensysfile("NEW.TXT", id("sub"), &file, SYSFILE_READ), 0);
     sysfile_close(file);
-    EXPECT_EQ(path_deletefile("NEW.TXT", id("sub")), -1); // only exactly what was named
+    // What changes files hits only exactly what was named.
+    EXPECT_EQ(path_opensysfile("NEW.TXT", id("sub"), &file, SYSFILE_WRITE), -1);
+    EXPECT_EQ(path_deletefile("NEW.TXT", id("sub")), -1);
     EXPECT_EQ(path_deletefile("new.txt", id("sub")), 0);
 }
 

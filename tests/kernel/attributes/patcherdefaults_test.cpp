@@ -53,6 +53,8 @@ TEST_F(PatcherDefaults, NearestValueHolds) {
     EXPECT_EQ(value(inner, key), "l1 l2");
     object_free(inner);
     object_free(outer);
-    EXPECT_EQ(value(new_patcher(nullptr), key), "l1"); // perhaps at the same address
+    patcher* later = new_patcher(nullptr); // perhaps at the same address
+    EXPECT_EQ(value(later, key), "l1");
+    object_free(later);
     patcher_removedefault((void*)-1, key);
 }
