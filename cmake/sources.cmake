@@ -50,6 +50,11 @@ endif()
 
 add_executable(zub ${unless_unfinished} app/main.cpp)
 target_link_libraries(zub libzub)
+# In a bundle, which stands in a folder of its own: that folder and all below it are searched.
+set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
+set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
+configure_file(app/Info.json "${bundle}/Info.json" COPYONLY)
+file(MAKE_DIRECTORY "${bundle}/Resources")
 add_custom_target(program DEPENDS zub)
 
 # Plug-in bundles: each folder below externals/ is one shared object, which sees only include/.

@@ -70,9 +70,6 @@ WEAK long textpreferences_default(const char*, long) {
 WEAK void* onecopy_fileload(const char*, t_pathid) {
     return nullptr;
 }
-WEAK long zubversion() {
-    return 0x800;
-}
 WEAK long nametab_filename(char* filename, symbol* name) {
     snprintf(filename, 512, "%s", name->name);
     return 0;

@@ -16,6 +16,4 @@ void path_getplugpaths();   // finds the support folder
 void path_buildresources(); // the support folder and what is in it
 void path_getapppaths();    // the application's folder
 void path_setsupportpath(t_pathid id);
-
-long zubversion(); // 0x812 for 8.1.2
 }

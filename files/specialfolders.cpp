@@ -11,6 +11,7 @@
 #include "platform/bundle.h"
 #include "platform/supportfolders.h"
 #include "zub/dictionary.h"
+#include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/qelem.h"

@@ -7,7 +7,8 @@
 #include <string>
 
 TEST(Program, OpensItsArgumentsAndQuits) {
-    const auto zub = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zub";
+    const auto zub = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
+                     "program/Zub 8.app/Contents/Linux/zub";
     if (!std::filesystem::exists(zub))
         GTEST_SKIP() << "the program is not built";
     setenv("ZUB_PROGRAM", zub.c_str(), 1);
