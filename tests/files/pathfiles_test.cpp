@@ -7,6 +7,7 @@
 #include "zub/symbol.h"
 
 #include <cstring>
+#include <functional>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
@@ -151,6 +152,26 @@ TEST_F(PathFiles, FailedCopyLeavesTheOldFolder) {
                 write("to/a", "old"), fs::remove_all(folder / "to/sub");
         });
     EXPECT_EQ(listing(), "from from/a from/sub from/sub/b to to/a");
+}
+
+TEST_F(PathFiles, ReplacedFileIsOldOrNewWhateverFails) {
+    write("from/a", std::string(600000, 'n'));
+    const struct {
+        const char* name;
+        std::function<long()> replace;
+    } cases[] = {
+        {"copy", [&] { return path_copyfile(id("from"), "a", id("to"), "a"); }},
+        {"merge", [&] { return path_mergefolder(id("from"), id(), "to", 1, nullptr); }},
+    };
+    for (const auto& c : cases)
+        for_each_full_disk([&](const FullDisk& full) {
+            SCOPED_TRACE(c.name);
+            write("to/a", "old");
+            const long code = c.replace();
+            EXPECT_EQ(code != 0, full.happened());
+            EXPECT_EQ(read("to/a") == "old", full.happened());
+            EXPECT_EQ(listing("to"), "a");
+        });
 }
 
 TEST_F(PathFiles, NeverCopiesAFolderOverItself) {

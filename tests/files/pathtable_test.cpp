@@ -4,6 +4,9 @@
 
 #include <cstdio>
 #include <deque>
+#include <set>
+#include <thread>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -50,6 +53,27 @@ TEST_F(PathTable, OneFolderHasOneIdentifier) {
     t_pathid found;
     EXPECT_EQ(path_getpath(id(), "Music", &found), 0); // as written on another system
     EXPECT_EQ(found, music);
+}
+
+TEST_F(PathTable, ThreadsAgreeOnIdentifiers) {
+    constexpr int count = 100;
+    for (int i = 0; i < count; ++i)
+        fs::create_directory(folder / std::to_string(i));
+    std::vector<t_pathid> found[4];
+    std::vector<std::thread> threads;
+    for (auto& mine : found)
+        threads.emplace_back([&] {
+            for (int i = 0; i < count; ++i) {
+                pathobject record;
+                pathobject_fromdiskpath(&record, folder / std::to_string(i));
+                mine.push_back(pathobject_genpath(&record));
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const auto& mine : found)
+        EXPECT_EQ(mine, found[0]);
+    EXPECT_EQ(std::set<t_pathid>(found[0].begin(), found[0].end()).size(), count);
 }
 
 TEST_F(PathTable, FollowsFoldersThatMove) {
