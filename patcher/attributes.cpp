@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -30,32 +31,7 @@
 
 _jrgba g_boguscolor{0.73, 0.62, 0.52, 0.35};
 
-// Getters. Each hands out what one function answers.
-
-template <class Set> static long give(long count, long* ac, atom** av, Set set) {
-    char allocated;
-    if (atom_alloc_array(count, ac, av, &allocated))
-        return KERR_GENERIC;
-    set(*av);
-    return KERR_NONE;
-}
-
-using Getter = long (*)(_jpatcher*, void*, long*, atom**);
-
-template <long (*value)(_jpatcher*)>
-static long get_long(_jpatcher* x, void*, long* ac, atom** av) {
-    return give(1, ac, av, [=](atom* a) { atom_setlong(a, value(x)); });
-}
-
-template <symbol* (*value)(_jpatcher*)>
-static long get_symbol(_jpatcher* x, void*, long* ac, atom** av) {
-    return give(1, ac, av, [=](atom* a) { atom_setsym(a, value(x)); });
-}
-
-template <void* (*value)(_jpatcher*)>
-static long get_object(_jpatcher* x, void*, long* ac, atom** av) {
-    return give(1, ac, av, [=](atom* a) { atom_setobj(a, value(x)); });
-}
+// Getters.
 
 static long size_of(const _linklist* list) {
     return list ? list->count : 0;
@@ -114,20 +90,18 @@ static long jpatcher_attrgetrect(_jpatcher* x, void*, long* ac, atom** av) {
     _rect rect;
     if (long result = jpatcher_getrect_imp(x, &rect, 0))
         return result;
-    return give(4, ac, av, [&](atom* a) { jrgba_to_atoms((const _jrgba*)&rect, a); });
+    return give_atoms(4, ac, av, [&](atom* a) { jrgba_to_atoms((const _jrgba*)&rect, a); });
 }
 
 static long jpatcher_attrgetboguscolor(_jpatcher*, void*, long* ac, atom** av) {
-    return give(4, ac, av, [](atom* a) { jrgba_to_atoms(&g_boguscolor, a); });
+    return give_atoms(4, ac, av, [](atom* a) { jrgba_to_atoms(&g_boguscolor, a); });
 }
 
 static long jpatcher_attrgetzoomfactor(_jpatcher* x, void*, long* ac, atom** av) {
-    return give(1, ac, av, [=](atom* a) { atom_setfloat(a, jpatcher_getzoomfactor(x)); });
+    return give_atoms(1, ac, av, [=](atom* a) { atom_setfloat(a, jpatcher_getzoomfactor(x)); });
 }
 
 // Setters.
-
-using Setter = long (*)(_jpatcher*, void*, long, atom*);
 
 // The state that was asked for reaches the views, those that come later too. The patcher itself
 // always counts as locked.
@@ -369,25 +343,6 @@ static long jpatcher_attrsetglobalpatchername(_jpatcher* x, void*, long count, a
 
 // The table.
 
-namespace {
-struct Row {
-    const char* name = nullptr;
-    const char* type = nullptr;
-    long flags = 0;
-    long offset = 0; // 0: worked out by the getter
-    Getter get = nullptr;
-    Setter set = nullptr;
-    long size = 0; // of an array
-    const char* category = nullptr;
-    const char* label = nullptr;
-    const char* style = nullptr;
-    const char* marks = nullptr;       // attributes of the attribute that are 1
-    const char* standard = nullptr;    // "default"
-    const char* defaultname = nullptr; // the default that the user may change
-    const char* enumvals = nullptr;    // translated unless they are numbers
-};
-} // namespace
-
 enum {
     READONLY = ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET,
     READONLY_PRIVATE = READONLY | ATTR_FLAG_USER_NOGET,
@@ -396,12 +351,12 @@ enum {
 static_assert(READONLY == 514 && READONLY_PRIVATE == 770 && CODE_ONLY == 768);
 
 #define FIELD(name) (long)offsetof(_jpatcher, name)
-#define LONG(expression) get_long<+[](_jpatcher* x) -> long { return expression; }>
-#define SYMBOL(expression) get_symbol<+[](_jpatcher* x) -> symbol* { return expression; }>
-#define OBJECT(expression) get_object<+[](_jpatcher* x) -> void* { return expression; }>
+#define LONG(expression) get_value<+[](_jpatcher* x) -> long { return expression; }>
+#define SYMBOL(expression) get_value<+[](_jpatcher* x) -> symbol* { return expression; }>
+#define OBJECT(expression) get_value<+[](_jpatcher* x) -> void* { return expression; }>
 #define PINNED "\"last saved\" pin unpin"
 
-static const Row s_before_noedit[] = {
+static const attributerow s_before_noedit[] = {
     {.name = "box", .type = "object", .flags = READONLY, .offset = FIELD(box)},
     {.name = "locked",
      .type = "char",
@@ -473,7 +428,7 @@ static const Row s_before_noedit[] = {
      .set = jpatcher_attrsetnoedit},
 };
 
-static const Row s_after_noedit[] = {
+static const attributerow s_after_noedit[] = {
     {.name = "collective",
      .type = "object",
      .offset = FIELD(collective),
@@ -836,7 +791,7 @@ static const Row s_after_noedit[] = {
      .marks = "save selfsave"},
 };
 
-static const Row s_after_styles[] = {
+static const attributerow s_after_styles[] = {
     {.name = "isolateaudio",
      .type = "char",
      .offset = FIELD(isolateaudio),
@@ -859,58 +814,11 @@ static const Row s_after_styles[] = {
      .marks = "invisible"},
 };
 
-static void describe_symbol(zubclass* c, const char* name, const char* key, symbol* value) {
-    atom a;
-    atom_setsym(&a, value);
-    class_attr_addattr_atoms(c, name, key, "symbol"_sym, 0, 1, &a);
-}
-
-static void describe_enumeration(zubclass* c, const Row& row) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (atom_setparse(&count, &atoms, row.enumvals))
-        return;
-    for (long i = 0; i < count; ++i)
-        if (atoms[i].type == ATYPE_SYM)
-            atom_setsym(atoms + i, g_upcalls.gensym_tr(atoms[i].value.as_sym->name));
-    class_attr_addattr_atoms(c, row.name, "enumvals", "atom"_sym, 0, count, atoms);
-    sysmem_freeptr(atoms);
-}
-
-static void add(zubclass* c, const Row& row) {
-    symbol* type = gensym(row.type);
-    const long flags = row.flags;
-    void* attribute;
-    if (row.size && row.offset)
-        attribute = attr_offset_array_new(row.name, type, row.size, flags, (method)row.get,
-                                          (method)row.set, 0, row.offset);
-    else if (row.offset)
-        attribute =
-            attr_offset_new(row.name, type, flags, (method)row.get, (method)row.set, row.offset);
-    else
-        attribute = attribute_new(row.name, type, flags, (method)row.get, (method)row.set);
-    if (!attribute)
-        return;
-    class_addattr(c, attribute);
-    if (row.label)
-        describe_symbol(c, row.name, "label", g_upcalls.gensym_tr(row.label));
-    else
+// What has no label is not for the user.
+static void add(zubclass* c, const attributerow& row) {
+    class_addrow(c, row);
+    if (!row.label)
         class_attr_addattr_parse(c, row.name, "invisible", "long"_sym, 0, "1");
-    if (row.category)
-        describe_symbol(c, row.name, "category", g_upcalls.gensym_tr(row.category));
-    if (row.style)
-        describe_symbol(c, row.name, "style", gensym(row.style));
-    for (const char* mark : {"basic", "selfsave", "save", "paint", "invisible"}) {
-        const std::string marks = std::string(" ") + (row.marks ? row.marks : "") + " ";
-        if (marks.find(std::string(" ") + mark + " ") != std::string::npos)
-            class_attr_addattr_parse(c, row.name, mark, "long"_sym, 0, "1");
-    }
-    if (row.standard)
-        class_attr_addattr_parse(c, row.name, "default", type, 0, row.standard);
-    if (row.defaultname)
-        class_attr_addattr_parse(c, row.name, "defaultname", type, 0, row.defaultname);
-    if (row.enumvals)
-        describe_enumeration(c, row);
 }
 
 static void jpatcher_noedit(_jpatcher* x) {
@@ -923,17 +831,17 @@ static void jpatcher_allowedit(_jpatcher* x, symbol* word) {
 }
 
 void jpatcher_addattributes(zubclass* c) {
-    for (const Row& row : s_before_noedit)
+    for (const attributerow& row : s_before_noedit)
         add(c, row);
     class_addmethod(c, (method)jpatcher_noedit, "noedit", ATYPE_CANT, 0);
     class_addmethod(c, (method)jpatcher_allowedit, "allowedit", ATYPE_CANT, 0);
-    for (const Row& row : s_after_noedit)
+    for (const attributerow& row : s_after_noedit)
         add(c, row);
     attr_addfilterset_clip(class_attr_get(c, "boxanimatetime"_sym), 0, 10000, 1, 1);
     make_globalnames();
     jpatcher_class_style_init(c);
     for (const char* name : {"locked_bgcolor", "editing_bgcolor"})
         class_attr_addattr_parse(c, name, "selfsave", "long"_sym, 0, "1");
-    for (const Row& row : s_after_styles)
+    for (const attributerow& row : s_after_styles)
         add(c, row);
 }

@@ -2,8 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "zub/format.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
@@ -30,10 +30,12 @@ static void add_enumvals(zubclass* c, const attributerow& row) {
 void class_addrow(zubclass* c, const attributerow& row) {
     symbol* const type = gensym(row.type);
     void* const attribute =
-        row.offset && row.size ? attr_offset_array_new(row.name, type, row.size, row.flags, row.get,
-                                                       row.set, 0, row.offset)
-        : row.offset ? attr_offset_new(row.name, type, row.flags, row.get, row.set, row.offset)
-                     : attribute_new(row.name, type, row.flags, row.get, row.set);
+        row.offset && row.size
+            ? attr_offset_array_new(row.name, type, row.size, row.flags, row.get.function,
+                                    row.set.function, 0, row.offset)
+        : row.offset ? attr_offset_new(row.name, type, row.flags, row.get.function,
+                                       row.set.function, row.offset)
+                     : attribute_new(row.name, type, row.flags, row.get.function, row.set.function);
     if (!attribute)
         return;
     class_addattr(c, attribute);
@@ -53,6 +55,8 @@ void class_addrow(zubclass* c, const attributerow& row) {
     }
     if (row.standard)
         class_attr_addattr_parse(c, row.name, "default", type, 0, row.standard);
+    if (row.defaultname)
+        class_attr_addattr_parse(c, row.name, "defaultname", type, 0, row.defaultname);
     if (row.min)
         class_attr_addattr_parse(c, row.name, "min", type, 0, row.min);
     if (row.enumvals)

@@ -4,25 +4,33 @@
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
+#include "zub/symbol.h"
 
-typedef long (*attributegetter)(void* x, void* attribute, long* count, atom** atoms);
-typedef long (*attributesetter)(void* x, void* attribute, long count, atom* atoms);
+// A getter or setter of any class.
+struct attributemethod {
+    attributemethod() = default;
+    template <class... Arguments>
+    attributemethod(long (*function)(Arguments...)) : function((method)function) {}
+
+    method function = nullptr; // null: the usual one
+};
 
 struct attributerow {
     const char* name;
     const char* type;
     long flags = 0;
     long offset = 0; // in the instance; 0: no field of it
-    long size = 0;   // of an array
-    method get = nullptr;  // null: the usual ones
-    method set = nullptr;
+    attributemethod get = {};
+    attributemethod set = {};
+    long size = 0;                  // of an array
     const char* category = nullptr; // translated, as the label
     const char* label = nullptr;
     const char* style = nullptr;
-    const char* marks = nullptr;    // names of attributes of the attribute that are 1, separated by blanks
-    const char* standard = nullptr; // "default"
-    const char* enumvals = nullptr; // words are translated
-    const char* alias = nullptr;    // the attribute that holds the value
+    const char* marks = nullptr;       // attributes of it that are 1, separated by blanks
+    const char* standard = nullptr;    // "default"
+    const char* defaultname = nullptr; // the default, where the user may change it
+    const char* enumvals = nullptr;    // words are translated
+    const char* alias = nullptr;       // the attribute that holds the value
     const char* min = nullptr;
 };
 
@@ -35,4 +43,25 @@ template <class Set> long give_atoms(long count, long* ac, atom** av, Set set) {
         return KERR_GENERIC;
     set(*av);
     return KERR_NONE;
+}
+
+inline void atom_put(atom* a, long value) {
+    atom_setlong(a, value);
+}
+
+inline void atom_put(atom* a, symbol* value) {
+    atom_setsym(a, value ? value : ps_);
+}
+
+inline void atom_put(atom* a, void* value) {
+    atom_setobj(a, value);
+}
+
+template <class Value, class Owner> Value call_with(Value (*function)(Owner*), void* owner) {
+    return function((Owner*)owner);
+}
+
+// The getter that hands out what one function of the owner answers: a long, a symbol or an object.
+template <auto value> long get_value(void* x, void* attribute, long* ac, atom** av) {
+    return give_atoms(1, ac, av, [x](atom* a) { atom_put(a, call_with(value, x)); });
 }

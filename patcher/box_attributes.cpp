@@ -25,22 +25,7 @@
 #include <utility>
 #include <vector>
 
-// Getters. Each hands out what one expression answers.
-
-template <long (*value)(_jbox*)> static long get_long(_jbox* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [=](atom* a) { atom_setlong(a, value(x)); });
-}
-
-template <symbol* (*value)(_jbox*)> static long get_symbol(_jbox* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [=](atom* a) {
-        symbol* const name = value(x);
-        atom_setsym(a, name ? name : ps_);
-    });
-}
-
-template <void* (*value)(_jbox*)> static long get_object(_jbox* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [=](atom* a) { atom_setobj(a, value(x)); });
-}
+// Getters.
 
 static long give_list(const std::vector<atom>& values, long* ac, atom** av) {
     if (values.empty()) {
@@ -330,9 +315,9 @@ enum {
 };
 
 #define FIELD(name) (long)offsetof(_jbox, name)
-#define LONG(expression) (method) get_long<+[](_jbox* x) -> long { return expression; }>
-#define SYMBOL(expression) (method) get_symbol<+[](_jbox* x) -> symbol* { return expression; }>
-#define OBJECT(expression) (method) get_object<+[](_jbox* x) -> void* { return expression; }>
+#define LONG(expression) get_value<+[](_jbox* x) -> long { return expression; }>
+#define SYMBOL(expression) get_value<+[](_jbox* x) -> symbol* { return expression; }>
+#define OBJECT(expression) get_value<+[](_jbox* x) -> void* { return expression; }>
 #define HIDDEN_FLAG(field)                                                                         \
     {                                                                                              \
         .name = #field, .type = "char", .flags = READONLY_HIDDEN, .offset = FIELD(field),          \
@@ -340,13 +325,13 @@ enum {
     }
 
 static const attributerow s_first[] = {
-    {.name = "rect", .type = "float64", .flags = WRITEONLY, .set = (method)jbox_attrsetrect},
+    {.name = "rect", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetrect},
     {.name = "presentation_rect",
      .type = "float64",
      .offset = FIELD(presentation_rect),
+     .get = jbox_attrgetpresentationrect,
+     .set = set_place<Rect::presentation, 4>,
      .size = 4,
-     .get = (method)jbox_attrgetpresentationrect,
-     .set = (method)set_place<Rect::presentation, 4>,
      .category = "Appearance",
      .label = "Presentation Rectangle",
      .style = "rect",
@@ -354,40 +339,37 @@ static const attributerow s_first[] = {
     {.name = "patching_rect",
      .type = "float64",
      .offset = FIELD(patching_rect),
+     .set = set_place<Rect::patching, 4>,
      .size = 4,
-     .set = (method)set_place<Rect::patching, 4>,
      .category = "Appearance",
      .label = "Patching Rectangle",
      .style = "rect",
      .marks = "save"},
-    {.name = "position",
-     .type = "float64",
-     .flags = WRITEONLY,
-     .set = (method)jbox_attrsetposition},
+    {.name = "position", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetposition},
     {.name = "presentation_position",
      .type = "float64",
      .offset = FIELD(presentation_rect),
+     .set = set_place<Rect::presentation, 2>,
      .size = 2,
-     .set = (method)set_place<Rect::presentation, 2>,
      .alias = "presentation_rect"},
     {.name = "patching_position",
      .type = "float64",
      .offset = FIELD(patching_rect),
+     .set = set_place<Rect::patching, 2>,
      .size = 2,
-     .set = (method)set_place<Rect::patching, 2>,
      .alias = "patching_rect"},
-    {.name = "size", .type = "float64", .flags = WRITEONLY, .set = (method)jbox_attrsetsize},
+    {.name = "size", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetsize},
     {.name = "presentation_size",
      .type = "float64",
      .offset = FIELD(presentation_rect.width),
+     .set = set_size<Rect::presentation>,
      .size = 2,
-     .set = (method)set_size<Rect::presentation>,
      .alias = "presentation_rect"},
     {.name = "patching_size",
      .type = "float64",
      .offset = FIELD(patching_rect.width),
+     .set = set_size<Rect::patching>,
      .size = 2,
-     .set = (method)set_size<Rect::patching>,
      .alias = "patching_rect",
      .min = "10. 10."},
     {.name = "zubclass",
@@ -408,7 +390,7 @@ static const attributerow s_first[] = {
     {.name = "hidden",
      .type = "char",
      .offset = FIELD(hidden),
-     .set = (method)set_flag<&_jbox::hidden>,
+     .set = set_flag<&_jbox::hidden>,
      .category = "Appearance",
      .label = "Hide on Lock",
      .style = "onoff",
@@ -420,7 +402,7 @@ static const attributerow s_font[] = {
     {.name = "fontname",
      .type = "symbol",
      .offset = FIELD(fontname),
-     .set = (method)pass_on<jbox_attrsetfontname>,
+     .set = pass_on<jbox_attrsetfontname>,
      .category = "Font",
      .label = "Font Name",
      .style = "font",
@@ -428,7 +410,7 @@ static const attributerow s_font[] = {
     {.name = "fontface",
      .type = "char",
      .offset = FIELD(fontface),
-     .set = (method)pass_on<jbox_attrsetfontface>,
+     .set = pass_on<jbox_attrsetfontface>,
      .category = "Font",
      .label = "Font Style",
      .style = "enumindex",
@@ -437,7 +419,7 @@ static const attributerow s_font[] = {
     {.name = "fontsize",
      .type = "float64",
      .offset = FIELD(fontsize),
-     .set = (method)pass_on<jbox_attrsetfontsize>,
+     .set = pass_on<jbox_attrsetfontsize>,
      .category = "Font",
      .label = "Font Size",
      .style = "enum",
@@ -445,8 +427,8 @@ static const attributerow s_font[] = {
      .enumvals = "8 9 10 11 12 13 14 16 18 20 24 30 36 48 64 72"},
     {.name = "textcolor",
      .type = "float64",
-     .get = (method)jbox_attrgettextcolor,
-     .set = (method)jbox_attrsettextcolor,
+     .get = jbox_attrgettextcolor,
+     .set = jbox_attrsettextcolor,
      .category = "Color",
      .label = "Text Color",
      .style = "rgba",
@@ -454,15 +436,14 @@ static const attributerow s_font[] = {
     {.name = "boxatoms",
      .type = "atom",
      .flags = READONLY,
-     .get = (method)jbox_attrgetboxatoms,
+     .get = jbox_attrgetboxatoms,
      .marks = "invisible"},
 };
 
 static const attributerow s_textjustification = {.name = "textjustification",
                                                  .type = "char",
                                                  .offset = FIELD(textjustification),
-                                                 .set =
-                                                     (method)pass_on<jbox_attrsettextjustification>,
+                                                 .set = pass_on<jbox_attrsettextjustification>,
                                                  .category = "Font",
                                                  .label = "Text Justification",
                                                  .style = "enumindex",
@@ -472,7 +453,7 @@ static const attributerow s_textjustification = {.name = "textjustification",
 static const attributerow s_hint = {.name = "hint",
                                     .type = "symbol",
                                     .get = SYMBOL(gensym(jbox_get_hintstring(x))),
-                                    .set = (method)jbox_attrsethint,
+                                    .set = jbox_attrsethint,
                                     .category = "Description",
                                     .label = "Hint",
                                     .style = "text_large_onesymbol"};
@@ -480,8 +461,8 @@ static const attributerow s_hint = {.name = "hint",
 static const attributerow s_color = {.name = "color",
                                      .type = "float64",
                                      .offset = FIELD(color),
+                                     .set = jbox_attrsetcolor,
                                      .size = 4,
-                                     .set = (method)jbox_attrsetcolor,
                                      .category = "Color",
                                      .label = "Color",
                                      .style = "rgba",
@@ -501,7 +482,7 @@ static const attributerow s_names[] = {
     {.name = "varname",
      .type = "symbol",
      .offset = FIELD(varname),
-     .set = (method)pass_on<jbox_attrsetname>,
+     .set = pass_on<jbox_attrsetname>,
      .category = "Name",
      .label = "Scripting Name",
      .style = "filtertext",
@@ -517,7 +498,7 @@ static const attributerow s_names[] = {
     {.name = "background",
      .type = "char",
      .offset = FIELD(background),
-     .set = (method)pass_on<jbox_attrsetbackground>,
+     .set = pass_on<jbox_attrsetbackground>,
      .category = "Appearance",
      .label = "Include in Background",
      .style = "onoff",
@@ -528,7 +509,7 @@ static const attributerow s_names[] = {
 static const attributerow s_ignoreclick = {.name = "ignoreclick",
                                            .type = "char",
                                            .offset = FIELD(ignoreclick),
-                                           .set = (method)pass_on<jbox_attrsetignoreclick>,
+                                           .set = pass_on<jbox_attrsetignoreclick>,
                                            .category = "Behavior",
                                            .label = "Ignore Click",
                                            .style = "onoff",
@@ -575,7 +556,7 @@ static const attributerow s_last[] = {
      .type = "char",
      .flags = INTERNAL,
      .offset = FIELD(opaque),
-     .set = (method)set_flag<&_jbox::opaque>,
+     .set = set_flag<&_jbox::opaque>,
      .marks = "invisible"},
     {.name = "editactive",
      .type = "char",
@@ -586,7 +567,7 @@ static const attributerow s_last[] = {
      .type = "char",
      .flags = INTERNAL,
      .offset = FIELD(useimagebuffer),
-     .set = (method)set_flag<&_jbox::useimagebuffer>,
+     .set = set_flag<&_jbox::useimagebuffer>,
      .marks = "invisible"},
     {.name = "paintoverchildren",
      .type = "char",
@@ -601,7 +582,7 @@ static const attributerow s_last[] = {
     {.name = "presentation",
      .type = "char",
      .offset = FIELD(presentation),
-     .set = (method)pass_on<jbox_attrsetpresentation>,
+     .set = pass_on<jbox_attrsetpresentation>,
      .category = "Appearance",
      .label = "Include in Presentation",
      .style = "onoff",
@@ -610,12 +591,12 @@ static const attributerow s_last[] = {
     {.name = "droprole",
      .type = "atom",
      .flags = READONLY_HIDDEN,
-     .get = (method)jbox_attrgetdroprole,
+     .get = jbox_attrgetdroprole,
      .marks = "invisible"},
     {.name = "annotation",
      .type = "symbol",
      .get = SYMBOL(gensym(jbox_get_annotation(x))),
-     .set = (method)jbox_attrsetannotation,
+     .set = jbox_attrsetannotation,
      .category = "Description",
      .label = "Annotation",
      .style = "text_large_onesymbol"},
@@ -632,12 +613,12 @@ static const attributerow s_last[] = {
     {.name = "outlettype",
      .type = "symbol",
      .flags = READONLY_HIDDEN,
-     .get = (method)jbox_attrgetoutlettype,
+     .get = jbox_attrgetoutlettype,
      .marks = "save invisible"},
     {.name = "jspainterfile",
      .type = "symbol",
      .get = SYMBOL(painter_file(x)),
-     .set = (method)jbox_attrsetjspainterfile,
+     .set = jbox_attrsetjspainterfile,
      .category = "Appearance",
      .label = "JS Painter File",
      .style = "filename",
@@ -665,7 +646,7 @@ static void add(zubclass* c, attributerow row) {
 void jbox_addattributes(zubclass* c, long flags) {
     for (const attributerow& row : s_first)
         add(c, row);
-    if (flags & boxflag_textfield || flags & boxflag_fontattr)
+    if (flags & (boxflag_textfield | boxflag_fontattr))
         for (const attributerow& row : s_font)
             add(c, row);
     if (flags & boxflag_textjustification)

@@ -86,10 +86,8 @@ enum {
     boxflag_portslocked = 0x8000,
     boxflag_framelayer = 0x10000,
     boxflag_inspectbox = 0x20000,
-};
 
-// What a class asks jbox_initclass for, beside boxflag_noclick and boxflag_textfield.
-enum {
+    // For jbox_initclass, which reads boxflag_noclick and boxflag_textfield, too.
     boxflag_colorattr = 0x2000,
     boxflag_fontattr = 0x40000,
     boxflag_fixwidth = 0x80000,
