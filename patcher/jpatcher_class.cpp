@@ -323,4 +323,7 @@ void jpatcher_initclass() {
     s_jpatcher_class = c;
     jpatcher_initids();
     jpatcher_classfactory_initclass();
+    filewatchermanager_initclass();
+    filewatcherclient_initclass();
+    patchertabimpl_initclass();
 }

@@ -491,6 +491,16 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
     eventcontext_end();
 }
 
+void jpatcher_dopupdate(symbol* classname) {
+    loader_startrecursecheck();
+    patcher_eachdo(
+        (method) + [](void* patcher, symbol* classname) -> long {
+            object_method(patcher, "classupdate"_sym, classname);
+            return 0;
+        },
+        classname);
+}
+
 void jpatcher_notifypreview(void* patcher, void* value) {
     if (!patcher || jpatcher_getparentpatcher(patcher))
         return;

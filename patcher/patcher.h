@@ -223,7 +223,8 @@ void jpatcher_registerid(_jpatcher* x);
 void jpatcher_unregisterid(_jpatcher* x);
 _hashtab* jpatcher_globalnames(); // null once the application quits
 void jpatcher_addattributes(zubclass* c);
-void jpatcher_addmessages(zubclass* c);
+void jpatcher_classfactory_initclass();
+void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);

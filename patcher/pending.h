@@ -1,6 +1,7 @@
 // What patchers ask of subsystems that are still to come, with neutral answers: one row each, type,
 // function, arguments, answer. Whoever builds the function deletes its row and declares it in a
-// header of its own. The answers are weak, so a row that is left over does no harm.
+// header of its own. The answers are weak, so a row that is left over does no harm. Every row ends
+// with a backslash, the last one too.
 #pragma once
 
 #include "patcher/jpatchline.h"
@@ -91,8 +92,6 @@ struct _dictionary;
     X(void, jpatchline_updateifboxmarked_func, (_jpatchline * line), )                             \
     X(void, jpatcher_updateline_func, (_jpatchline * line, _jpatcher * patcher), )                 \
     X(void, jpatcher_offsetlines, (_jpatchline * line, jpatcher_boxmove * move), )                 \
-    /* Prototypes of classes. */                                                                   \
-    X(void, jpatcher_classfactory_initclass, (), )                                                 \
     /* Boxes. */                                                                                   \
     X(void, jbox_appendtodictionary, (_jbox * box, _dictionary * d), )                             \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
@@ -112,7 +111,12 @@ struct _dictionary;
     X(void, jboxview_updatescrollbars, (_jbox * box), )                                            \
     X(void, jboxview_hittest,                                                                      \
       (_jbox * box, void* view, int32_t* result, _jbox** subbox, int64_t* index, double x,         \
-       double y), )
+       double y), )                                                                                \
+    /* Classes that start with the patcher's. */                                                   \
+    X(void, filewatchermanager_initclass, (), )                                                    \
+    X(void, filewatcherclient_initclass, (), )                                                     \
+    X(void, patchertabimpl_initclass, (), )                                                        \
+    X(void, loader_startrecursecheck, (), )                                                        \
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {

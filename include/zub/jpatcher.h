@@ -192,6 +192,7 @@ void jpatcher_addboxlistener(void* patcher, void* listener);
 void jpatcher_removeboxlistener(void* patcher, void* listener);
 
 long jpatcher_pupdate(void* patcher, void* owner);
+void jpatcher_dopupdate(symbol* classname); // after its file changed: its boxes, everywhere
 void jpatcher_filechanged(void* patcher);
 void jpatcher_notifypreview(void* patcher, void* value);
 

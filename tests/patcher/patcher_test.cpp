@@ -1,13 +1,153 @@
+#include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
+#include "zub/hashtab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/qelem.h"
 
 using Patcher = PatcherTest;
 
-TEST_F(Patcher, StartsEmptyAndLocked) {
+// What making a patcher may change for its own time only.
+struct Surroundings {
+    void* patcher = common_sym(hash_P)->thing;
+    void* box = common_sym(hash_B)->thing;
+    void* prototype = jpatcher_getnextobexprototype();
+    scheduler* s = scheduler_get();
+    eventcontext* context = eventcontext_get();
+
+    bool operator==(const Surroundings&) const = default;
+};
+
+TEST_F(Patcher, LeavesItsSurroundingsAsTheyWere) {
+    int outside, box;
+    common_sym(hash_B)->thing = &box;
+    _hashtab* prototype = hashtab_new(0);
+    hashtab_storeflags(prototype, "handed"_sym, &outside, KFLAG_DATA);
+    hashtab_storeflags(prototype, "deep"_sym, &outside, KFLAG_DATA | 0x200);
+    jpatcher_setnextobexprototype(prototype);
+    const Surroundings before;
     _jpatcher* p = new_patcher();
-    ASSERT_TRUE(p);
-    EXPECT_EQ(jpatcher_get_count(p), 0);
+    EXPECT_EQ(Surroundings(), before);
+    EXPECT_EQ(p->constructing, 0);
+    EXPECT_FALSE(p->savedpatcherbinding || p->savedboxbinding);
+    jpatcher_setnextobexprototype(nullptr);
+    common_sym(hash_B)->thing = nullptr;
+    object_free(prototype);
+
+    void* value = nullptr;
+    object_obex_lookup(p, "handed"_sym, &value);
+    EXPECT_EQ(value, &outside);
+    _jpatcher* inner = new_subpatcher(p);
+    EXPECT_NE(object_obex_lookup(inner, "handed"_sym, &value), 0);
+    object_obex_lookup(inner, "deep"_sym, &value);
+    EXPECT_EQ(value, &outside);
+}
+
+TEST_F(Patcher, ThatCannotBeMadeLeavesItsSurroundingsAsTheyWere) {
+    new_patcher();
+    const Surroundings before;
+    // Without a controller there is no patcher.
+    zubclass* c = class_getifloaded("nobox"_sym, "jpatchercontroller"_sym);
+    const method constructor = c->constructor->function;
+    c->constructor->function = (method) + []() -> void* { return nullptr; };
+    EXPECT_EQ(new_patcher(), nullptr);
+    c->constructor->function = constructor;
+    EXPECT_EQ(Surroundings(), before);
+}
+
+TEST_F(Patcher, HasASchedulerWhoseClocksFire) {
+    _jpatcher* p = new_patcher();
+    _jpatcher* inner = new_subpatcher(p);
+    scheduler* s = scheduler_fromobject(p);
+    EXPECT_NE(s, scheduler_getglobal());
+    EXPECT_EQ(scheduler_fromobject(inner), s);
+    EXPECT_EQ(scheduler_getowner(s), p);
+    int fired = 0;
+    struct clock* c = clock_new_withscheduler(
+        &fired, (method) + [](int* fired) -> void* { return (void*)(long)++*fired; }, s);
+    clock_fdelay(c, 5);
+    pass_time(10);
+    EXPECT_EQ(fired, 1);
+    freeobject(c);
+}
+
+TEST_F(Patcher, FromOldArgumentsStaysCurrentUntilItsTextWasRead) {
+    atom arguments[] = {long_atom(10), long_atom(20), long_atom(300), long_atom(400)};
+    auto* p = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 4, arguments);
+    EXPECT_EQ(common_sym(hash_P)->thing, p);
+    EXPECT_EQ(p->defrect.width, 300);
+    EXPECT_EQ(p->importing, 1);
+
+    // What it remembers of the patcher around it goes with that patcher.
+    _jpatcher* around = new_patcher();
+    common_sym(hash_P)->thing = around;
+    auto* inner = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 4, arguments);
+    EXPECT_EQ(jpatcher_getparentpatcher(inner), around);
+    object_free(around);
+    EXPECT_EQ(jpatcher_getparentpatcher(inner), nullptr);
+    object_free(inner);
+    EXPECT_EQ(common_sym(hash_P)->thing, nullptr);
+    object_free(p);
+}
+
+TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
+    _jpatcher* p = new_patcher(R"({"visible": 1, "locked": 0})");
+    void* view = jpatcher_get_firstview(p);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(object_attr_getlong(view, "locked"_sym), 0);
     EXPECT_EQ(jpatcher_get_locked(p), 1);
-    EXPECT_EQ(jpatcher_get_dirty(p), 0);
+    EXPECT_EQ(jpatcher_vis_imp(p, 1), view);
+    object_free(view);
+}
+
+TEST_F(Patcher, RunsFreebangOncePerPatcher) {
+    _jpatcher* p = new_patcher();
+    new_box(p, R"({"id": "a"})");
+    _jpatcher* inner = new_subpatcher(p, "{}", R"({"id": "b"})");
+    new_subpatcher(inner, "{}", R"({"id": "c"})");
+    _jbox* last = new_box(inner, R"({"id": "d"})");
+    banged();
+    object_free(last);
+    EXPECT_EQ(banged(), "");
+    object_free(p);
+    EXPECT_EQ(banged(), "freebang c\nfreebang b\nfreebang a");
+}
+
+TEST_F(Patcher, IsDirtyWhenAnEditIsNotSaved) {
+    _jpatcher* p = new_patcher();
+    _jpatcher* inner = new_subpatcher(p);
+    EXPECT_EQ(jpatcher_getdirty(p), 0);
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 3);
+    EXPECT_EQ(jpatcher_getdirty(p), 1);
+    jpatcher_set_dirty(p, 0);
+    EXPECT_EQ(jpatcher_get_dirty(p), 1);
+    inner->path = -5; // a file of its own
+    EXPECT_EQ(jpatcher_getdirty(p), 0);
+    EXPECT_EQ(jpatcher_getdirty(inner), 1);
+    inner->savedserial = 3;
+    EXPECT_EQ(jpatcher_getdirty(inner), 0);
+    inner->path = 0;
+}
+
+TEST_F(Patcher, GoesLaterWhenItIsDisposedOf) {
+    _jpatcher* p = new_patcher();
+    symbol* id = p->patcherid;
+    _jpatcher* inner = new_subpatcher(p);
+    jpatcher_dispose(inner);
+    EXPECT_EQ(jpatcher_get_count(p), 1);
+    pass_time(1);
+    sysqelem_dequeue();
+    EXPECT_EQ(jpatcher_get_count(p), 0);
+    jpatcher_dispose(p);
+    pass_time(1);
+    EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }

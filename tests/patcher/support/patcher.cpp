@@ -105,24 +105,54 @@ static void make_view_class() {
     s_view_class = c;
 }
 
+struct testbox {
+    _jbox box;
+    _jpatcher* inner;
+};
+
 static void* box_new(symbol*, long count, atom* atoms) {
-    auto* box = (_jbox*)object_alloc(s_box_class);
-    if (jbox_new(box, boxflag_drawfirstin | boxflag_growboth, count, atoms)) {
-        object_free(box);
+    auto* x = (testbox*)object_alloc(s_box_class);
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_growboth, count, atoms)) {
+        object_free(x);
         return nullptr;
     }
-    box->firstin = &box->header;
-    outlet_new(box, nullptr);
-    outlet_new(box, nullptr);
-    jbox_ready(box);
-    return box;
+    x->box.firstin = &x->box.header;
+    outlet_new(x, nullptr);
+    outlet_new(x, nullptr);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void box_free(testbox* x) {
+    if (x->inner)
+        object_free(x->inner);
+    jbox_free(&x->box);
+}
+
+static void* box_subpatcher(testbox* x, long index, void*) {
+    return index == 0 ? x->inner : nullptr;
+}
+
+static std::string s_banged;
+
+static void hear(const char* what, _jbox* box) {
+    s_banged += (s_banged.empty() ? "" : "\n") + std::string(what) + " " + box->id->name;
 }
 
 static void make_box_class() {
-    zubclass* c = class_new("testbox", (method)box_new, (method)jbox_free, sizeof(_jbox), nullptr,
+    zubclass* c = class_new("testbox", (method)box_new, (method)box_free, sizeof(testbox), nullptr,
                             ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
+    class_addmethod(c, (method)box_subpatcher, "subpatcher", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](_jbox* x) { hear("loadbang", x); }, "loadbang", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](_jbox* x) { hear("freebang", x); }, "freebang", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](_jbox* x) { hear("closebang", x); }, "closebang", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](_jbox* x) { hear("imbed", x); }, "imbed", ATYPE_CANT, 0);
     class_register("box"_sym, c);
     s_box_class = c;
 }
@@ -136,6 +166,7 @@ void PatcherTest::SetUp() {
     }();
     (void)started;
     notified();
+    banged();
 }
 
 void PatcherTest::TearDown() {
@@ -185,4 +216,23 @@ void* PatcherTest::show(_jpatcher* patcher) {
 
 std::string PatcherTest::notified() {
     return std::exchange(s_notified, {});
+}
+
+_jpatcher* PatcherTest::new_subpatcher(_jpatcher* around, const char* json, const char* box) {
+    auto* holder = (testbox*)new_box(around, box);
+    _dictionary* d = parse(json);
+    atom argument;
+    atom_setobj(&argument, d);
+    void* const patcher = std::exchange(common_sym(hash_P)->thing, (void*)around);
+    void* const outside = std::exchange(common_sym(hash_B)->thing, (void*)holder);
+    holder->inner = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    common_sym(hash_P)->thing = patcher;
+    common_sym(hash_B)->thing = outside;
+    object_free(d);
+    jpatcher_imbed(holder->inner, holder);
+    return holder->inner;
+}
+
+std::string PatcherTest::banged() {
+    return std::exchange(s_banged, {});
 }

@@ -31,6 +31,14 @@ public:
     static _jbox* new_box(_jpatcher* patcher, const char* json = "{}",
                           const char* name = "testbox");
 
+    // A patcher inside a new "testbox" of the other, freed with that box.
+    static _jpatcher* new_subpatcher(_jpatcher* around, const char* json = "{}",
+                                     const char* box = "{}");
+
+    // The messages "loadbang", "freebang", "closebang" and "imbed" that testboxes got since the
+    // last call: "loadbang obj-1".
+    static std::string banged();
+
     // Adds a view, which counts as visible and writes down what it is told.
     static void* show(_jpatcher* patcher);
 

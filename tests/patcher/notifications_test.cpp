@@ -1,0 +1,110 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
+#include "zub/attr.h"
+#include "zub/hashtab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+using Notifications = PatcherTest;
+
+TEST_F(Notifications, ReachAllViewsBeforeTheCallReturns) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = new_box(p, R"({"id": "x"})");
+    void *one = show(p), *two = show(p);
+    notified();
+    jpatcher_boxnotify(p, box, "hidden"_sym);
+    jpatcher_patchernotify(p, "vis"_sym);
+    EXPECT_EQ(notified(), "box hidden x\nbox hidden x\npatcher vis\npatcher vis");
+    object_free(one);
+    object_free(two);
+}
+
+TEST_F(Notifications, FromOtherThreadsComeLaterInOrder) {
+    _jpatcher* p = new_patcher();
+    _jbox *x = new_box(p, R"({"id": "x"})"), *y = new_box(p, R"({"id": "y"})");
+    void* view = show(p);
+    notified();
+    elsewhere([&] {
+        jpatcher_boxnotify(p, x, "redraw"_sym);
+        jpatcher_boxnotify(p, y, "color"_sym);
+        jpatcher_boxnotify(p, x, "redraw"_sym); // once is enough
+        jpatcher_boxnotify(p, x, "color"_sym);
+        jpatcher_boxnotify(p, x, "color"_sym);
+        jpatcher_patchernotify(p, "title"_sym);
+    });
+    EXPECT_EQ(notified(), "");
+    object_free(y); // takes its notice along
+    notified();
+    pass_time(1);
+    sched_dequeue();
+    EXPECT_EQ(notified(), "box redraw x\nbox color x\nbox color x\npatcher title");
+    object_free(view);
+}
+
+TEST_F(Notifications, KeepTheNamesOfBoxesCurrent) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = new_box(p);
+    void* named = nullptr;
+    box->varname = "osc"_sym;
+    jpatcher_boxnotify(p, box, "varname_set"_sym);
+    EXPECT_EQ(hashtab_lookup(p->scriptingnames, "osc"_sym, &named), 0);
+    EXPECT_EQ(named, box);
+    object_free(box);
+    EXPECT_NE(hashtab_lookup(p->scriptingnames, "osc"_sym, &named), 0);
+}
+
+TEST_F(Notifications, OfRedrawsAreSpooledWhileNobodyLooks) {
+    _jpatcher* p = new_patcher();
+    _jbox *x = new_box(p, R"({"id": "x"})"), *y = new_box(p, R"({"id": "y"})");
+    x->redrawlevel = 2;
+    y->redrawlevel = 1;
+    jpatcher_redrawqfn(p);
+    EXPECT_EQ(x->redrawlevel, 2);
+    void* view = show(p);
+    notified();
+    jpatcher_redrawqfn(p);
+    EXPECT_EQ(notified(), "box redrawcontents y\nbox redraw x");
+    jpatcher_redrawqfn(p);
+    EXPECT_EQ(notified(), "");
+    object_free(view);
+}
+
+TEST_F(Notifications, ForgetListenersThatAreFreed) {
+    _jpatcher* p = new_patcher();
+    void *a = new_receiver(), *b = new_receiver();
+    jpatcher_addboxlistener(p, a);
+    jpatcher_addboxlistener(p, b);
+    object_free(a);
+    ASSERT_TRUE(p->boxlisteners);
+    EXPECT_EQ(linklist_getsize(p->boxlisteners), 1);
+    jpatcher_removeboxlistener(p, b);
+    EXPECT_EQ(p->boxlisteners, nullptr);
+    object_free(b);
+}
+
+TEST_F(Notifications, ReloadAnAbstractionUnlessItHasEdits) {
+    _jpatcher* p = new_patcher();
+    _jpatcher* inner = new_subpatcher(p);
+    static int updates;
+    updates = 0;
+    object_addmethod(
+        inner->box,
+        (method) + [](void*, void*, void*) -> void* {
+            ++updates;
+            return nullptr;
+        },
+        "pupdate", ATYPE_CANT, 0);
+    jpatcher_filechanged(inner);
+    EXPECT_EQ(updates, 1);
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 1);
+    jpatcher_filechanged(inner);
+    EXPECT_EQ(updates, 1);
+    inner->filename = "verse.zubpat"_sym;
+    object_method(p, "classupdate"_sym, "chorus.zubpat"_sym);
+    EXPECT_EQ(updates, 1);
+    object_method(p, "classupdate"_sym, "verse.zubpat"_sym);
+    EXPECT_EQ(updates, 2);
+}
