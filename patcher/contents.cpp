@@ -189,8 +189,12 @@ _jbox* jpatcher_getboxfromid(void* patcher, symbol* id) {
 _jbox* jpatcher_boxfromatom(void* patcher, const atom* a) {
     if (!a)
         return nullptr;
-    if (a->type == ATYPE_OBJ)
-        return (_jbox*)jpatcher_objectformoniker(patcher, a->value.as_obj);
+    if (a->type == ATYPE_OBJ) {
+        void* x = jpatcher_objectformoniker(patcher, a->value.as_obj);
+        void* box = nullptr; // which is x itself, or holds it
+        object_obex_lookup(x, "#B"_sym, &box);
+        return (_jbox*)box;
+    }
     return a->type == ATYPE_SYM ? jpatcher_getboxfromid(patcher, a->value.as_sym) : nullptr;
 }
 

@@ -237,9 +237,11 @@ void jpatchline_counttemp(_jpatchline* line, long* counter) {
 
 void jpatcher_patchline_marktemp(void* patcher, long count, const atom* atoms) {
     for (long i = 0; atoms && i < count; ++i)
-        if (atoms[i].type == ATYPE_OBJ)
-            if (void* line = jpatcher_objectformoniker(patcher, atoms[i].value.as_obj))
+        if (atoms[i].type == ATYPE_OBJ) {
+            void* line = jpatcher_objectformoniker(patcher, atoms[i].value.as_obj);
+            if (line && object_classname(line) == "jpatchline"_sym)
                 ((_jpatchline*)line)->tempmark = 1;
+        }
 }
 
 // Arrays of records.

@@ -97,7 +97,7 @@ TEST_F(PatcherMessages, KeepTheOrderOfBoxesThatMoveTogether) {
         {"bringtofront", "CDAB"},
         {"sendtoback", "ABCD"},
         {"bringforward", "CADB"},
-        {"sendbackward", "ACBD"},
+        {"sendbackward", "ABCD"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.message);

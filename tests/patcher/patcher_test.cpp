@@ -11,8 +11,8 @@
 #include "zub/hashtab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/registry.h"
 #include "zub/qelem.h"
+#include "zub/registry.h"
 
 using Patcher = PatcherTest;
 
@@ -144,10 +144,9 @@ TEST_F(Patcher, GoesLaterWhenItIsDisposedOf) {
     _jpatcher* inner = new_subpatcher(p);
     jpatcher_dispose(inner);
     EXPECT_EQ(jpatcher_get_count(p), 1);
-    pass_time(1);
-    sysqelem_dequeue();
+    sched_dequeue();
     EXPECT_EQ(jpatcher_get_count(p), 0);
     jpatcher_dispose(p);
-    pass_time(1);
+    sched_dequeue();
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }
