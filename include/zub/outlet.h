@@ -83,8 +83,20 @@ void* object_top_patcher_with_fallback(void* x);
 void outlet_thread_destroy(void); // the calling thread ends
 void nomess(void* receiver, symbol* selector);
 
+// What every send has to look at, in one word, so that it sees at once that nothing is on.
+typedef union outlet_switches {
+    struct {
+        char cache;             // keep the last message of every outlet
+        int8_t tracing;         // the message debugger records
+        int32_t insideoverflow; // threads and patchers that ran out of stack, changed atomically
+    } on;
+    int64_t any;
+} outlet_switches;
+
+extern outlet_switches g_outlet_switches;
+#define g_outlet_cache g_outlet_switches.on.cache
+
 // The last message of every outlet, kept while `g_outlet_cache` is on.
-extern char g_outlet_cache;
 enum { OUTLET_CACHE_CAPACITY = 10 };
 void outlet_cache_init(void);
 void outlet_cache(outlet* x, symbol* selector, long argc, atom* argv);

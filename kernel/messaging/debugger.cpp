@@ -20,7 +20,6 @@
 #include <algorithm>
 #include <cstring>
 
-int8_t g_msg_debug_tracing;
 int8_t g_msg_debug_intraceloop;
 
 static bool s_stepping;     // every delivery pauses, until the stack is empty

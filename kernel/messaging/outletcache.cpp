@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <utility>
 
-char g_outlet_cache;
+outlet_switches g_outlet_switches;
 
 static systhread_mutex*
     s_outlet_lock; // guards the cache fields of all outlets, and the calls below

@@ -22,8 +22,7 @@ struct proxy_delivery {
     proxy_delivery* outer;
 };
 
-static thread_local constinit proxy_delivery* s_proxy_active
-    __attribute__((tls_model("initial-exec"))) = nullptr;
+#define s_proxy_active s_outlet_thread.proxy
 
 class ProxyDelivery {
     // Two threads may deliver to one owner; the last one wins.

@@ -50,6 +50,7 @@ struct outlet_thread {
     overflow_owner overflow;
     dll* broken; // connections to free, chained by `previous`
     outlet_redirections* redirections;
+    struct proxy_delivery* proxy; // the message that passes through a proxy, or null
 };
 
 #define OUTLET_STACK_UNKNOWN ((char*)UINTPTR_MAX)
@@ -59,7 +60,7 @@ extern thread_local constinit outlet_thread s_outlet_thread
 
 // One for each thread that unwinds after an overflow, and one for each patcher whose outlets are
 // disabled since. While it is 0, nobody looks further.
-extern std::atomic<int32_t> s_outlet_insideoverflow __attribute__((visibility("hidden")));
+#define s_outlet_insideoverflow std::atomic_ref(g_outlet_switches.on.insideoverflow)
 
 extern zubclass* s_inlet_class __attribute__((visibility("hidden")));
 extern zubclass* s_outlet_class __attribute__((visibility("hidden")));
@@ -133,7 +134,7 @@ public:
 class OwnerSends {
 public:
     explicit OwnerSends(object* x)
-        : owner(x), inlet(uses_proxies(x) ? proxy_enteroutlet_formaster(x) : 0) {}
+        : owner(x), inlet(may_be_in_proxy(x) ? proxy_enteroutlet_formaster(x) : 0) {}
     ~OwnerSends() {
         if (inlet)
             proxy_exitoutlet_formaster(owner, inlet);
@@ -141,8 +142,8 @@ public:
     OwnerSends(const OwnerSends&) = delete;
     OwnerSends& operator=(const OwnerSends&) = delete;
 
-    static bool uses_proxies(const object* x) {
-        return x && header_class(x)->flags & CLASS_FLAG_PROXIES;
+    static bool may_be_in_proxy(const object* x) {
+        return RARELY(s_outlet_thread.proxy) && x && header_class(x)->flags & CLASS_FLAG_PROXIES;
     }
 
 private:
@@ -168,14 +169,14 @@ __attribute__((noinline)) bool outlet_announce(dll* c, bool traced, Message mess
 template <class Message>
 inline void outlet_deliver(const outlet_send& send, dll* connections, bool traced,
                            Message message) {
-    for (dll* c = connections; c; c = c->next) {
-        if (RARELY(!c->target))
-            continue;
-        message.deliver(c, traced);
-        if (traced && message_debug_isaborting())
-            break;
-        if (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
-            outlet_isstopped(send.from))
+    dll* c = connections;
+    while (c) {
+        if (__builtin_expect(c->target != nullptr, 1))
+            message.deliver(c, traced);
+        c = c->next;
+        if (!c || (traced && message_debug_isaborting()) ||
+            (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
+             outlet_isstopped(send.from)))
             break;
     }
 }
@@ -221,10 +222,8 @@ template <bool cached, class Message> inline long outlet_send_message(outlet* x,
     if (RARELY(!x))
         return 0;
     outlet_send send; // not a SendMark: the outer send stays in a register
-    if (RARELY(x->flags & OUTLET_DISABLED) || (cached && RARELY(g_outlet_cache)) ||
-        RARELY(g_msg_debug_tracing) ||
-        RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) ||
-        RARELY(OwnerSends::uses_proxies(x->owner)) ||
+    if (RARELY(__atomic_load_n(&g_outlet_switches.any, __ATOMIC_RELAXED)) ||
+        RARELY(x->flags & OUTLET_DISABLED) || RARELY(OwnerSends::may_be_in_proxy(x->owner)) ||
         RARELY((char*)&send <= s_outlet_thread.stack_limit))
         return outlet_send_watched<cached>(x, message);
     outlet_send* outer = outlet_beginsend(&send, x);

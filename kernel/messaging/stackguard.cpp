@@ -14,8 +14,7 @@
 #include <mutex>
 
 thread_local constinit outlet_thread s_outlet_thread = {
-    nullptr, OUTLET_STACK_UNKNOWN, false, false, {}, nullptr, nullptr};
-std::atomic<int32_t> s_outlet_insideoverflow;
+    nullptr, OUTLET_STACK_UNKNOWN, false, false, {}, nullptr, nullptr, nullptr};
 
 static const char overflow_text[] =
     "stack overflow -- outlets are disabled until this message is cleared";
