@@ -226,6 +226,19 @@ long jbox_orderbefore(_jbox* box, _jbox* other); // just below; null: as jbox_br
 long jbox_orderincrement(_jbox* box);
 long jbox_orderdecrement(_jbox* box);
 
+// --- Files
+
+// The box's record, as files hold it. Values equal to their default are left out.
+void jbox_appendtodictionary(_jbox* box, struct _dictionary* d);
+long jbox_isdefaultattribute(void* x, symbol* name);
+void jbox_removedefaultattributes(void* x, struct _dictionary* attributes);
+
+// --- Assistance: what an inlet or outlet (from 0) is for, in one line. `text` has room for 512
+// bytes. `cold`, which only inlets set, tells whether messages to it cause no output.
+
+enum { ASSIST_INLET = 1, ASSIST_OUTLET = 2 };
+void assist_getstring(_jbox* box, long kind, long index, char* text, char* cold);
+
 // --- One attribute each
 
 #define BOX_GET(type, kind, function, attribute) type function(void* box);

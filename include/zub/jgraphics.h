@@ -310,6 +310,12 @@ long jtextlayout_getchar(t_jtextlayout* layout, long index);
 void jtextlayout_getcharbox(t_jtextlayout* layout, long index, _rect* rect);
 void jtextlayout_createpath(t_jtextlayout* layout, t_jgraphics* g); // adds the outline to the path
 
+// The text in the largest whole size that fits the rectangle; nothing when none does. `inset` is a
+// part of its width and height.
+void jgraphics_textbox(t_jgraphics* g, const char* text, const _rect* rect, const _jrgba* color,
+                       long justification, const char* fontname, double inset, long minsize,
+                       long maxsize, long slant, long weight);
+
 // --- Colours
 
 void atoms_to_jrgba(long count, const atom* atoms, _jrgba* color); // 3 or 4 atoms

@@ -17,6 +17,7 @@ typedef struct _jpatchline _jpatchline;
 struct _dictionary;
 struct _hashtab;
 struct _linklist;
+struct binbuf;
 
 // Starts the patcher layer, after the kernel: registers its classes. Later calls do nothing.
 void jpatcher_api_init(void);
@@ -300,6 +301,46 @@ long jpatcher_hasconnectableoutletbetweenlines(void* patcher, void* view, void* 
                                                long* count, atom* boxes, double px, double py,
                                                double ax1, double ay1, double ax2, double ay2,
                                                double bx1, double by1, double bx2, double by2);
+
+// --- Files. A patcher file is the JSON text of {"patcher": {...}}, and a subpatcher is the same
+// dictionary inside its box's. Loading and saving keep what they don't know.
+
+// Take the dictionary itself, or one that holds it under "patcher". The first is for new patchers
+// only: it resets everything.
+long jpatcher_fromdictionary(void* patcher, struct _dictionary* d);
+long jpatcher_pastefromdictionary(void* patcher, struct _dictionary* d);
+long jpatcher_appendtodictionary(void* patcher, struct _dictionary* d); // stores "patcher"
+
+// From the dictionary of one box, in {"box": ...} or bare, and of one cord, in {"patchline": ...}.
+// The result is the box or cord, or null.
+long jpatcher_newobject(void* patcher, symbol* selector, long argc, atom* argv, atom* result);
+long jpatcher_newpatchline(void* patcher, symbol* selector, long argc, atom* argv, atom* result);
+void* jpatcher_newinstance(void* patcher, symbol* classname, long argc, atom* argv);
+
+// The messages of an old text file. With `flag` the patcher takes the place of the one that the
+// text would make.
+long jpatcher_pastefrombinbuf(void* patcher, struct binbuf* messages, long flag);
+
+// Writes the file, and makes it the patcher's own where that has none or the same. `view`, which
+// may be null, gives the window's place. When this fails, the old file and the patcher are as they
+// were.
+enum { SAVETO_OWNFILE = 1 }; // a subpatcher without a file saves the patcher around it that has one
+long jpatcher_saveto(void* patcher, void* view, const char* filename, short path, long flags);
+void jpatcher_filename(void* patcher, const char* filename, short path);
+symbol* jpatcher_getfilepath(void* patcher); // the whole path name, as far as there is one
+symbol* jpatcher_getpathname(void* patcher); // of the folder
+symbol* jpatcher_getfiletype(void* patcher); // four characters
+uint32_t jpatcher_filetype(void* patcher);
+
+// Values of several numbers in dictionaries. The getters leave the value alone when they fail.
+long dictionary_appendjrgba(struct _dictionary* d, symbol* key, const _jrgba* color);
+long dictionary_getdefjrgba(struct _dictionary* d, symbol* key, _jrgba* color, const _jrgba* def);
+long dictionary_gettrect(struct _dictionary* d, symbol* key, _rect* rect);
+long dictionary_appendtrect(struct _dictionary* d, symbol* key, const _rect* rect);
+long dictionary_gettpt(struct _dictionary* d, symbol* key, _pt* point);
+long dictionary_appendtpt(struct _dictionary* d, symbol* key, const _pt* point);
+void jrgbatoatoms(const _jrgba* color, atom* atoms);
+void atomstojrgba(long count, const atom* atoms, _jrgba* color); // what is missing is 0, alpha 1
 
 // --- Help, and the rest
 

@@ -1,0 +1,37 @@
+// The values that users chose as defaults of object attributes, for all patchers.
+//
+// A class's attribute takes part when it has a "defaultname". Every default is an attribute of the
+// one "defaults" object, named after the class and the attribute: "comment_textcolor".
+#pragma once
+
+#include "patcher/patcher.h"
+
+extern "C" {
+void* defaults_getinstance(); // made on first use
+void defaults_startup();      // after the packages are known
+void defaults_shutdown();
+
+void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
+                      symbol* category, long enumcount, atom* enumvals, atom* value);
+void defaults_class_addattr(void* defaults, symbol* classname, void* definition);
+void* defaults_class_attr_get(void* defaults, symbol* classname, symbol* attrname);
+void defaults_register(zubclass* c, void* attribute);
+symbol* defaults_sym(symbol* classname, symbol* attrname);
+
+// The default that applies to the object; -1: none. The caller frees the atoms when *allocated.
+long defaults_attr_getvalueof(void* x, symbol* attrname, long* count, atom** atoms,
+                              char* allocated);
+long defaults_comparevalue(void* x, symbol* attrname); // 1: the object has the default
+void defaults_setdefaultvalue(void* x, t_defaultvaluechange* change);
+
+// Changes between these two are announced together.
+void defaults_update_transaction_begin(void* defaults);
+void defaults_update_transaction_end(void* defaults);
+long defaults_update_transaction_object_apply(void* defaults, void* x);
+
+// The dictionaries from which objects are made.
+int class_buildprototype(zubclass* c);
+void* class_cloneprototype(zubclass* c);
+void* jpatcher_getoverriddenprototype(_jpatcher* x, zubclass* c);
+int dictionary_copyunique_defaults(void* dictionary, zubclass* c);
+}

@@ -1,0 +1,33 @@
+// Object boxes, and the inlets and outlets of the subpatchers that they hold.
+#pragma once
+
+#include "zub/jbox.h"
+
+struct _dictionary;
+
+typedef struct _jnewobj {
+    _jbox box;
+    _jrgba bgcolor;
+} _jnewobj;
+
+extern "C" {
+extern zubclass* s_jnewobj_class;
+extern char g_zub_newobj_return_enters; // Return ends the editing of a text
+
+void jnewobj_initclass();
+void jnewobj_enter(_jnewobj* x); // makes the object anew from the typed text; may free the box
+long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv);
+long jnewobj_containspatcher(_jnewobj* x);
+symbol* jnewobj_classnamespace(_jnewobj* x);
+// Whoever types `name` gets this text instead.
+void substitute_set(symbol* name, long argc, atom* argv);
+
+// Stand for objects and boxes whose class is missing.
+void jbogus_initclass();
+void* jbogus_makeinlet(_jbox* box, long n); // makes the missing ones, as the next one
+void* jbogus_makeoutlet(_jbox* box, long n);
+
+void jinlet_initclass();
+void joutlet_initclass();
+void* comlet_new(symbol* ignored, long argc, atom* argv);
+}
