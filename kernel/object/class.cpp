@@ -2,17 +2,23 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
+#include "kernel/containers/atomarray.h"
+#include "kernel/containers/dictionary.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/containers/linklist.h"
+#include "kernel/containers/quickmap.h"
+#include "kernel/containers/zubstring.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/methodcache.h"
 #include "kernel/object/obex.h"
 #include "kernel/upcalls.h"
+#include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/random.h"
@@ -31,16 +37,9 @@ extern "C" {
 long nametab_filename(char* filename, symbol* name);
 long nametab_objectname(const char* filename, symbol** name);
 void typelist_make(uint32_t* types, long flags, short* count);
-short locatefile_extended(char* name, short* path, uint32_t* type, const uint32_t* types,
-                          short count);
 void fileformat_stripsuffix(char* name, const uint32_t* types, short count);
 long external_load(const char* filename, short path, symbol* name);
-void atomarray_init();
-void scheduler_init();
-void string_initclass();
-void dictionary_initclass();
 void obfile_init();
-void quickmap_initclass();
 void multigraph_init();
 void backgroundtask_terminate();
 }

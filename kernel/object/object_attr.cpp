@@ -3,6 +3,7 @@
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
+#include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/legacy.h"
 #include "zub/symbol.h"
@@ -12,8 +13,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-
-extern "C" long atom_setparse(long* count, atom** atoms, const char* text);
 
 static long user_may(void* attribute, long forbidden, symbol* question) {
     const _attr* plain = attr_plain(attribute);

@@ -1,5 +1,6 @@
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
+#include "kernel/upcalls.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
@@ -7,6 +8,7 @@
 #include "zub/symbol.h"
 
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -164,6 +166,48 @@ TEST_F(Classes, StickAttributesToWhatIsAddedUntilCleared) {
     };
     EXPECT_TRUE(has_category("with"));
     EXPECT_FALSE(has_category("without"));
+}
+
+TEST_F(Classes, RememberTheirStyledAttributesWhenRegisteredAsBoxes) {
+    auto before = g_upcalls.attribute_isstyleattr;
+    g_upcalls.attribute_isstyleattr = [](void*) { return 1L; };
+    zubclass* c = fresh_class(sizeof(object) + 8);
+    const char* names[] = {"plain", "color", "sound", "accent"};
+    for (const char* name : names)
+        class_addattr(c, attr_offset_new(name, common_sym(long), 0, nullptr, nullptr, 32));
+    for (auto [name, style] :
+         {std::pair("color", "rgba"), {"sound", "audiofile"}, {"accent", "rgba"}})
+        class_attr_addattr_parse(c, name, "style", common_sym(symbol), 0, style);
+    class_register(common_sym(box), c);
+    g_upcalls.attribute_isstyleattr = before;
+
+    EXPECT_EQ(class_extra_lookup(c, common_sym(file)), gensym("sound"));
+    auto* styled = (_hashtab*)class_extra_lookup(c, gensym("stylenames"));
+    for (const char* name : names) {
+        void* found = nullptr;
+        hashtab_lookup(styled, gensym(name), &found);
+        EXPECT_EQ(found != nullptr, name != names[0]) << name;
+    }
+    // Read from many threads from now on.
+    EXPECT_TRUE(c->attributes->readonly);
+    EXPECT_TRUE(object_attributes(class_attr_get(c, gensym("color")))->readonly);
+}
+
+TEST_F(Classes, ShareTheirMessagesWithCopiesUntilOneOfThemGrows) {
+    zubclass* c = fresh_class();
+    class_addmethod(c, first, "one", 0);
+    class_register(nullptr, c);
+    symbol* name = gensym("classtest copy");
+    ASSERT_EQ(class_copy(nullptr, c->name, common_sym(box), name), KERR_NONE);
+    zubclass* copy = class_getifloaded(common_sym(box), name);
+    ASSERT_NE(copy, nullptr);
+    EXPECT_EQ(class_method(copy, gensym("one")), first);
+    EXPECT_EQ(class_method(copy, gensym("sendbox")), (method)object_sendbox);
+    EXPECT_FALSE(class_is_box(c));
+    void* x = object_alloc(copy);
+    EXPECT_EQ(object_class(x), c);
+    freeobject(x);
+    EXPECT_EQ(class_copy(nullptr, gensym("no such class"), nullptr, name), KERR_GENERIC);
 }
 
 } // namespace
