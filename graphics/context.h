@@ -54,6 +54,7 @@ struct t_jgraphics {
     double width = 0; // in the caller's coordinates
     double height = 0;
     juce::Path path; // in the target's coordinates
+    bool haspoint = false; // a path of one point counts as empty for JUCE
     state now;
     std::vector<state> saved;
 

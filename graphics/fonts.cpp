@@ -335,9 +335,11 @@ void jfont_text_measuretext_wrapped(t_jfont* font, const char* text, double wrap
     broken_text broken;
     break_text(font->font, start[length] ? std::string(start, length).c_str() : start, wrapwidth,
                broken);
-    // White space at the end of a full line hangs over its edge.
-    put(width, std::max((double)broken.widest(false),
-                        includewhitespace ? std::min((double)broken.widest(true), wrapwidth) : 0));
+    // White space at the end of a full line hangs over its edge. Only a single character can be
+    // wider than the line.
+    const double text_width = broken.widest(false), limit = std::max(wrapwidth, 0.0);
+    const double wanted = includewhitespace ? (double)broken.widest(true) : text_width;
+    put(width, text_width > limit + 0.01 ? text_width : std::min(wanted, limit));
     put(height, broken.line_height * (double)broken.lines.size());
     if (lines)
         *lines = (long)broken.lines.size();

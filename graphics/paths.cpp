@@ -14,19 +14,23 @@ static juce::Point<float> place(t_jgraphics* g, double x, double y) {
 // --- The current path
 
 void jgraphics_new_path(t_jgraphics* g) {
-    if (g)
-        g->path.clear();
+    if (!g)
+        return;
+    g->path.clear();
+    g->haspoint = false;
 }
 
 void jgraphics_move_to(t_jgraphics* g, double x, double y) {
-    if (g)
-        g->path.startNewSubPath(place(g, x, y));
+    if (!g)
+        return;
+    g->path.startNewSubPath(place(g, x, y));
+    g->haspoint = true;
 }
 
 void jgraphics_line_to(t_jgraphics* g, double x, double y) {
     if (!g)
         return;
-    if (g->path.isEmpty())
+    if (!g->haspoint)
         jgraphics_move_to(g, x, y);
     else
         g->path.lineTo(place(g, x, y));
@@ -36,7 +40,7 @@ void jgraphics_curve_to(t_jgraphics* g, double x1, double y1, double x2, double 
                         double y3) {
     if (!g)
         return;
-    if (g->path.isEmpty())
+    if (!g->haspoint)
         jgraphics_move_to(g, x1, y1);
     g->path.cubicTo(place(g, x1, y1), place(g, x2, y2), place(g, x3, y3));
 }
@@ -45,7 +49,7 @@ void jgraphics_get_current_point(t_jgraphics* g, double* x, double* y) {
     if (!x || !y)
         return;
     *x = *y = 0;
-    if (!g || g->path.isEmpty())
+    if (!g || !g->haspoint)
         return;
     const auto p = g->path.getCurrentPosition().transformedBy(g->now.transform.inverted());
     *x = p.x;
@@ -80,6 +84,7 @@ void jgraphics_close_path(t_jgraphics* g) {
 
 static void add_shape(t_jgraphics* g, const juce::Path& shape) {
     g->path.addPath(shape, g->now.transform);
+    g->haspoint = true;
 }
 
 // JUCE refuses shapes without a size.

@@ -1,0 +1,294 @@
+// Paths, contexts and surfaces: what is drawn is looked up in the pixels.
+#include "graphics/context.h"
+#include "tests/support/folder.h"
+#include "zub/jgraphics.h"
+#include "zub/sysmem.h"
+
+#include <cmath>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+using surface_ptr = std::unique_ptr<t_jsurface, decltype(&jgraphics_surface_destroy)>;
+using context_ptr = std::unique_ptr<t_jgraphics, decltype(&jgraphics_destroy)>;
+using path_ptr = std::unique_ptr<jgraphics_path, decltype(&jgraphics_path_destroy)>;
+
+surface_ptr surface(long width = 20, long height = 20) {
+    return {jgraphics_image_surface_create(SURFACE_ARGB, width, height), jgraphics_surface_destroy};
+}
+
+context_ptr context(t_jsurface* s = nullptr) {
+    return {jgraphics_create(s), jgraphics_destroy};
+}
+
+_jrgba pixel(const surface_ptr& s, long x, long y) {
+    _jrgba color;
+    jgraphics_image_surface_get_pixel(s.get(), x, y, &color);
+    return color;
+}
+
+bool inked(const surface_ptr& s, long x, long y) {
+    return pixel(s, x, y).alpha > 0.5;
+}
+
+_rect extents(const context_ptr& g) {
+    double x1, y1, x2, y2;
+    jgraphics_fill_extents(g.get(), &x1, &y1, &x2, &y2);
+    return {x1, y1, x2 - x1, y2 - y1};
+}
+
+void expect_rect(const _rect& r, double x, double y, double width, double height) {
+    EXPECT_NEAR(r.x, x, 0.01);
+    EXPECT_NEAR(r.y, y, 0.01);
+    EXPECT_NEAR(r.width, width, 0.01);
+    EXPECT_NEAR(r.height, height, 0.01);
+}
+} // namespace
+
+using Paths = KernelTest;
+
+TEST_F(Paths, AreBuiltWithoutATarget) {
+    const context_ptr g = context();
+    expect_rect(extents(g), 0, 0, 0, 0);
+    jgraphics_line_to(g.get(), 5, 5); // begins there
+    jgraphics_line_to(g.get(), 25, 5);
+    jgraphics_line_to(g.get(), 25, 35);
+    expect_rect(extents(g), 5, 5, 20, 30);
+
+    const path_ptr path(jgraphics_copy_path(g.get()), jgraphics_path_destroy);
+    double x, y;
+    EXPECT_NEAR(jgraphics_path_getnearestpoint(path.get(), &x, &y, 30, 15), 30, 0.1);
+    EXPECT_NEAR(x, 25, 0.1);
+    EXPECT_NEAR(y, 15, 0.1);
+    EXPECT_TRUE(jgraphics_path_intersectsline(path.get(), 10, 0, 10, 10, 0));
+    EXPECT_FALSE(jgraphics_path_intersectsline(path.get(), 10, 10, 20, 20, 0));
+
+    const path_ptr wide(jgraphics_path_createstroked(path.get(), 0, 0, 4), jgraphics_path_destroy);
+    jgraphics_new_path(g.get());
+    jgraphics_append_path(g.get(), wide.get());
+    expect_rect(extents(g), 5, 3, 22, 32);
+    jgraphics_fill_preserve(g.get()); // to nowhere
+    expect_rect(extents(g), 5, 3, 22, 32);
+    jgraphics_fill(g.get()); // uses it up
+    expect_rect(extents(g), 0, 0, 0, 0);
+}
+
+TEST_F(Paths, KeepThePlaceWherePointsEnteredThem) {
+    const context_ptr g = context();
+    jgraphics_save(g.get());
+    jgraphics_translate(g.get(), 100, 0);
+    jgraphics_scale(g.get(), 2, 3);
+    jgraphics_rectangle(g.get(), 0, 0, 10, 10);
+    expect_rect(extents(g), 0, 0, 10, 10);
+    jgraphics_restore(g.get());
+    expect_rect(extents(g), 100, 0, 20, 30);
+    jgraphics_restore(g.get()); // one too many
+    expect_rect(extents(g), 100, 0, 20, 30);
+}
+
+TEST_F(Paths, HoldTheShapesThatWereAdded) {
+    const context_ptr g = context();
+    const struct {
+        void (*add)(t_jgraphics* g);
+        _rect bounds;
+    } cases[] = {
+        {[](t_jgraphics* g) { jgraphics_ellipse(g, 1, 2, 10, 20); }, {1, 2, 10, 20}},
+        {[](t_jgraphics* g) { jgraphics_rectangle_rounded(g, 1, 2, 10, 20, 6, 6); },
+         {1, 2, 10, 20}},
+        {[](t_jgraphics* g) { jgraphics_triangle(g, 0, 0, 10, 0, 5, 8); }, {0, 0, 10, 8}},
+        // From the top to the right.
+        {[](t_jgraphics* g) { jgraphics_arc(g, 0, 0, 10, 0, M_PI / 2); }, {0, -10, 10, 10}},
+        {[](t_jgraphics* g) { jgraphics_bubble(g, 2, 0, 0, 40, 20, 4, 20, 30, 0.5, 8); },
+         {0, 0, 40, 30}},
+    };
+    for (const auto& c : cases) {
+        jgraphics_new_path(g.get());
+        c.add(g.get());
+        expect_rect(extents(g), c.bounds.x, c.bounds.y, c.bounds.width, c.bounds.height);
+    }
+}
+
+using Geometry = KernelTest;
+
+TEST_F(Geometry, TellsWhatLiesInside) {
+    const _rect r{10, 10, 20, 10};
+    EXPECT_TRUE(jgraphics_ptinrect({10, 10}, r));
+    EXPECT_FALSE(jgraphics_ptinrect({30, 15}, r));
+    EXPECT_FALSE(jgraphics_ptinroundedrect({10.5, 10.5}, 8, 8, r));
+    EXPECT_TRUE(jgraphics_ptinroundedrect({12, 12}, 8, 8, r));
+    EXPECT_TRUE(jgraphics_ptinroundedrect({10, 15}, 8, 8, r));
+    EXPECT_FALSE(jgraphics_rectintersectsrect(r, {30, 10, 5, 5})); // they only touch
+    EXPECT_TRUE(jgraphics_rectintersectsrect(r, {29, 19, 5, 5}));
+    EXPECT_TRUE(jgraphics_rectcontainsrect(r, r));
+    EXPECT_FALSE(jgraphics_rectcontainsrect(r, {15, 15, 20, 2}));
+    EXPECT_TRUE(jgraphics_points_on_same_side_of_line(1, 5, 2, 9, 0, 0, 10, 0));
+    EXPECT_FALSE(jgraphics_points_on_same_side_of_line(1, 5, 2, -9, 0, 0, 10, 0));
+}
+
+using Drawing = KernelTest;
+
+TEST_F(Drawing, FillsAndStrokes) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    jgraphics_set_source_rgba(g.get(), 1, 0, 0, 0.5);
+    jgraphics_rectangle_fill_fast(g.get(), 2, 2, 4, 4);
+    EXPECT_NEAR(pixel(s, 3, 3).red, 1, 0.02);
+    EXPECT_NEAR(pixel(s, 3, 3).alpha, 0.5, 0.02);
+    EXPECT_FALSE(inked(s, 7, 3));
+
+    jgraphics_set_source_rgb(g.get(), 0, 0, 0);
+    jgraphics_set_line_width(g.get(), 2);
+    jgraphics_move_to(g.get(), 0, 10);
+    jgraphics_line_to(g.get(), 20, 10);
+    jgraphics_stroke_preserve(g.get());
+    EXPECT_TRUE(inked(s, 10, 9) && inked(s, 10, 10));
+    EXPECT_FALSE(inked(s, 10, 8) || inked(s, 10, 11));
+    EXPECT_GT(extents(g).width, 0);
+    jgraphics_stroke(g.get());
+    EXPECT_EQ(extents(g).width, 0);
+}
+
+TEST_F(Drawing, ScalesThePenWithTheContext) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    jgraphics_scale(g.get(), 1, 4); // a line across gets thicker, one down doesn't
+    jgraphics_line_draw_fast(g.get(), 0, 2, 20, 2);
+    EXPECT_TRUE(inked(s, 15, 6) && inked(s, 15, 9));
+    EXPECT_FALSE(inked(s, 15, 5) || inked(s, 15, 10));
+    jgraphics_line_draw_fast(g.get(), 3.5, 0, 3.5, 5);
+    EXPECT_TRUE(inked(s, 3, 15));
+    EXPECT_FALSE(inked(s, 2, 15) || inked(s, 4, 15));
+}
+
+TEST_F(Drawing, DashesBeginAtTheOffset) {
+    const struct {
+        std::vector<double> lengths;
+        double offset;
+        const char* dashes;
+    } cases[] = {
+        {{4, 2}, 0, "####..####..####..##"}, {{4, 2}, 1, "###..####..####..###"},
+        {{4, 2}, 5, ".####..####..####..#"}, {{4, 2}, 6, "####..####..####..##"},
+        {{3}, 0, "###...###...###...##"},    {{0, 0}, 0, "####################"},
+    };
+    for (const auto& c : cases) {
+        const surface_ptr s = surface();
+        const context_ptr g = context(s.get());
+        jgraphics_set_dash(g.get(), c.lengths.data(), (long)c.lengths.size(), c.offset);
+        jgraphics_line_draw_fast(g.get(), 0, 0.5, 20, 0.5);
+        std::string dashes;
+        for (long x = 0; x < 20; ++x)
+            dashes += inked(s, x, 0) ? '#' : '.';
+        EXPECT_EQ(dashes, c.dashes) << c.offset;
+    }
+}
+
+TEST_F(Drawing, LeavesTheTargetAsItWas) {
+    juce::Image image(juce::Image::ARGB, 20, 20, true, juce::SoftwareImageType());
+    juce::Graphics target(image);
+    target.setColour(juce::Colours::lime);
+    t_jgraphics* g = jgraphics_create_internal(target, juce::AffineTransform::scale(2), 10, 10);
+    jgraphics_save(g);
+    jgraphics_clip(g, 0, 0, 5, 5);
+    jgraphics_set_source_rgb(g, 1, 0, 0);
+    jgraphics_rectangle_fill_fast(g, 0, 0, 10, 10);
+    EXPECT_EQ(image.getPixelAt(9, 9), juce::Colours::red);
+    EXPECT_EQ(image.getPixelAt(10, 9).getAlpha(), 0);
+    jgraphics_destroy(g); // with a state still saved
+    target.fillRect(15, 15, 2, 2);
+    EXPECT_EQ(image.getPixelAt(15, 15), juce::Colours::lime);
+}
+
+TEST_F(Drawing, PutsTextWhereItWasLaidOut) {
+    const surface_ptr s = surface(60, 20);
+    const context_ptr g = context(s.get());
+    t_jfont* font = jfont_create("Arial", 0, 1, 14);
+    t_jtextlayout* layout = jtextlayout_create();
+    jtextlayout_set(layout, "HHH HHH HHH", font, 20, 2, 30, 16, 1, 3);
+    jtextlayout_draw(layout, g.get());
+    long left = 60, right = 0;
+    for (long x = 0; x < 60; ++x)
+        for (long y = 0; y < 20; ++y)
+            if (inked(s, x, y)) {
+                left = std::min(left, x);
+                right = std::max(right, x);
+            }
+    EXPECT_TRUE(left >= 20 && left <= 23) << left;
+    EXPECT_TRUE(right > 40 && right < 50) << right; // cut, with an ellipsis
+    jtextlayout_destroy(layout);
+    jfont_destroy(font);
+}
+
+// Callers draw although a view may have no context.
+TEST_F(Drawing, ToleratesMissingHandles) {
+    double width = 1, height = 1;
+    jgraphics_rectangle(nullptr, 0, 0, 1, 1);
+    jgraphics_stroke(nullptr);
+    jgraphics_restore(nullptr);
+    jgraphics_text_measure(nullptr, "x", &width, &height);
+    EXPECT_EQ(width + height, 0);
+    EXPECT_FALSE(jgraphics_copy_path(nullptr));
+    EXPECT_FALSE(jgraphics_path_createstroked(nullptr, 0, 0, 1));
+    jtextlayout_draw(nullptr, nullptr);
+    EXPECT_FALSE(jgraphics_surface_reference(nullptr));
+    jgraphics_surface_destroy(nullptr);
+}
+
+using Surfaces = FolderTest;
+
+TEST_F(Surfaces, LendTheirPixelsWithinTheirBounds) {
+    const surface_ptr s = surface(4, 3);
+    long stride, bytes;
+    auto* pixels =
+        (uint8_t*)jgraphics_image_surface_lockpixels(s.get(), -5, 1, 100, 100, &stride, &bytes);
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(bytes, 4);
+    const uint8_t half_red[] = {0, 0, 128, 128}; // multiplied by alpha
+    std::copy_n(half_red, 4, pixels + stride + 3 * bytes);
+    jgraphics_image_surface_unlockpixels(s.get(), pixels);
+    EXPECT_NEAR(pixel(s, 3, 2).red, 1, 0.01);
+    EXPECT_NEAR(pixel(s, 3, 2).alpha, 0.5, 0.01);
+    EXPECT_FALSE(jgraphics_image_surface_lockpixels(s.get(), 4, 0, 1, 1, &stride, &bytes));
+}
+
+TEST_F(Surfaces, SurviveFilesAndText) {
+    const surface_ptr s = surface(3, 2);
+    jgraphics_image_surface_set_pixel(s.get(), 2, 1, {0, 0, 1, 1});
+    ASSERT_EQ(jgraphics_image_surface_writepng(s.get(), "a.png", id()), 0);
+    const surface_ptr read(jgraphics_image_surface_create_from_file("a.png", id()),
+                           jgraphics_surface_destroy);
+    EXPECT_EQ(jgraphics_image_surface_get_width(read.get()), 3);
+    EXPECT_EQ(pixel(read, 2, 1).blue, 1);
+
+    char* text;
+    long length;
+    ASSERT_EQ(jgraphics_write_image_surface_to_base64(s.get(), 0, &text, &length), 0);
+    const surface_ptr decoded(jgraphics_image_surface_create_from_base64(text, length),
+                              jgraphics_surface_destroy);
+    EXPECT_EQ(pixel(decoded, 2, 1).blue, 1);
+    sysmem_freeptr(text);
+
+    write("broken.png", "no image");
+    EXPECT_FALSE(jgraphics_image_surface_create_from_file("broken.png", id()));
+    EXPECT_FALSE(jgraphics_image_surface_create_from_file("none.png", id()));
+    EXPECT_FALSE(jgraphics_image_surface_create_from_base64("?!", 2));
+}
+
+TEST_F(Surfaces, OfOneFileAreSharedWhileInUse) {
+    const auto save = [&](long width) {
+        const surface_ptr s = surface(width, 1);
+        jgraphics_image_surface_writepng(s.get(), "a.png", id());
+    };
+    const auto get = [&] {
+        return surface_ptr(jgraphics_image_surface_create_referenced("a.png", id()),
+                           jgraphics_surface_destroy);
+    };
+    save(2);
+    {
+        const surface_ptr a = get(), b = get();
+        ASSERT_TRUE(a);
+        EXPECT_EQ(a, b);
+    }
+    save(5);
+    EXPECT_EQ(jgraphics_image_surface_get_width(get().get()), 5);
+}
