@@ -249,10 +249,8 @@ void jbox_dynlet_update(_jbox* x) {
     if (!x)
         return;
     jbox_io(x);
-    jpatcher_applytolines(x->patcher, (method)jbox_updatelineifattachedtoinlet, x, nullptr,
-                          nullptr);
-    jpatcher_applytolines(x->patcher, (method)jbox_updatelineifattachedtooutlet, x, nullptr,
-                          nullptr);
+    jbox_applytolines(x, (method)jbox_updatelineifattachedtoinlet, x);
+    jbox_applytolines(x, (method)jbox_updatelineifattachedtooutlet, x);
     jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
     jbox_redraw(x);
 }
@@ -319,8 +317,7 @@ void jbox_moveinlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_inrelink(x, port);
-    jpatcher_applytolines(x->patcher, (method)jbox_updatelineifattachedtoinlet, x, nullptr,
-                          nullptr);
+    jbox_applytolines(x, (method)jbox_updatelineifattachedtoinlet, x);
     jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
     jbox_redraw(x);
 }
@@ -329,8 +326,7 @@ void jbox_moveoutlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_outrelink(x, port);
-    jpatcher_applytolines(x->patcher, (method)jbox_updatelineifattachedtooutlet, x, nullptr,
-                          nullptr);
+    jbox_applytolines(x, (method)jbox_updatelineifattachedtooutlet, x);
     jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
     jbox_redraw(x);
 }

@@ -57,6 +57,17 @@ struct _jpatchline {
     _jpatchline_animation* animation;
     int64_t lastorder;
     int64_t connectserial;
+    int64_t number; // higher than that of every older cord
+};
+
+// A cord that moves: its loose end travels from a point to its place, then the cord wiggles.
+struct _jpatchline_animation {
+    double progress; // 0 to 1
+    double split;    // the part of the time in which the end travels
+    _pt from;
+    int8_t movestart;
+    int8_t moveend;
+    int8_t freewhendone;
 };
 
 // How cords of one type are painted.
@@ -72,6 +83,7 @@ struct _dictionary;
 
 extern "C" {
 void jpatchline_initclass();
+extern zubclass* s_jpatchline_class;
 void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
                                double width1, double width2);
 
@@ -87,6 +99,17 @@ long jpatchline_patchlineupdate(_jpatchline* line, long type); // LINEUPDATE_
 // After the ports of an end were rebuilt.
 void jpatchline_updateinletnum(_jpatchline* line, long notify);
 void jpatchline_updateoutletnum(_jpatchline* line, long notify);
+
+// Between these two calls, which nest, outlets keep their order: cords that are made or moved
+// together are sorted once, at the end.
+void jpatchline_beginsort();
+void jpatchline_endsort();
+void jpatchline_sortoutlet(_jpatchline* line, bool report); // tells the objects of a new order
+
+// Calls fn(line, argument) for the cords at a box, newest first. Any cord may be freed meanwhile.
+void jbox_applytolines(_jbox* box, method fn, void* argument);
+// The box at an end changes. `end` is the cord's box1 or box2.
+void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box);
 
 // --- Type. Null is the untyped cord.
 
@@ -117,6 +140,35 @@ void jpatchline_freepath(_jpatchline* line);
 void jpatchline_getbounds(_jpatchline* line, _rect* bounds);
 void jpatchline_offsetmidpoints(_jpatchline* line, double dx, double dy);
 long jpatchline_lineintersectsrect(_pt p1, _pt p2, _rect rect);
+long jpatchline_straightenends(_jpatchline* line);
+long jpatchline_dostraighten(_jpatchline* line, long notify); // 1 when an end was moved
+
+long jpatchline_alloctrail(_jpatchline* line, long count);
+long jpatchline_settrail(_jpatchline* line, long count, const atom* atoms);
+long jpatchline_insertsegment(_jpatchline* line, long index, double x, double y);
+long jpatchline_removesegment(_jpatchline* line, long index);
+long jpatchline_setmidpoint(_jpatchline* line, long index, double x, double y);
+long jpatchline_movesegment(_jpatchline* line, symbol* selector, long argc, atom* argv,
+                            atom* result);
+long jpatchline_hittest(_jpatchline* line, symbol* selector, long argc, atom* argv, atom* result);
+long jpatchline_straighten(_jpatchline* line, symbol* selector, long argc, atom* argv,
+                           atom* result);
+void jpatchline_lineup(_jpatchline* line);
+
+// Whether cords without mid points are curves: the preference "patchline_curved".
+long jpatchline_attrget_patchline_curved(void* x, void* attribute, long* count, atom** atoms);
+long jpatchline_attrset_patchline_curved(void* x, void* attribute, long count, atom* atoms);
+long jpatchline_curved();
+
+// --- Painting
+
+void jpatchline_paint(_jpatchline* line, object* view, long selected, void* extra);
+void jpatchline_paint_signal(_jpatchline* line, object* view, long selected, void* extra);
+void jpatchline_paint_multichannelsignal(_jpatchline* line, object* view, long selected,
+                                         void* extra);
+void jpatchline_paint_vbl_matrix(_jpatchline* line, object* view, long selected, void* extra);
+void jpatchline_paint_vbl_gl_texture(_jpatchline* line, object* view, long selected, void* extra);
+void jpatchline_getpatchlinecolor(_jpatchline* line, _jrgba* color);
 
 // --- For walks over cords (jpatcher_applytolines)
 
@@ -132,7 +184,7 @@ struct jpatcher_boxmove {
     double dx, dy;
     _jbox* box;
     long count;
-    atom* boxes; // all that move
+    _jbox** boxes; // all that move, sorted by address
 };
 void jpatcher_offsetlines(_jpatchline* line, jpatcher_boxmove* move);
 }

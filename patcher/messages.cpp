@@ -187,23 +187,26 @@ long jpatcher_moveboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
         return KERR_GENERIC;
     symbol* name = atom_getsym(atoms);
     const double dx = atom_getfloat(atoms + 1), dy = atom_getfloat(atoms + 2);
-    std::vector<atom> boxes;
+    std::vector<_jbox*> boxes;
     for (long i = 3; i < count; ++i)
         if (_jbox* box = jpatcher_boxfromatom(x, atoms + i))
-            atom_setobj(&boxes.emplace_back(), box);
+            boxes.push_back(box);
+    std::vector<_jbox*> sorted = boxes;
+    std::sort(sorted.begin(), sorted.end());
     long result = KERR_GENERIC;
-    for (const atom& a : boxes) {
-        auto* box = (_jbox*)a.value.as_obj;
+    jpatchline_beginsort();
+    for (_jbox* box : boxes) {
         _rect rect;
         if (jbox_get_rect_for_sym(box, name, &rect))
             continue;
         rect.x += dx;
         rect.y += dy;
         result = jbox_set_rect_for_sym(box, name, &rect);
-        jpatcher_boxmove move{x, dx, dy, box, (long)boxes.size(), boxes.data()};
-        if (name == "patching_rect"_sym && x->lines)
-            linklist_funall(x->lines, (method)jpatcher_offsetlines, &move);
+        jpatcher_boxmove move{x, dx, dy, box, (long)sorted.size(), sorted.data()};
+        if (name == "patching_rect"_sym)
+            jbox_applytolines(box, (method)jpatcher_offsetlines, &move);
     }
+    jpatchline_endsort();
     return result;
 }
 

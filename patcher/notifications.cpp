@@ -97,11 +97,11 @@ static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     tell_views(x, "boxnotify"_sym, what, box);
     if (x->lines && x->lines->count) {
         if (gone)
-            linklist_funall(x->lines, (method)jpatcher_freeifconnected_func, box);
+            jbox_applytolines(box, (method)jpatcher_freeifconnected_func, box);
         else if (what == "patching_rect"_sym && x->bulkupdate)
             jpatcher_box_settemp(x, box, 1);
         else if (what == "patching_rect"_sym)
-            linklist_funall(x->lines, (method)jpatchline_updateifconnected_func, box);
+            jbox_applytolines(box, (method)jpatchline_updateifconnected_func, box);
     }
     if (gone)
         patcher_forget(box);
@@ -388,8 +388,10 @@ void jpatcher_beginbulkupdate(void* patcher) {
 
 void jpatcher_finishbulkupdate(void* patcher) {
     auto* x = (_jpatcher*)patcher;
+    jpatchline_beginsort();
     if (x->lines)
         linklist_funall(x->lines, (method)jpatchline_updateifboxmarked_func, nullptr);
+    jpatchline_endsort();
     jpatcher_box_poptemp(x);
     x->bulkupdate = 0;
 }

@@ -18,16 +18,6 @@ PENDING_CALLS(X)
 }
 #undef X
 
-extern "C" __attribute__((weak)) symbol* jpatcher_uniqueglobalpatchername(void* patcher,
-                                                                          symbol* name) {
-    void* holder = nullptr;
-    symbol* unique = name;
-    for (long i = 1; !hashtab_lookup(jpatcher_globalnames(), unique, &holder) && holder != patcher;
-         ++i)
-        unique = gensym((name->name + ("[" + std::to_string(i) + "]")).c_str());
-    return unique;
-}
-
 // Until edits can be undone, a controller counts them only: whoever edits raises its
 // "topserialnumber", which makes the patcher dirty.
 struct editcounter {

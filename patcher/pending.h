@@ -6,6 +6,8 @@
 
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
+#include "zub/jgraphics.h"
+#include "zub/patcherview.h"
 
 struct _dictionary;
 
@@ -16,12 +18,18 @@ struct _dictionary;
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
     X(void, quittask_install, (method function, void* argument), )                                 \
     X(long, nametab_helpname, (char* helpname, const char* name), 0)                               \
+    X(void, preferences_define,                                                                    \
+      (const char* name, const char* type, const char* label, const char* style,                   \
+       const char* category, long flags, method get, method set), )                                \
+    X(long, nametab_objectcount, (const char* name), 1)                                            \
+    X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
     X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
     X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
     X(void*, interface_gettopwindow, (), nullptr)                                                  \
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
+    X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
@@ -81,17 +89,22 @@ struct _dictionary;
     X(symbol*, jpatcher_getfilepath, (void* patcher), gensym(""))                                  \
     X(symbol*, jpatcher_getpathname, (void* patcher), gensym(""))                                  \
     X(symbol*, jpatcher_getfiletype, (void* patcher), gensym(""))                                  \
-    X(void, jbox_redraw, (_jbox * box), )                                                          \
-    X(long, jpatcher_hasvisibleview, (void* patcher), ((_jpatcher*)patcher)->visibleviews > 0)     \
-    /* Names of boxes. */                                                                          \
-    X(void, jpatcher_varname_set, (void* patcher, symbol* name), )                                 \
-    X(void, jpatcher_varname_unset, (void* patcher, symbol* name), )                               \
+    /* Boxes by name and path. */                                                                  \
+    X(symbol*, jbox_get_boxpath, (_jbox * box), gensym(""))                                        \
+    X(void, pvar_connectsym, (void* pvar, symbol* name), )                                         \
+    X(void, pvar_disconnectsym, (void* pvar, symbol* name), )                                      \
     /* Cords. */                                                                                   \
-    X(void, jpatcher_freeifconnected_func, (_jpatchline * line, _jbox * box), )                    \
-    X(void, jpatchline_updateifconnected_func, (_jpatchline * line, _jbox * box), )                \
-    X(void, jpatchline_updateifboxmarked_func, (_jpatchline * line), )                             \
-    X(void, jpatcher_updateline_func, (_jpatchline * line, _jpatcher * patcher), )                 \
-    X(void, jpatcher_offsetlines, (_jpatchline * line, jpatcher_boxmove * move), )                 \
+    X(long, jpatchline_wiggle, (_jpatchline * line, double milliseconds), 0)                       \
+    X(void, jpatchline_cancelanimations, (_jpatchline * line), )                                   \
+    X(void, jpatchline_endprobe, (_jpatchline * line), )                                           \
+    X(void, jpatchline_addwiretap, (_jpatchline * line, long id, long flags),                      \
+      (void)(line->wiretap_id = id, line->wiretap_flags = flags))                                  \
+    X(void, jpatchline_removewiretap, (_jpatchline * line),                                        \
+      (void)(line->wiretap_id = line->wiretap_flags = 0))                                          \
+    X(void, jpatchlineanimator_start, (double milliseconds), )                                     \
+    X(double, jpatchlineanimator_progress, (), 1) /* 1 while it rests */                           \
+    X(outlet*, jbogus_makeoutlet, (_jbox * box, long n), nullptr)                                  \
+    X(void*, jbogus_makeinlet, (_jbox * box, long n), nullptr)                                     \
     /* Boxes. */                                                                                   \
     X(void, jbox_appendtodictionary, (_jbox * box, _dictionary * d), )                             \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \

@@ -165,7 +165,7 @@ void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x) {
     if (!jbox_get_patching_rect(box, &rect))
         jbox_set_patching_rect(box, &rect);
     if (x->lines)
-        linklist_funall(x->lines, (method)jpatchline_updateifconnected_func, box);
+        jbox_applytolines((_jbox*)box, (method)jpatchline_updateifconnected_func, box);
     jbox_redraw(box);
 }
 
