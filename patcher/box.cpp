@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
+#include "patcher/instancecount.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -25,17 +26,7 @@
 #include <utility>
 #include <vector>
 
-static long s_instances;
-
-static void count_box(_jbox* x, long change) {
-    s_instances += change;
-    zubdebug_setformat("jbox_instances", "%ld", s_instances);
-    if (zubdebug_isenabled()) {
-        static long bytes;
-        bytes += change * (long)object_class(x)->size;
-        zubdebug_setformat("jbox_bytecount", "%ld", bytes);
-    }
-}
+static instancecount s_count("jbox_instances", "jbox_bytecount");
 
 // Only code puts patchers into a dictionary. What a file holds under the same key is none.
 static _jpatcher* patcher_in(_dictionary* d) {
@@ -327,7 +318,7 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         jbox_bringtofront(x);
     g_zub_newest = newest;
     register_box(x);
-    count_box(x, 1);
+    s_count.add(1, (long)object_class(x)->size);
     return KERR_NONE;
 }
 
@@ -380,7 +371,7 @@ void jbox_free(_jbox* x) {
         x->header.inlets = nullptr;
         x->header.outlets = nullptr;
     }
-    count_box(x, -1);
+    s_count.add(-1, (long)object_class(x)->size);
 }
 
 long jbox_get_bogus(_jbox* x) {

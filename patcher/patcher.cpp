@@ -5,6 +5,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/instancecount.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -29,6 +30,8 @@
 #include <vector>
 
 zubclass* s_jpatcher_class;
+
+static instancecount s_count("jpatcher_instances", "jpatcher_bytecount");
 
 // Patchers from old text files keep the bindings of "#P" and "#B" that they found. These are the
 // only ones whose saved bindings outlive the constructor.
@@ -410,6 +413,7 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     attach_defaults(x, around);
     c.leave();
     x->constructing = 0;
+    s_count.add(1, sizeof(_jpatcher));
     restore_workspace(x, prototype);
     return x;
 }
@@ -439,7 +443,8 @@ static void free_all(_linklist*& list) {
 void jpatcher_free(_jpatcher* x) {
     patcher_forget(x);
     std::erase(s_legacy, x);
-    if (x->views) { // all parts were made
+    const bool complete = x->controller; // made last
+    if (complete) {
         zubworkspace_removeclient(zubworkspace_getglobal(), x);
         jpatcher_freebang(x);
         loadbang_deleteobject(x);
@@ -489,6 +494,8 @@ void jpatcher_free(_jpatcher* x) {
     free_object(x->dependencies);
     free_object(x->dependencylist);
     free_object(x->snippetinfo);
+    if (complete)
+        s_count.add(-1, sizeof(_jpatcher));
     free_object(x->toolbarexclusions);
     free_object(x->toolbaradditions);
     jpatcher_free_snapshotlist(x);
