@@ -39,9 +39,6 @@ typedef struct mobex {
     void* registry_entry;
 } mobex;
 
-// Stands in an object's inlet chain while there is no inlet to hold the extension.
-extern zubclass* s_obex_container_class;
-
 struct _hashtab* object_obex_get(void* x);
 mobex* object_mobex_get(void* x); // null without an extension
 long object_obex_set(void* x, struct _hashtab* obex);

@@ -3,10 +3,10 @@
 #include "kernel/messaging/sends.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/numbers.h"
+#include "kernel/object/obex.h"
 #include "kernel/object/typedmess.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
-#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
 
@@ -207,12 +207,9 @@ inlet* floatin(void* owner, long n) {
 // one.
 static bool move_extensions(inlet* x) {
     if (!x->next) {
-        inlet* container = (inlet*)object_alloc(s_obex_container_class);
-        if (!container)
+        x->next = obex_container_new(x->owner);
+        if (!x->next)
             return false;
-        memset((char*)container + sizeof(tinyobject), 0, sizeof(inlet) - sizeof(tinyobject));
-        container->owner = x->owner;
-        x->next = container;
     }
     x->next->extensions = x->extensions;
     x->extensions = nullptr;

@@ -19,24 +19,27 @@
 #include <mutex>
 
 zubclass* method_object_class;
-zubclass* s_obex_container_class;
+static zubclass* container_class;
 static zubclass* reference_class;
 static zubclass* mutex_class;
 
 // Where the extension lives.
-
-static zubclass* container_class() {
-    static std::once_flag once;
-    std::call_once(once, obex_container_init);
-    return s_obex_container_class;
-}
 
 void obex_container_init() {
     zubclass* c =
         class_new("obex_container", nullptr, (method)inlet_free, sizeof(inlet), nullptr, 0);
     c->tiny = 1;
     class_register(common_sym(nobox), c);
-    s_obex_container_class = c;
+    container_class = c;
+}
+
+inlet* obex_container_new(void* owner) {
+    static std::once_flag once;
+    std::call_once(once, obex_container_init);
+    auto* container = (inlet*)object_alloc(container_class);
+    if (container)
+        container->owner = (object*)owner;
+    return container;
 }
 
 _hashtab* object_obex_get(void* x) {
@@ -63,10 +66,9 @@ long object_obex_set_sneaky(void* x, _hashtab* obex) {
     if (!o->inlets) {
         if (!obex)
             return KERR_NONE;
-        auto* container = (inlet*)object_alloc(container_class());
+        inlet* container = obex_container_new(x);
         if (!container)
             return KERR_GENERIC;
-        container->owner = o;
         publish(o->inlets, container);
     }
     if (obex && o->inlets->extensions) {

@@ -13,6 +13,10 @@ struct _method_object {
 
 extern "C" {
 extern zubclass* method_object_class; // null while the first classes are made
+
+// Stands in an object's inlet chain while there is no inlet to hold the extension. Null when memory
+// runs out.
+struct inlet* obex_container_new(void* owner);
 }
 
 // Extensions, and tables in them, are made while other threads look for them.
