@@ -4,6 +4,7 @@
 // comment says otherwise.
 #pragma once
 
+#include "zub/fileformat.h"
 #include "zub/path.h"
 
 enum {
@@ -60,12 +61,4 @@ long fileref_setdates(fileref* ref, const uint64_t* modified, const uint64_t* ac
 // The program's own bundle, and its Resources folder. Set by path_init.
 fileref* path_getappfileref();
 pathobject* path_getresourcespathobject();
-
-// Of the module for file types.
-long fileformat_filetype(const char* name, t_pathid path, uint32_t* type, const uint32_t* types,
-                         short count, long sniff);
-long fileformat_filetype_foldertest(const char* name, t_pathid path, uint32_t* type,
-                                    const uint32_t* types, short count, long sniff,
-                                    long testfolders);
-uint32_t fileformat_suffixtotype(const char* suffix);
 }

@@ -4,6 +4,8 @@
 #include "files/fileref.h"
 #include "files/preferencefolder.h"
 #include "files/searchpath.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/symbol.h"
 
 #include <cstdio>
@@ -58,7 +60,7 @@ WEAK uint32_t fileformat_suffixtotype(const char*) {
 }
 
 // Loading.
-WEAK void* primload(const char*, t_pathid, short) {
+WEAK void* primload(const char*, t_pathid) {
     return nullptr;
 }
 WEAK long loader_setdisablesetoldreadatom(long) {
@@ -92,6 +94,17 @@ WEAK long external_load(const char*, short, symbol*) {
 WEAK void obfile_init() {
 }
 WEAK void nametab_makealiases(symbol*) {
+}
+WEAK long nametab_helpname(char* helpname, symbol*) {
+    return *helpname = 0;
+}
+WEAK long nametab_objectcount(const char*) {
+    return 1;
+}
+WEAK void loader_startrecursecheck() {
+}
+WEAK long dropload(const char*, short) {
+    return 0;
 }
 WEAK void* newload(symbol*, long, atom*) {
     return nullptr;

@@ -4,6 +4,7 @@
 #include "files/replacetext.h"
 #include "platform/supportfolders.h"
 #include "zub/atom.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 
@@ -109,7 +110,7 @@ long textpreferences_read(const char* name, t_pathid id, long deflt) {
         return deflt ? textpreferences_default(name, deflt) : code;
     const t_pathid before = path_getdefault();
     const long rules = loader_setdisablesetoldreadatom(1);
-    primload(name, folder, 0);
+    primload(name, folder);
     loader_setdisablesetoldreadatom(rules);
     path_restoredefault(before);
     return 0;

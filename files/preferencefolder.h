@@ -24,8 +24,6 @@ void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y,
 long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
 long textpreferences_read(const char* name, t_pathid id, long deflt);
 
-// Of modules that are still to come, in pending.cpp.
-void* primload(const char* name, t_pathid id, short type);
-long loader_setdisablesetoldreadatom(long disabled); // the state before
+// Of a module that is still to come, in pending.cpp.
 long textpreferences_default(const char* name, long deflt);
 }

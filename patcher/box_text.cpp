@@ -8,6 +8,7 @@
 #include "zub/clock.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
+#include "zub/nametab.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"

@@ -14,6 +14,7 @@
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -368,7 +369,7 @@ void classname_openhelp(const char* name) {
         return;
     char helpname[256] = "";
     std::string shown = name;
-    if (nametab_helpname(helpname, name) && *helpname)
+    if (nametab_helpname(helpname, gensym(name)) && *helpname)
         shown = helpname;
     else if (zubclass* c = class_getifloaded("box"_sym, gensym(name)))
         shown = class_nameget(c)->name;

@@ -17,11 +17,9 @@ struct _dictionary;
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
     X(void, quittask_install, (method function, void* argument), )                                 \
-    X(long, nametab_helpname, (char* helpname, const char* name), 0)                               \
     X(void, preferences_define,                                                                    \
       (const char* name, const char* type, const char* label, const char* style,                   \
        const char* category, long flags, method get, method set), )                                \
-    X(long, nametab_objectcount, (const char* name), 1)                                            \
     X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
     X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
@@ -129,7 +127,6 @@ struct _dictionary;
     X(void, filewatchermanager_initclass, (), )                                                    \
     X(void, filewatcherclient_initclass, (), )                                                     \
     X(void, patchertabimpl_initclass, (), )                                                        \
-    X(void, loader_startrecursecheck, (), )                                                        \
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {

@@ -15,6 +15,9 @@
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
+#include "zub/fileformat.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -32,13 +35,8 @@
 #include <initializer_list>
 #include <strings.h>
 
-// Files and start-up of other parts of the lower layers.
+// Start-up of other parts of the lower layers.
 extern "C" {
-long nametab_filename(char* filename, symbol* name);
-long nametab_objectname(const char* filename, symbol** name);
-void typelist_make(uint32_t* types, long flags, short* count);
-void fileformat_stripsuffix(char* name, const uint32_t* types, short count);
-long external_load(const char* filename, short path, symbol* name);
 void obfile_init();
 void multigraph_init();
 void backgroundtask_terminate();

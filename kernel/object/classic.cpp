@@ -3,6 +3,9 @@
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
+#include "zub/fileformat.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -13,11 +16,8 @@
 #include <cstdio>
 #include <cstring>
 
-// Files and classic patchers.
+// Classic patchers.
 extern "C" {
-void fileformat_stripsuffix(char* name, const uint32_t* types, short count);
-void nametab_makealiases(symbol* filename);
-void* newload(symbol* name, long count, atom* atoms);
 void* vpatcher_new(long x1, long y1, long x2, long y2);
 }
 
