@@ -27,6 +27,7 @@ struct _dictionary;
     X(void*, interface_gettopwindow, (), nullptr)                                                  \
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
+    X(long, jkeyboard_getcurrentmodifiers, (), 0)                                                  \
     X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \

@@ -1,0 +1,106 @@
+// Boxes found by name and by path.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/box.h"
+#include "tests/patcher/support/patcher.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+
+#include <set>
+#include <string>
+
+using Names = PatcherTest;
+
+static std::string name_of(const _jbox* box) {
+    return box ? box->varname->name : "(none)";
+}
+
+static std::string id_of(const _jbox* box) {
+    return box ? box->id->name : "(none)";
+}
+
+TEST_F(Names, AreMadeUnique) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_box(p), *b = new_box(p), *c = new_box(p);
+    for (_jbox* box : {a, b, c})
+        jbox_setname(box, "osc"_sym);
+    EXPECT_EQ(name_of(a) + " " + name_of(b) + " " + name_of(c), "osc osc[1] osc[2]");
+    jbox_setname(b, "osc"_sym); // it has its number already
+    EXPECT_EQ(name_of(b), "osc[1]");
+    jbox_setname(a, "osc[1]"_sym); // one more of the same stem
+    EXPECT_EQ(name_of(a), "osc[3]");
+    EXPECT_EQ(jpatcher_getnamedbox(p, "osc"_sym), nullptr);
+    jbox_setname(c, ps_);
+    EXPECT_EQ(jpatcher_getnamedbox(p, "osc[2]"_sym), nullptr);
+    EXPECT_STREQ(jpatcher_uniqueboxname(p, "osc[1]"_sym)->name, "osc[1][1]");
+    EXPECT_STREQ(jpatcher_uniqueboxname(p, "new"_sym)->name, "new");
+
+    long count;
+    symbol** names;
+    ASSERT_EQ(jpatcher_getboxnames(p, &count, &names), 0);
+    std::set<std::string> all;
+    for (long i = 0; i < count; ++i)
+        all.insert(names[i]->name);
+    sysmem_freeptr(names);
+    EXPECT_EQ(all, (std::set<std::string>{"osc[1]", "osc[3]"}));
+}
+
+TEST_F(Names, LeadThroughPatchers) {
+    _jpatcher* top = new_patcher();
+    _jpatcher* inner = new_subpatcher(top, "{}", R"({"varname": "sub", "id": "obj-1"})");
+    _jpatcher* deepest = new_subpatcher(inner, "{}", R"({"varname": "deep", "id": "obj-1"})");
+    new_box(top, R"({"varname": "osc", "id": "top"})");
+    new_box(inner, R"({"varname": "osc", "id": "inner"})");
+    new_box(deepest, R"({"varname": "osc", "id": "deepest"})");
+    new_box(inner, R"({"varname": "a.2", "id": "dotted"})");
+    const struct {
+        _jpatcher* from;
+        const char* path;
+        const char* found;
+    } cases[] = {
+        {top, "osc", "top"},
+        {top, "sub::osc", "inner"},
+        {top, "sub:osc", "inner"},
+        {top, "sub::::osc", "inner"},
+        {top, "sub::deep::osc", "deepest"},
+        {deepest, "parent::osc", "inner"},
+        {deepest, "parent::parent::osc", "top"},
+        {top, "parent::osc", "(none)"},
+        {top, "sub::none", "(none)"},
+        {top, "osc::osc", "(none)"},
+        {inner, "a.2", "dotted"},
+        {inner, "osc.2", "inner"}, // no poly~: the box itself
+        {inner, "osc.0", "(none)"},
+        {inner, "", "(none)"},
+        {inner, "::nowhere::osc", "(none)"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(id_of(jpatcher_resolvebox(c.from, gensym(c.path), nullptr)), c.found) << c.path;
+
+    EXPECT_EQ(jpatcher_resolvepatcher(top, "sub::deep"_sym), deepest);
+    EXPECT_EQ(jpatcher_resolvepatcher(deepest, "parent::parent"_sym), top);
+    EXPECT_EQ(id_of(jpatcher_resolvebox_boxpath(top, "obj-1::obj-1::deepest"_sym)), "deepest");
+    EXPECT_EQ(id_of(jpatcher_resolvebox_boxpath(top, "obj-1::none"_sym)), "(none)");
+}
+
+TEST_F(Names, ReachPatchersThatAreKnownEverywhere) {
+    _jpatcher *p = new_patcher(), *other = new_patcher();
+    object_attr_setsym(other, "globalpatchername"_sym, "mixer"_sym);
+    new_box(other, R"({"varname": "osc", "id": "there"})");
+    EXPECT_EQ(id_of(jpatcher_resolvebox(p, "::mixer::osc"_sym, nullptr)), "there");
+    EXPECT_EQ(id_of(jpatcher_resolvebox(p, "global::mixer::osc"_sym, nullptr)), "there");
+    EXPECT_EQ(jpatcher_resolvepatcher(p, "::mixer"_sym), other);
+    EXPECT_STREQ(jpatcher_uniqueglobalpatchername(p, "mixer"_sym)->name, "mixer[1]");
+    EXPECT_STREQ(jpatcher_uniqueglobalpatchername(other, "mixer"_sym)->name, "mixer");
+}
+
+TEST_F(Names, MayEndWithAnAttribute) {
+    _jpatcher* p = new_patcher();
+    new_box(p, R"({"varname": "osc", "id": "obj-1"})");
+    symbol* attribute;
+    void* holder;
+    EXPECT_EQ(id_of(jpatcher_resolvebox_ex(p, "osc::hidden"_sym, &attribute, &holder)), "obj-1");
+    EXPECT_EQ(attribute, "hidden"_sym);
+    EXPECT_EQ(holder, p);
+    EXPECT_EQ(jpatcher_resolvebox(p, "osc::nothing"_sym, &attribute), nullptr);
+    EXPECT_EQ(attribute, nullptr);
+}
