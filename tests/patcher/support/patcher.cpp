@@ -171,8 +171,11 @@ void PatcherTest::SetUp() {
 
 void PatcherTest::TearDown() {
     for (symbol* id : ids)
-        if (_jpatcher* x = jpatcher_frompatcherid(id))
+        if (_jpatcher* x = jpatcher_frompatcherid(id)) {
+            while (void* view = jpatcher_get_firstview(x))
+                object_free(view);
             object_free(x);
+        }
     pass_time(0); // what they deferred
     SchedulerTest::TearDown();
 }
