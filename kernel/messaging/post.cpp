@@ -3,6 +3,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/messaging/systemlog.h"
+#include "kernel/numbers.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "zub/atomlist.h"
@@ -19,7 +20,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <locale.h>
 #include <mutex>
 
 namespace {
@@ -32,11 +32,8 @@ struct line {
     char text[longest_line + 2]; // one byte more than a line keeps, to see where a character is cut
 
     line(const char* format, va_list arguments) {
-        // Numbers have a "." in every language.
-        static const locale_t c_locale = newlocale(LC_ALL_MASK, "C", nullptr);
-        const locale_t before = uselocale(c_locale);
+        NumberLocale hold;
         const int length = vsnprintf(text, sizeof text, format, arguments);
-        uselocale(before);
         if (length < 0)
             text[0] = 0;
         else if (length > longest_line)
