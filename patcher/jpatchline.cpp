@@ -887,7 +887,7 @@ void jpatchline_initclass() {
     s_jpatchline_class = c;
     preferences_define("patchline_curved", "long", "Curved Patch Cords", "onoff", "Patching", 0,
                        (method)jpatchline_attrget_patchline_curved,
-                       (method)jpatchline_attrset_patchline_curved);
+                       (method)jpatchline_attrset_patchline_curved, 0);
 }
 
 // --- Single attributes

@@ -6,20 +6,27 @@
 
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
+#include "zub/debughooks.h"
 #include "zub/jgraphics.h"
 #include "zub/patcherview.h"
+#include "zub/preferences.h"
+#include "zub/quit.h"
 
 struct _dictionary;
 
 #define PENDING_CALLS(X)                                                                           \
-    /* The application: preferences, quitting, names of objects. */                                \
+    /* The application, which tests of patchers run without. */                                    \
     X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
-    X(void, quittask_install, (method function, void* argument), )                                 \
-    X(void, preferences_define,                                                                    \
+    X(void*, preferences_define,                                                                   \
       (const char* name, const char* type, const char* label, const char* style,                   \
-       const char* category, long flags, method get, method set), )                                \
+       const char* category, long attrflags, method getter, method setter, long flags),            \
+      nullptr)                                                                                     \
+    X(void, quittask_install, (method function, void* argument), )                                 \
+    X(long, zubdebug_setformat, (const char* name, const char* format, ...), 0)                    \
+    X(long, zubdebug_isenabled, (), 0)                                                             \
+    /* Colors.                       */                                                            \
     X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
     X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
@@ -109,8 +116,6 @@ struct _dictionary;
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
     X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
     X(long, jpatcher_dictionary_modernui, (_dictionary * d), 1)                                    \
-    X(void, zubdebug_setformat, (const char* name, const char* format, long value), )              \
-    X(long, zubdebug_isenabled, (), 0)                                                             \
     /* Patchers shown inside boxes. */                                                             \
     X(void, jboxview_init, (), )                                                                   \
     X(void, jboxview_addmessages, (zubclass * c), )                                                \

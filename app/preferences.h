@@ -1,0 +1,24 @@
+// What only the application itself uses of the preferences: when they are read and saved.
+#pragma once
+
+#include "zub/preferences.h"
+
+extern "C" {
+void preferences_zubclass(zubclass* c); // declares the application's own preferences
+void preferences_defaults();
+void preferences_preload(); // early: what has to be known before other parts start
+void preferences_startup();
+void preferences_shutdown();
+void preferences_checkvideoengineqt(); // does nothing
+
+void simpleprefs_init();
+void simpleprefs_shutdown(); // writes what is still pending
+
+// The getter behind the choices of "default_template".
+long preferences_attr_gettemplate_enum(void* x, void* attribute, long* count, atom** atoms);
+
+// Where some preferences are kept.
+extern int8_t g_zub_wantpreempt;
+extern int8_t g_zub_layoutbubbles;
+extern char g_zubapp_externaleditor[]; // the name of the program, or empty
+}

@@ -1,0 +1,12 @@
+// Quitting, for the application itself.
+#pragma once
+
+#include "zub/quit.h"
+
+extern "C" {
+void quittask_exec(); // runs and forgets them all
+
+// Flags for the windows that close.
+extern int8_t g_wind_nosave;
+extern int8_t g_wind_nocancel;
+}

@@ -1,0 +1,26 @@
+// What only the application itself uses of translations. A translation is a folder of texts; it is
+// chosen at start-up, for as long as the process runs.
+#pragma once
+
+#include "zub/path.h"
+#include "zub/translation.h"
+
+#include <juce_core/juce_core.h>
+
+juce::String String_tr(const char* text);
+
+extern "C" {
+struct _hashtab;
+
+void translation_init();
+void translation_initpreferences();
+void translation_initpaths(); // when the search path stands
+void translation_set(symbol* name);
+long translation_getinterfacepath(const char* name, t_pathid* id); // 0 or an error code
+// New texts: sysmem_freeptr.
+void translation_getpreferredlanguage(char** code, char** name);
+
+// The table from texts to translations, which is only read from then on.
+void translation_core_map(_hashtab* table);
+void localize_init();
+}
