@@ -14,6 +14,7 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -64,8 +65,11 @@ void jpatcher_unlinkline(void* patcher, void* line) {
 }
 
 void jpatcher_linkview(void* patcher, void* view) {
-    if (_linklist* views = ((_jpatcher*)patcher)->views)
-        linklist_append(views, view);
+    auto* x = (_jpatcher*)patcher;
+    if (x->views)
+        linklist_append(x->views, view);
+    if (x->redrawqueue)
+        qelem_set(x->redrawqueue); // for the boxes that were marked while nobody saw them
 }
 
 void jpatcher_unlinkview(void* patcher, void* view) {
