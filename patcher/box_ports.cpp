@@ -155,14 +155,20 @@ void jbox_updateinletxpos(_jbox* x) {
 // Cords and ports.
 
 long jbox_io_isconnected(_jbox* x, long n, long isoutlet) {
-    const _linklist* const lines = x && x->patcher ? patcher_of(x)->lines : nullptr;
-    for (const linklistelem* e = lines ? lines->head : nullptr; e; e = e->next) {
-        const auto* const line = (const _jpatchline*)e->thing;
-        if (line && (isoutlet ? line->box1 == x && line->outletnum == n
-                              : line->box2 == x && line->inletnum == n))
-            return 1;
-    }
-    return 0;
+    struct {
+        const _jbox* box;
+        long port, isoutlet, found;
+    } search{x, n, isoutlet, 0};
+    jbox_applytolines(
+        x,
+        (method) +
+            [](const _jpatchline* line, decltype(search)* s) {
+                if (s->isoutlet ? line->box1 == s->box && line->outletnum == s->port
+                                : line->box2 == s->box && line->inletnum == s->port)
+                    s->found = 1;
+            },
+        &search);
+    return search.found;
 }
 
 // Whether the kernel, and then the class, accept the connection.

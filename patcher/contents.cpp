@@ -28,9 +28,18 @@ static void link_first(_linklist* list, void* x) {
         linklist_insertindex(list, x, 0);
 }
 
+// Looks from both ends: what is deleted together mostly lies in order at one of them.
 static void unlink(_linklist* list, void* x) {
-    if (list)
-        linklist_chuckobject(list, x);
+    if (!list)
+        return;
+    for (linklistelem *a = list->head, *b = list->tail; a && b; a = a->next, b = b->prev) {
+        if (a->thing == x || b->thing == x) {
+            linklist_chuckptr(list, a->thing == x ? a : b);
+            return;
+        }
+        if (a == b || a->next == b)
+            return; // they met
+    }
 }
 
 void jpatcher_linkbox(void* patcher, void* box) {
@@ -119,14 +128,21 @@ void jpatcher_dumpboxes(void* patcher) {
 }
 
 _jpatchline* jpatcher_getpatchline(void* patcher, void* box1, long outlet, void* box2, long inlet) {
-    auto* x = (_jpatcher*)patcher;
-    for (const linklistelem* e = x && x->lines ? x->lines->head : nullptr; e; e = e->next) {
-        auto* line = (_jpatchline*)e->thing;
-        if (line && line->box1 == box1 && line->outletnum == outlet && line->box2 == box2 &&
-            line->inletnum == inlet)
-            return line;
-    }
-    return nullptr;
+    struct {
+        const void *patcher, *box1, *box2;
+        long outlet, inlet;
+        _jpatchline* found;
+    } search{patcher, box1, box2, outlet, inlet, nullptr};
+    jbox_applytolines((_jbox*)(box1 ? box1 : box2),
+                      (method) +
+                          [](_jpatchline* line, decltype(search)* s) {
+                              if (!s->found && line->patcher == s->patcher &&
+                                  line->box1 == s->box1 && line->outletnum == s->outlet &&
+                                  line->box2 == s->box2 && line->inletnum == s->inlet)
+                                  s->found = line;
+                          },
+                      &search);
+    return search.found;
 }
 
 // Ids.
