@@ -830,6 +830,23 @@ static void jpatcher_allowedit(_jpatcher* x, symbol* word) {
         jpatcher_traverse(x, (method)jpatcher_allowedit_fun, nullptr, nullptr);
 }
 
+// In a host with a theme of its own, patchers take these from it.
+static void follow_host_colors(zubclass* c) {
+    const struct {
+        symbol* attribute;
+        symbol* color;
+        long flags;
+    } colors[] = {
+        {"default_plcolor"_sym, "control_fg"_sym, 0},
+        {"locked_iocolor"_sym, "contrast_frame"_sym, 0},
+        {"unlocked_iocolor"_sym, "contrast_frame"_sym, 0},
+        {"locked_bgcolor"_sym, "surface_bg"_sym, 1},
+        {"editing_bgcolor"_sym, "surface_bg"_sym, 1},
+    };
+    for (const auto& bound : colors)
+        class_parameter_register_default_color_flags(c, bound.attribute, bound.color, bound.flags);
+}
+
 void jpatcher_addattributes(zubclass* c) {
     for (const attributerow& row : s_before_noedit)
         add(c, row);
@@ -838,10 +855,14 @@ void jpatcher_addattributes(zubclass* c) {
     for (const attributerow& row : s_after_noedit)
         add(c, row);
     attr_addfilterset_clip(class_attr_get(c, "boxanimatetime"_sym), 0, 10000, 1, 1);
+    class_attr_addattr(c, "subpatcher_template"_sym,
+                       attribute_new("enumvals", "atom"_sym, 0,
+                                     (method)preferences_attr_gettemplate_enum, nullptr));
     make_globalnames();
     jpatcher_class_style_init(c);
     for (const char* name : {"locked_bgcolor", "editing_bgcolor"})
         class_attr_addattr_parse(c, name, "selfsave", "long"_sym, 0, "1");
     for (const attributerow& row : s_after_styles)
         add(c, row);
+    follow_host_colors(c);
 }

@@ -245,11 +245,6 @@ template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
     return walk.result;
 }
 
-// During a walk the list knows whether the box that it handed out is still there.
-static bool still_there(_jpatcher* x, _jbox* box) {
-    return x->boxes && x->boxes->iterating && x->boxes->iterating->thing == box;
-}
-
 long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** result) {
     auto* x = (_jpatcher*)patcher;
     if (result)
@@ -265,8 +260,9 @@ long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** r
     return each_box(x, [&](_jbox* box) -> long {
         if (!box->firstin && flags & PI_REQUIREFIRSTIN)
             return 0;
+        symbol* const id = box->id;
         long answer = (long)fn(data, flags & PI_WANTBOX ? (void*)box : jbox_get_object(box));
-        if (!answer && flags & PI_DEEP && still_there(x, box))
+        if (!answer && flags & PI_DEEP && jpatcher_getboxfromid(x, id) == box)
             answer = each_subpatcher(box, [&](_jpatcher* inner) -> long {
                 if (flags & PI_BOXNAMESPACE && !jpatcher_is_box_namespace(inner))
                     return 0;

@@ -58,19 +58,20 @@ _hashtab* jpatcher_setnextobexprototype(_hashtab* prototype) {
     return (_hashtab*)std::exchange("##nextobexprototype##"_sym->thing, (void*)prototype);
 }
 
-long jpatcher_loading_eventcontext() {
+static long is_loading(const void* object) {
     for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
-        if (c->eventclass == EVENTCONTEXT_LOADING)
+        if (c->eventclass == EVENTCONTEXT_LOADING && (!object || c->object == object))
             return 1;
     return 0;
 }
 
+long jpatcher_loading_eventcontext() {
+    return is_loading(nullptr);
+}
+
 long jpatcher_in_toplevel_load(void* patcher) {
     const void* top = jpatcher_get_toppatcher(patcher);
-    for (const eventcontext* c = top ? eventcontext_get() : nullptr; c; c = c->previous)
-        if (c->eventclass == EVENTCONTEXT_LOADING && c->object == top)
-            return 1;
-    return 0;
+    return top && is_loading(top);
 }
 
 void jpatcher_initdefaults(_jpatcher* x) {
@@ -211,8 +212,7 @@ static bool set_scheduler(_jpatcher* x, _jpatcher* around) {
     if (!s)
         return false;
     if (!around) {
-        x->ownsscheduler = 1;
-        object_attr_setobj(s, "owner"_sym, x);
+        object_attr_setobj(s, "owner"_sym, x); // freed with it
         if (!driven_elsewhere(jpatcher_getnextobexprototype()))
             scheduler_chaintoglobal(s, 1);
     }
@@ -499,12 +499,6 @@ void jpatcher_free(_jpatcher* x) {
     free_object(x->toolbarexclusions);
     free_object(x->toolbaradditions);
     jpatcher_free_snapshotlist(x);
-    if (x->ownsscheduler) {
-        void* s = nullptr;
-        object_obex_lookup(x, ps_hash_S, &s);
-        object_obex_storeflags(x, ps_hash_S, nullptr, KFLAG_REF);
-        freeobject(s);
-    }
 }
 
 _jpatcher* jpatcher_newdefault() {

@@ -179,7 +179,6 @@ struct _jpatcher {
     _jpatchline* newestline;  // for messages that name no cord
     int8_t draginquiry;       // a drag only asks whether it would be accepted
     int8_t askedlocked;       // the lock state that the first view takes
-    int8_t ownsscheduler;     // "#S" of the extension is the patcher's own
     int8_t textjustification; // 0 left, 1 centre, 2 right
     symbol* stylename;
     uint32_t localstyle; // a bit for each style entry that the patcher sets itself

@@ -19,6 +19,8 @@ struct _dictionary;
     X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
+    X(long, preferences_attr_gettemplate_enum,                                                     \
+      (void* x, void* attribute, long* count, atom** atoms), -1)                                   \
     X(void*, preferences_define,                                                                   \
       (const char* name, const char* type, const char* label, const char* style,                   \
        const char* category, long attrflags, method getter, method setter, long flags),            \
@@ -26,7 +28,7 @@ struct _dictionary;
     X(void, quittask_install, (method function, void* argument), )                                 \
     X(long, zubdebug_setformat, (const char* name, const char* format, ...), 0)                    \
     X(long, zubdebug_isenabled, (), 0)                                                             \
-    /* Colors.                       */                                                            \
+    /* Colours of the interface. */                                                                \
     X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
     X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
@@ -56,8 +58,8 @@ struct _dictionary;
     X(void*, thispatcher_getoutlet2, (), nullptr)                                                  \
     /* Parameters. */                                                                              \
     X(void*, parameter_get_hub_for_patcher, (void* patcher, long create), nullptr)                 \
-    X(void, class_parameter_register_default_color,                                                \
-      (zubclass * c, symbol * attribute, symbol * hostcolor), )                                    \
+    X(long, class_parameter_register_default_color_flags,                                          \
+      (zubclass * c, symbol * attribute, symbol * hostcolor, long flags), 0)                       \
     /* Projects, collectives and the workspace. */                                                 \
     X(void*, event_getproject, (void* data), nullptr)                                              \
     X(void, xpcoll_reference, (void* collective), )                                                \
@@ -132,7 +134,7 @@ struct _dictionary;
     /* Classes that start with the patcher's. */                                                   \
     X(void, filewatchermanager_initclass, (), )                                                    \
     X(void, filewatcherclient_initclass, (), )                                                     \
-    X(void, patchertabimpl_initclass, (), )                                                        \
+    X(void, patchertabimpl_initclass, (), )
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {

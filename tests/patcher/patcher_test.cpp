@@ -28,11 +28,11 @@ struct Surroundings {
 };
 
 TEST_F(Patcher, LeavesItsSurroundingsAsTheyWere) {
-    int outside, box;
-    common_sym(hash_B)->thing = &box;
+    void *outside = new_receiver(), *box = new_receiver();
+    common_sym(hash_B)->thing = box;
     _hashtab* prototype = hashtab_new(0);
-    hashtab_storeflags(prototype, "handed"_sym, &outside, KFLAG_DATA);
-    hashtab_storeflags(prototype, "deep"_sym, &outside, KFLAG_DATA | 0x200);
+    hashtab_storeflags(prototype, "handed"_sym, outside, KFLAG_DATA);
+    hashtab_storeflags(prototype, "deep"_sym, outside, KFLAG_DATA | 0x200);
     jpatcher_setnextobexprototype(prototype);
     const Surroundings before;
     _jpatcher* p = new_patcher();
@@ -45,11 +45,14 @@ TEST_F(Patcher, LeavesItsSurroundingsAsTheyWere) {
 
     void* value = nullptr;
     object_obex_lookup(p, "handed"_sym, &value);
-    EXPECT_EQ(value, &outside);
+    EXPECT_EQ(value, outside);
     _jpatcher* inner = new_subpatcher(p);
     EXPECT_NE(object_obex_lookup(inner, "handed"_sym, &value), 0);
     object_obex_lookup(inner, "deep"_sym, &value);
-    EXPECT_EQ(value, &outside);
+    EXPECT_EQ(value, outside);
+    object_free(p);
+    object_free(outside);
+    object_free(box);
 }
 
 TEST_F(Patcher, ThatCannotBeMadeLeavesItsSurroundingsAsTheyWere) {
@@ -71,9 +74,10 @@ TEST_F(Patcher, HasASchedulerWhoseClocksFire) {
     EXPECT_NE(s, scheduler_getglobal());
     EXPECT_EQ(scheduler_fromobject(inner), s);
     EXPECT_EQ(scheduler_getowner(s), p);
-    int fired = 0;
+    static int fired;
+    fired = 0;
     struct clock* c = clock_new_withscheduler(
-        &fired, (method) + [](int* fired) -> void* { return (void*)(long)++*fired; }, s);
+        p, (method) + [](void*) -> void* { return (void*)(long)++fired; }, s);
     clock_fdelay(c, 5);
     pass_time(10);
     EXPECT_EQ(fired, 1);
