@@ -55,8 +55,8 @@ void jbox_checksize(_jbox* x, symbol* name, _rect* rect) {
     if (now == &x->presentation_rect && !x->presentation && rect->width == 0 && rect->height == 0)
         return;
 
-    const method oksize = object_getmethod(x, "oksize"_sym);
-    if (oksize && oksize != method_false && !oksize(x, rect, name))
+    const method oksize = zgetfn(x, "oksize"_sym);
+    if (oksize && !oksize(x, rect, name))
         return;
     _size limit;
     if (size_limit(x, "min"_sym, limit)) {

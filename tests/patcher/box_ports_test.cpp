@@ -3,9 +3,10 @@
 #include "tests/patcher/support/patcher.h"
 #include "zub/connection.h"
 #include "zub/inlet.h"
+#include "zub/object.h"
 #include "zub/outlet.h"
 
-#include <cmath>
+#include <algorithm>
 #include <random>
 
 using BoxPorts = PatcherTest;
@@ -61,6 +62,43 @@ TEST_F(BoxPorts, SendFromRightToLeftAndFromTheBottomUp) {
     EXPECT_EQ(targets(port), "cbda");
     jbox_sort_outlet(from, port);
     EXPECT_EQ(targets(port), "cbda");
+}
+
+// The box of a subpatcher shows its ports in the order of the inlet and outlet boxes.
+TEST_F(BoxPorts, FollowTheBoxesOfASubpatcher) {
+    _jbox* holder = new_box(new_patcher());
+    _jpatcher* inner = new_patcher(); // freed later
+    holder->firstin = &inner->header;
+    holder->drawfirstin = 0;
+    while (holder->header.outlets) // of the class
+        freeobject(holder->header.outlets);
+    inlet* in[4];
+    outlet* out[4];
+    _jbox* boxes[4];
+    const double places[] = {300, 100, 200, 100};
+    for (int i = 0; i < 4; ++i) {
+        boxes[i] = new_box(inner);
+        boxes[i]->patching_rect.x = places[i];
+        in[i] = inlet4(inner, jbox_getoutlet(boxes[i], 0), nullptr, nullptr);
+        inlet_chain(in[i]);
+        jbox_inlet(holder, in[i]);
+        out[i] = outlet_new(inner, nullptr);
+        inlet_chain(inlet4(boxes[i], out[i], nullptr, nullptr));
+        jbox_outlet(holder, out[i]);
+    }
+    const auto order = [&] {
+        std::string digits;
+        for (long i = 0; i < jbox_numinlets(holder); ++i)
+            digits += (char)('0' + (std::find(in, in + 4, jbox_getinlet(holder, i)) - in));
+        for (long i = 0; i < jbox_numoutlets(holder); ++i)
+            digits += (char)('0' + (std::find(out, out + 4, jbox_getoutlet(holder, i)) - out));
+        return digits;
+    };
+    EXPECT_EQ(order(), "31203120"); // of two at one place, the later one comes first
+    boxes[3]->patching_rect.x = 250;
+    jbox_moveinlet(holder, in[3]);
+    jbox_moveoutlet(holder, out[3]);
+    EXPECT_EQ(order(), "12301230");
 }
 
 // Places that are less than a unit apart have no strict order, yet every sort must end the same:

@@ -1,6 +1,5 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/object/typedmess.h"
 #include "patcher/box.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
@@ -13,6 +12,7 @@
 #include "zub/zubstring.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -134,10 +134,13 @@ TEST_F(Box, MadeFromAPatcherAlone) {
 
 TEST_F(Box, SharesNoId) {
     _jpatcher* p = new_patcher();
+    p->namechanges = dictionary_new(); // as while pasting
     _jbox* a = new_box(p, R"({"id": "obj-7"})");
     _jbox* b = new_box(p, R"({"id": "obj-7"})");
     EXPECT_EQ(a->id, "obj-7"_sym);
     EXPECT_NE(b->id, a->id);
+    EXPECT_EQ(jpatcher_getnamechange(p, "obj-7"_sym), b->id); // for pasted cords
+    object_free(std::exchange(p->namechanges, nullptr));
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-7"_sym), a);
     EXPECT_EQ(jpatcher_getboxfromid(p, b->id), b);
 }
@@ -204,9 +207,7 @@ TEST_F(Box, FreezesAttributesOnceItIsReady) {
 TEST_F(Box, IsForgottenWhenItIsFreed) {
     _jpatcher* p = new_patcher();
     show(p);
-    void* const newest = g_zub_newest;
     _jbox* b = new_box(p, R"({"id": "obj-1"})");
-    (void)newest;
     EXPECT_EQ("g_zub_newest_box"_sym->thing, b);
     p->lastnewbox = b;
     notified();
