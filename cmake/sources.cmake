@@ -1,8 +1,8 @@
 # Sources are found by folder: a new file needs no list. A folder counts from its first source on.
 
 set(base_folders kernel system files platform)
-set(model_folders patcher graphics)
-set(upper_folders app view ui objects parameters apibinding packages browser web
+set(model_folders patcher graphics objects)
+set(upper_folders app view ui parameters apibinding packages browser web
                   juce-additions)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
@@ -29,8 +29,8 @@ find_sources(base_sources "" ${base_folders})
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core PkgConfig::base_needs)
 
-# Patchers and what they measure and draw with, above the lower layers. No display is needed here
-# either.
+# Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
+# display is needed here either.
 find_sources(model_sources "" ${model_folders})
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)

@@ -95,6 +95,8 @@ WEAK void obfile_init() {
 }
 WEAK void nametab_makealiases(symbol*) {
 }
+WEAK void nametab_add(symbol*, symbol*, symbol*, symbol*) {
+}
 WEAK long nametab_helpname(char* helpname, symbol*) {
     return *helpname = 0;
 }

@@ -30,6 +30,7 @@ struct neutral {
     X(gate_initclass)                                                                              \
     X(grab_initclass)                                                                              \
     X(integer_initclass)                                                                           \
+    X(messfilt_initclass)                                                                          \
     X(obj2_init)                                                                                   \
     X(pack_initclass)                                                                              \
     X(print_initclass)                                                                             \
@@ -64,6 +65,23 @@ struct neutral {
     X(sysexin_initclass)                                                                           \
     X(touchin_initclass)                                                                           \
     X(touchout_initclass)
+
+// Those that show something or work with patchers. They start when the patchers have.
+#define BUILTIN_PATCHER_CLASSES(X)                                                                 \
+    X(menubar_initclass)                                                                           \
+    X(loadbang_initclass)                                                                          \
+    X(expr_initclass)                                                                              \
+    X(follow_initclass)                                                                            \
+    X(ifthen_initclass)                                                                            \
+    X(midicommon_ui_initclasses)                                                                   \
+    X(pcontrol_initclass)                                                                          \
+    X(pvar_initclass)                                                                              \
+    X(thispatcher_initclass)                                                                       \
+    X(toolfile_initclass)                                                                          \
+    X(midiseq_initclass)                                                                           \
+    X(send_ui_initclass)                                                                           \
+    X(receive_ui_initclass)                                                                        \
+    X(through_ui_initclass)
 
 struct midipacketheader;
 struct midipacketbuffer;
@@ -200,6 +218,7 @@ struct kernel_upcalls {
 #define X(name) void (*name)() = neutral();
     BUILTIN_CLASSES(X)
     BUILTIN_MIDI_CLASSES(X)
+    BUILTIN_PATCHER_CLASSES(X)
 #undef X
 };
 

@@ -416,3 +416,10 @@ void zub_internals_midi_init() {
     sched_set_stdin_sendinput_method((stdin_sendinput_method)g_upcalls.stdin_sendinput);
     sched_set_stdin_handlemapping_method((stdin_handlemapping_method)g_upcalls.stdin_handlemapping);
 }
+
+void internals_initclass() {
+    zub_internals_init();
+#define X(initclass) g_upcalls.initclass();
+    BUILTIN_PATCHER_CLASSES(X)
+#undef X
+}

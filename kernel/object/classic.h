@@ -53,6 +53,8 @@ int box_class_register(zubclass* c);
 void c_qnew();
 void* vtable_new(symbol* name, long count, atom* atoms);
 
+// Register the built-in object classes. Start-up calls the last one, which calls the others.
 void zub_internals_init();
 void zub_internals_midi_init();
+void internals_initclass();
 }

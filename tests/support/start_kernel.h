@@ -21,6 +21,7 @@ __attribute__((weak)) void jsonreader_initclass();
 __attribute__((weak)) void jsonwriter_initclass();
 __attribute__((weak)) void msg_stack_init();
 __attribute__((weak)) void path_init();
+__attribute__((weak)) void objects_init(); // before the constructor object
 }
 
 inline bool start_kernel() {
@@ -31,7 +32,8 @@ inline bool start_kernel() {
         if (obex_init())
             return false;
         for (auto* step : {xmltree_init, parameter_symbol_init, dictobj_initclass, charset_init,
-                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init, path_init})
+                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init, path_init,
+                           objects_init})
             if (step)
                 step();
         static messlist* constructors = qnew_getclass();

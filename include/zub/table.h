@@ -1,0 +1,19 @@
+// The data of named tables. The table objects themselves come from a plug-in.
+//
+// Any thread, as far as the table allows it.
+#pragma once
+
+#include "zub/base.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+// Where the table keeps its numbers, and how many there are. -1, and both as they were, when no
+// table has that name.
+long table_get(symbol* name, long*** handle, long* size);
+long table_dirty(symbol* name); // its numbers changed: tells whoever shows them. -1 without a table
+
+#ifdef __cplusplus
+}
+#endif

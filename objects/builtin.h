@@ -1,0 +1,45 @@
+// What the built-in objects do for the loader, for patchers, their windows and the keyboard.
+//
+// Main thread, but where a comment says otherwise.
+#pragma once
+
+#include "zub/outlet.h"
+
+#include <cstdint>
+
+extern "C" {
+// Puts the classes and constructors where the kernel asks for them. Before the kernel makes its
+// constructor object.
+void objects_init();
+
+// Patchers that wait for their loadbang. They are linked through their "getnextloadbang" and
+// "setnextloadbang" messages; the newest is served first.
+void loadbang_queueobject(void* patcher);
+void loadbang_deleteobject(void* patcher);
+void loadbang_clearqueue();           // not during a pass
+void loadbang_dequeue();              // serves and removes all of them
+void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
+
+// Reports a file that was not opened as a document. 1 when an object took the report, else 0.
+long opened_load(symbol* filename, short path, uint32_t type);
+
+// The left and the right outlet of the object whose message the patcher is handling on this thread,
+// or null. Any thread.
+outlet* thispatcher_getoutlet1();
+outlet* thispatcher_getoutlet2();
+
+// A box of the patcher got or lost this name.
+void pvar_connectsym(void* pvar, symbol* name);
+void pvar_disconnectsym(void* pvar, symbol* name);
+
+// What the keyboard sends to all objects that listen to it; null until there is one. Send into the
+// last one first.
+extern outlet* g_key_keyout;    // the character
+extern outlet* g_key_codeout;   // the platform's code
+extern outlet* g_key_modout;    // the modifier keys
+extern outlet* g_key_picodeout; // the same code on every platform
+extern outlet* g_keyup_keyout;
+extern outlet* g_keyup_codeout;
+extern outlet* g_keyup_modout;
+extern outlet* g_keyup_picodeout;
+}

@@ -1,0 +1,82 @@
+// What the classes of built-in objects share. Any thread.
+#pragma once
+
+#include "kernel/messaging/sends.h"
+#include "kernel/numbers.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/inlet.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+// What "assist" is asked about.
+enum { ASSIST_INLET = 1, ASSIST_OUTLET = 2 };
+
+// Writes to the buffer that "assist", "opname" and "helpname" bring: 512 bytes. A longer text is
+// cut at a whole character.
+void write_answer(char* text, const char* format, ...) ZUB_PRINTF(2, 3);
+
+// The box whose object is being made, for errors; null without one.
+void* box_being_made();
+
+// 0 for what is no number, without the warning of atom_getlong and atom_getfloat.
+inline long long_of(const atom& a) {
+    return a.type == ATYPE_LONG    ? a.value.as_long
+           : a.type == ATYPE_FLOAT ? float_to_long(a.value.as_float)
+                                   : 0;
+}
+
+inline double float_of(const atom& a) {
+    return a.type == ATYPE_FLOAT  ? a.value.as_float
+           : a.type == ATYPE_LONG ? (double)a.value.as_long
+                                  : 0;
+}
+
+inline bool is_number(const atom& a) {
+    return a.type == ATYPE_LONG || a.type == ATYPE_FLOAT;
+}
+
+inline atom long_value(long value) {
+    return {ATYPE_LONG, {.as_long = value}};
+}
+
+inline atom float_value(double value) {
+    return {ATYPE_FLOAT, {.as_float = value}};
+}
+
+inline atom symbol_value(symbol* value) {
+    return {ATYPE_SYM, {.as_sym = value}};
+}
+
+// For objects that go on after sending: a receiver may free the sender.
+//
+//     Sender x_lives(x);
+//     outlet_int(x->right, n);
+//     if (x_lives)
+//         outlet_int(x->left, x->value);
+//
+// The object has to have an outlet.
+class Sender {
+public:
+    explicit Sender(const void* x) : mark(((const object*)x)->outlets) {}
+    explicit operator bool() const { return mark.send.from; }
+
+private:
+    SendMark mark;
+};
+
+// Sends the arguments of a message on: none as "bang", a number as that number, more of them as a
+// list, and those that begin with a symbol as a message of that name.
+inline void outlet_arguments(outlet* x, long argc, atom* argv) {
+    if (argc)
+        outlet_atoms(x, (short)argc, argv);
+    else
+        outlet_bang(x);
+}
+
+// The receiver that a "send" message names, or null. Posts what is wrong with the message.
+void* named_receiver(void* x, long argc, const atom* argv);

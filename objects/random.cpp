@@ -1,0 +1,77 @@
+#include "zub/random.h"
+
+#include "objects/object_class.h"
+
+#include <algorithm>
+#include <atomic>
+#include <ctime>
+
+struct random_object {
+    object ob;
+    outlet* out;
+    int32_t range;
+    int32_t seed;
+    int32_t table[32];
+    int32_t last; // 0: the next number starts a new sequence
+};
+
+static zubclass* s_random_class;
+
+// Sixtieths of a second. Two objects that ask within one of them get different ones.
+static long next_tick() {
+    static std::atomic<long> used;
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    const long tick = now.tv_sec * 60 + now.tv_nsec * 60 / 1000000000;
+    long before = used;
+    long mine;
+    do
+        mine = std::max(tick, before + 1);
+    while (!used.compare_exchange_weak(before, mine));
+    return mine;
+}
+
+static void random_seed(random_object* x, long n) {
+    const long seed = n ? (long)(n < 0 ? -(unsigned long)n : n) : next_tick() * 16807 % 2147483647;
+    x->seed = (int32_t)seed;
+    x->last = 0;
+}
+
+static void random_in1(random_object* x, long n) {
+    x->range = (int32_t)std::clamp(n, 1L, 2147483647L);
+}
+
+static void* random_new(long range, long seed) {
+    auto* x = (random_object*)object_alloc(s_random_class);
+    if (!x)
+        return nullptr;
+    random_in1(x, range);
+    random_seed(x, seed);
+    inlet4(x, x, "int", "in1");
+    x->out = intout(x);
+    return x;
+}
+
+static void random_bang(random_object* x) {
+    const long drawn = ran1s(&x->seed, x->table, &x->last);
+    const long range = x->range;
+    outlet_int(x->out, range <= 32766 ? range * (drawn % 32767) >> 15 : drawn % range);
+}
+
+static void random_assist(random_object*, void*, long kind, long index, char* text) {
+    write_answer(text, kind == ASSIST_OUTLET ? " Random Number Output"
+                       : index               ? " Set the Random Number Range"
+                                             : " Causes Random Number Output");
+}
+
+extern "C" void random_initclass() {
+    zubclass* c = class_new("random", (method)random_new, nullptr, sizeof(random_object), nullptr,
+                            ATYPE_DEFLONG, ATYPE_DEFLONG, 0);
+    class_addmethod(c, (method)random_bang, "bang", 0);
+    class_addmethod(c, (method)random_in1, "in1", ATYPE_LONG, 0);
+    class_addmethod(c, (method)random_seed, "seed", ATYPE_LONG, 0);
+    class_addmethod(c, (method)random_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    s_random_class = c;
+    class_register("box"_sym, c);
+}
