@@ -385,6 +385,7 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
 
     _hashtab* prototype = jpatcher_setnextobexprototype(nullptr);
     take_prototype(x, around, prototype);
+    x->cansave = !x->collective;
     auto* d = argc > 0 ? (_dictionary*)atom_getobjclass(argv, "dictionary"_sym) : nullptr;
     if (c.topofload)
         jpatcher_init_snapshotlist(x, d);

@@ -113,6 +113,17 @@ TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
     object_free(view);
 }
 
+TEST_F(Patcher, NewFromTheMenuIsShownUnlocked) {
+    _jpatcher* p = jpatcher_newdefault();
+    ASSERT_TRUE(p);
+    void* view = jpatcher_get_firstview(p);
+    EXPECT_EQ(object_attr_getlong(view, "locked"_sym), 0);
+    EXPECT_EQ(p->name, "Untitled"_sym);
+    EXPECT_EQ(jpatcher_getdirty(p), 0);
+    object_free(view);
+    object_free(p);
+}
+
 TEST_F(Patcher, RunsFreebangOncePerPatcher) {
     _jpatcher* p = new_patcher();
     new_box(p, R"({"id": "a"})");
