@@ -45,6 +45,19 @@ t_jgraphics* jgraphics_create(t_jsurface* surface) {
     g->target->saveState();
     g->width = surface->image.getWidth();
     g->height = surface->image.getHeight();
+    g->base = g->now.transform =
+        juce::AffineTransform::translation((float)surface->offset.x, (float)surface->offset.y);
+    return g;
+}
+
+t_jgraphics* jgraphics_create_zoomed(t_jsurface* surface, double zoom) {
+    t_jgraphics* g = jgraphics_create(surface);
+    jgraphics_scale(g, zoom, zoom);
+    if (g) {
+        g->base = g->now.transform;
+        g->width /= zoom;
+        g->height /= zoom;
+    }
     return g;
 }
 

@@ -13,6 +13,7 @@ struct t_jsurface {
     std::atomic<long> references{1};
     juce::Image image;
     std::unique_ptr<juce::Image::BitmapData> lock; // while its pixels are handed out
+    _pt offset{};
 };
 
 struct t_jpattern {

@@ -260,6 +260,19 @@ void jgraphics_image_surface_clear(t_jsurface* s, long x, long y, long width, lo
         s->image.clear(area);
 }
 
+void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y) {
+    if (s)
+        s->offset = {x, y};
+}
+
+void jgraphics_surface_get_device_offset(t_jsurface* s, double* x, double* y) {
+    const _pt offset = s ? s->offset : _pt{};
+    if (x)
+        *x = offset.x;
+    if (y)
+        *y = offset.y;
+}
+
 static void draw(t_jgraphics* g, t_jsurface* s, const _rect& from, const _rect& to,
                  juce::Graphics::ResamplingQuality quality) {
     if (!g || !g->target || !s || !(from.width > 0 && from.height > 0 && to.width > 0) ||
@@ -291,6 +304,7 @@ void jgraphics_image_surface_draw_fast(t_jgraphics* g, t_jsurface* s, _rect sour
 // --- Writing
 
 enum { IMAGE_PNG = 0, IMAGE_JPEG = 1 };
+constexpr uint32_t s_types[] = {0x504e4720, 0x4a504547, 0x47494666}; // "PNG ", "JPEG", "GIFf"
 
 static bool encode(t_jsurface* s, long format, juce::MemoryOutputStream& bytes) {
     if (!s || !s->image.isValid())
@@ -323,11 +337,11 @@ static long write_file(t_jsurface* s, long format, uint32_t type, const char* na
 }
 
 long jgraphics_image_surface_writejpeg(t_jsurface* s, const char* name, short path) {
-    return write_file(s, IMAGE_JPEG, 0x4a504547, name, path);
+    return write_file(s, IMAGE_JPEG, s_types[1], name, path);
 }
 
 long jgraphics_image_surface_writepng(t_jsurface* s, const char* name, short path) {
-    return write_file(s, IMAGE_PNG, 0x504e4720, name, path);
+    return write_file(s, IMAGE_PNG, s_types[0], name, path);
 }
 
 static long hand_out(const void* bytes, size_t size, void** data, long* length) {
@@ -357,6 +371,13 @@ long jgraphics_write_image_surface_to_base64(t_jsurface* s, long format, char** 
         return -1;
     const juce::String encoded = juce::Base64::toBase64(bytes.getData(), bytes.getDataSize());
     return hand_out(encoded.toRawUTF8(), encoded.getNumBytesAsUTF8(), (void**)text, length);
+}
+
+void jgraphics_getfiletypes(long* count, const uint32_t** types) {
+    if (count)
+        *count = std::size(s_types);
+    if (types)
+        *types = s_types;
 }
 
 long jgraphics_image_file_supported(const char* name, long) {

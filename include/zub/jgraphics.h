@@ -61,10 +61,16 @@ long jgraphics_write_image_surface_to_base64(t_jsurface* s, long format, char** 
 long jgraphics_write_image_surface_to_filedata(t_jsurface* s, long format, void** data,
                                                long* length);
 long jgraphics_image_file_supported(const char* name, long flags); // by its suffix
+void jgraphics_getfiletypes(long* count, const uint32_t** types);  // four characters each
+
+// Where the origin of contexts on this surface lies, in pixels.
+void jgraphics_surface_set_device_offset(t_jsurface* s, double x, double y);
+void jgraphics_surface_get_device_offset(t_jsurface* s, double* x, double* y);
 
 // --- Contexts. Without a surface a context serves to build and measure paths.
 
 t_jgraphics* jgraphics_create(t_jsurface* surface);
+t_jgraphics* jgraphics_create_zoomed(t_jsurface* surface, double zoom);
 t_jgraphics* jgraphics_reference(t_jgraphics* g);
 t_jsurface* jgraphics_get_target(t_jgraphics* g); // null when it isn't a surface
 void jgraphics_destroy(t_jgraphics* g);

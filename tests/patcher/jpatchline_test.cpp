@@ -530,3 +530,33 @@ TEST_F(Cord, SurvivesTheRemovalOfAnotherOutlet) {
     EXPECT_EQ(kept->outletnum, 0);
     EXPECT_EQ(sent_order(a), "b");
 }
+
+// A subpatcher's outlet stands for what is connected to its outlet box.
+TEST_F(Cord, HasTheTypeOfTheOutletBehindASubpatcher) {
+    void* feeding = object_alloc(object_class(new_textbox(new_patcher(), "x")));
+    outlet* signal = outlet_new(feeding, "signal");
+    outlet* plain = outlet_new(feeding, "matrix");
+    outlet* chained = outlet_new(feeding, nullptr);
+    inlet* port = c_inlet_new(feeding, chained, nullptr, nullptr);
+    inlet_chain(port);
+    ASSERT_EQ(chained->chained, port);
+    EXPECT_EQ(outlet_gets2(chained, nullptr, nullptr), nullptr); // nothing arrives there
+    outlet_add(chained, port);                                    // a loop
+    EXPECT_EQ(outlet_gets2(chained, nullptr, nullptr), nullptr);
+    outlet_add(signal, port);
+    outlet_add(plain, port);
+    object* owner = nullptr;
+    long index = -1;
+    EXPECT_EQ(outlet_gets2(chained, &owner, &index), "matrix"_sym); // the newest connection
+    EXPECT_EQ(owner, feeding);
+    EXPECT_EQ(index, 1);
+    symbol* type = nullptr;
+    outlet_gets2_nth(chained, 1, nullptr, &type, nullptr, 0);
+    EXPECT_EQ(type, "signal"_sym);
+    type = nullptr;
+    outlet_gets2_nth(plain, 1, nullptr, &type, nullptr, 0);
+    EXPECT_EQ(type, nullptr);
+    outlet_gets2_nth(plain, 1, nullptr, &type, nullptr, 1);
+    EXPECT_EQ(type, "matrix"_sym);
+    object_free(feeding);
+}
