@@ -4,12 +4,13 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
+#include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 
 void atoms_to_jrgba(long count, const atom* atoms, _jrgba* color) {
     if (!color)
@@ -79,34 +80,42 @@ long object_attr_setjrgba(void* x, symbol* name, const _jrgba* color) {
 
 // The palette.
 
-#define COLOR(red, green, blue)                                                                    \
-    { red * 257, green * 257, blue * 257 }
-static const uint16_t s_first_palette[16][3] = {
-    COLOR(255, 255, 255), COLOR(204, 156, 97),  COLOR(255, 189, 156), COLOR(204, 140, 140),
-    COLOR(255, 156, 156), COLOR(255, 227, 23),  COLOR(40, 204, 140),  COLOR(74, 156, 97),
-    COLOR(97, 156, 156),  COLOR(156, 179, 255), COLOR(194, 181, 207), COLOR(153, 153, 255),
-    COLOR(102, 102, 204), COLOR(153, 102, 153), COLOR(255, 92, 174),  COLOR(255, 138, 215),
+using rgb16 = std::array<uint16_t, 3>;
+
+static constexpr rgb16 color(int red, int green, int blue) {
+    return {uint16_t(red * 257), uint16_t(green * 257), uint16_t(blue * 257)};
+}
+
+static constexpr std::array<rgb16, 16> s_first_palette = {
+    color(255, 255, 255), color(204, 156, 97),  color(255, 189, 156), color(204, 140, 140),
+    color(255, 156, 156), color(255, 227, 23),  color(40, 204, 140),  color(74, 156, 97),
+    color(97, 156, 156),  color(156, 179, 255), color(194, 181, 207), color(153, 153, 255),
+    color(102, 102, 204), color(153, 102, 153), color(255, 92, 174),  color(255, 138, 215),
 };
-#undef COLOR
-static uint16_t s_palette[16][3];
+static std::array<rgb16, 16> s_palette = s_first_palette; // as the user changed it
+
+void set_jrgba_from_boxcolor_index(long index, _jrgba* out) {
+    const rgb16& rgb = s_first_palette[index >= 1 && index <= 16 ? index - 1 : 0];
+    *out = {rgb[0] / 65535.0, rgb[1] / 65535.0, rgb[2] / 65535.0, 1};
+}
 
 void boxcolor_init() {
-    memcpy(s_palette, s_first_palette, sizeof(s_palette));
+    s_palette = s_first_palette;
 }
 
 void boxcolor_setcolor(long index, const uint16_t* rgb, long) {
     if (rgb && index >= 1 && index <= 15)
-        memcpy(s_palette[index], rgb, sizeof(s_palette[index]));
+        std::copy_n(rgb, 3, s_palette[index].begin());
 }
 
 long boxcolor_rgb2index(const uint16_t* rgb) {
     for (long i = 0; rgb && i < 16; ++i)
-        if (!memcmp(s_palette[i], rgb, sizeof(s_palette[i])))
+        if (std::equal(rgb, rgb + 3, s_palette[i].begin()))
             return i;
     return -1;
 }
 
 void palette_getcolor(t_jgraphics*, long index, uint16_t* rgb) {
     if (rgb)
-        memcpy(rgb, s_palette[std::clamp(index, 0L, 15L)], sizeof(s_palette[0]));
+        std::copy_n(s_palette[std::clamp(index, 0L, 15L)].begin(), 3, rgb);
 }

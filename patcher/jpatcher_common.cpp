@@ -317,17 +317,6 @@ static void color_from_words(const uint16_t* rgb, _jrgba* color) {
     *color = {rgb[0] / 65535.0, rgb[1] / 65535.0, rgb[2] / 65535.0, 1};
 }
 
-void set_jrgba_from_boxcolor_index(long index, _jrgba* color) {
-    static const uint8_t palette[16][3] = {
-        {255, 255, 255}, {204, 156, 97},  {255, 189, 156}, {204, 140, 140},
-        {255, 156, 156}, {255, 227, 23},  {40, 204, 140},  {74, 156, 97},
-        {97, 156, 156},  {156, 179, 255}, {194, 181, 207}, {153, 153, 255},
-        {102, 102, 204}, {153, 102, 153}, {255, 92, 174},  {255, 138, 215},
-    };
-    const uint8_t* rgb = palette[index >= 1 && index <= 16 ? index - 1 : 0];
-    *color = {rgb[0] / 255.0, rgb[1] / 255.0, rgb[2] / 255.0, 1};
-}
-
 void set_jrgba_from_palette_index(long index, _jrgba* color) {
     uint16_t rgb[3] = {};
     palette_getcolor(nullptr, index, rgb);

@@ -159,7 +159,8 @@ struct Construction {
     void* box;
     _hashtab* nextprototype = jpatcher_getnextobexprototype();
     scheduler* before = scheduler_get();
-    bool topofload = false; // opened the context
+    bool loading = false;   // opened a context
+    bool topofload = false; // and lies in no other patcher
 
     explicit Construction(_jpatcher* x)
         : x(x), around((_jpatcher*)common_sym(hash_P)->thing), box(common_sym(hash_B)->thing) {
@@ -179,7 +180,7 @@ struct Construction {
         if (!before)
             return;
         scheduler_set(std::exchange(before, nullptr));
-        if (topofload)
+        if (loading)
             eventcontext_end();
     }
 
@@ -194,7 +195,8 @@ static void open_load(Construction& c) {
     if (jpatcher_loading_eventcontext())
         return;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_CONSTRUCTION, nullptr, c.x);
-    c.topofload = true;
+    c.loading = true;
+    c.topofload = !c.around;
 }
 
 // Something else drives the clocks of a patcher only when there is an audio engine and the device
