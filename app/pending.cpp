@@ -1,5 +1,8 @@
 #include "app/pending.h"
 
+#include "platform/relaunch.h"
+#include "zub/symbol.h"
+
 #define WEAK __attribute__((weak))
 
 extern "C" {
@@ -14,4 +17,49 @@ WEAK void zub_cef_shutdown(long) {
 WEAK long dropload(const char*, short) {
     return 0;
 }
+
+WEAK void* zubworkspace_getglobal() {
+    return nullptr;
+}
+WEAK void zubworkspace_notifymightquit(void*) {
+}
+WEAK void zubworkspace_notifywillquit(void*) {
+}
+WEAK void zubworkspace_notifyquitcancelled(void*) {
+}
+WEAK void packages_settranslation(symbol*, short) {
+}
+WEAK void zubdb_setdroponquit(long) {
+}
+WEAK long cweb_getremotedebuggingport() {
+    return 0;
+}
+WEAK void cweb_setremotedebuggingport(long) {
+}
+WEAK long cweb_getproxyurlfromfile(char*, long) {
+    return 0;
+}
+WEAK void project_getdefaultpotentialpath(char*, long) {
+}
+WEAK void project_setdefaultpotentialpath(char*, long) {
+}
+WEAK symbol* templates_getdefaultname(symbol*) {
+    return gensym("");
+}
+WEAK void templates_setdefaultname(symbol*, symbol*) {
+}
+WEAK void templates_getfilenames(long* count, symbol*** names) {
+    *count = 0;
+    *names = nullptr;
+}
+WEAK void jwind_refreshscrollbarmode() {
+}
+WEAK void zub_overdrive(void*, long) {
+}
+WEAK void zub_relaunchzub() {
+    cocoa_utils_relaunchzub();
+}
+
+WEAK outlet *g_key_keyout, *g_key_codeout, *g_key_modout, *g_key_picodeout;
+WEAK outlet *g_keyup_keyout, *g_keyup_codeout, *g_keyup_modout, *g_keyup_picodeout;
 }

@@ -2,7 +2,7 @@
 // builds one deletes its row here and in pending.cpp.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/outlet.h"
 
 extern "C" {
 void jmenu_startup();
@@ -10,4 +10,26 @@ void fontpanel_refresh();
 void jwind_notifyprocessactive(long active);
 void zub_cef_shutdown(long flag);
 long dropload(const char* name, short path);
+
+void* zubworkspace_getglobal();
+void zubworkspace_notifymightquit(void* workspace);
+void zubworkspace_notifywillquit(void* workspace);
+void zubworkspace_notifyquitcancelled(void* workspace);
+void packages_settranslation(symbol* name, short path);
+void zubdb_setdroponquit(long drop);
+long cweb_getremotedebuggingport();
+void cweb_setremotedebuggingport(long port);
+long cweb_getproxyurlfromfile(char* url, long size); // 0 when there is one
+void project_getdefaultpotentialpath(char* pathname, long devices);
+void project_setdefaultpotentialpath(char* pathname, long devices);
+symbol* templates_getdefaultname(symbol* key);
+void templates_setdefaultname(symbol* name, symbol* key);
+void templates_getfilenames(long* count, symbol*** names); // a new array, or none
+void jwind_refreshscrollbarmode();
+void zub_overdrive(void* attribute, long on);
+void zub_relaunchzub();
+
+// The outlets that all "key" and "keyup" boxes share; null while there is none.
+extern outlet *g_key_keyout, *g_key_codeout, *g_key_modout, *g_key_picodeout;
+extern outlet *g_keyup_keyout, *g_keyup_codeout, *g_keyup_modout, *g_keyup_picodeout;
 }

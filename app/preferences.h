@@ -20,5 +20,6 @@ long preferences_attr_gettemplate_enum(void* x, void* attribute, long* count, at
 // Where some preferences are kept.
 extern int8_t g_zub_wantpreempt;
 extern int8_t g_zub_layoutbubbles;
-extern char g_zubapp_externaleditor[]; // the name of the program, or empty
+extern int8_t g_zubapp_disablecrashrecovery; // read by the log of edits
+extern char g_zubapp_externaleditor[];       // the name of the program, or empty
 }

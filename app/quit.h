@@ -6,6 +6,9 @@
 extern "C" {
 void quittask_exec(); // runs and forgets them all
 
+// Offers a new start for a setting that takes effect only then.
+void zub_askrelaunch(const char* reason);
+
 // Flags for the windows that close.
 extern int8_t g_wind_nosave;
 extern int8_t g_wind_nocancel;

@@ -1,9 +1,15 @@
 #include "app/startup.h"
 
+#include "app/desktop.h"
+#include "app/keys.h"
+#include "app/preferences.h"
+#include "app/quit.h"
+#include "app/translation.h"
 #include "app/zubapplication.h"
 #include "files/fontmap.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/messaging/debugger.h"
+#include "platform/userlanguage.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/path.h"
@@ -17,6 +23,9 @@
 #include <csignal>
 
 void zub_early_startup() {
+    fill_upcalls();
+    desktop_init();
+    userlanguage_read();
     signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
     sched_set_triggerschedpollmethod(zubapplication_triggerschedpoll);
     sched_set_triggerscheddequeuemethod(zubapplication_triggerscheddequeue);
@@ -27,14 +36,20 @@ void zub_early_startup() {
     obex_init();
     defer_init();
     path_init();
-    fontmap_init();
+    translation_init();
+    zub_initclass();
+    global_eventnotifier_init();
+    preferences_preload();
     eventcontext_begin(EVENTCONTEXT_STARTUP, EVENTVARIANT_NONE, nullptr, nullptr);
+    translation_initpaths();
+    simpleprefs_init();
 }
 
 long zub_startup() {
-    zub_initclass();
+    fontmap_init();
     sched_init();
     sched_ui_init();
+    preferences_startup();
     sched_start();
     eventreporter_init();
     eventcontext_end();
@@ -43,7 +58,10 @@ long zub_startup() {
 
 void zub_shutdown() {
     obex_shutdown();
+    preferences_shutdown();
+    simpleprefs_shutdown();
     sched_close();
     path_deletetempfiles();
+    quittask_exec();
     cpost("Zub is quitting\n");
 }

@@ -6,6 +6,9 @@ void zub_early_startup();
 long zub_startup(); // not 0 when the application has to quit
 void zub_shutdown();
 
+// Gives the lower layers the functions of the application that they ask for. First of all.
+void fill_upcalls();
+
 // The object bound to "zub", which receives the messages to the application.
 void zub_initclass();
 }

@@ -1,4 +1,5 @@
 // The object bound to "zub": messages to it are messages to the application.
+#include "app/preferences.h"
 #include "app/startup.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -37,8 +38,10 @@ void zub_initclass() {
     class_addmethod(c, (method)zub_doquit, "quitnow", ATYPE_GIMME, 0);
     class_addattr(c, attr_offset_new("eventinterval", gensym("long"), 0, nullptr, nullptr,
                                      offsetof(zub, eventinterval)));
+    preferences_zubclass(c);
     class_register(gensym("nobox"), c);
     auto* x = static_cast<zub*>(object_alloc(c));
     x->eventinterval = 2;
     name->thing = x;
+    preferences_defaults();
 }

@@ -55,7 +55,10 @@ set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
 configure_file(app/Info.json "${bundle}/Info.json" COPYONLY)
 file(MAKE_DIRECTORY "${bundle}/Resources")
-add_custom_target(program DEPENDS zub)
+# Opens the program again after it has quit.
+add_executable(relaunch ${unless_unfinished} app/relaunch/main.cpp)
+set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
+add_custom_target(program DEPENDS zub relaunch)
 
 # Plug-in bundles: each folder below externals/ is one shared object, which sees only include/.
 file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)

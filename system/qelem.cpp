@@ -252,7 +252,7 @@ sysqitem* s_sysfirst;
 sysqitem** s_syslast = &s_sysfirst;
 std::atomic<void (*)()> s_syswakeup{nullptr};
 std::atomic<long> s_systhrottle{1000};
-std::atomic<double> s_flushrate{33.333};
+std::atomic<double> s_flushrate{33.333333};
 double s_lastpass;
 uint64_t s_passes;
 zubclass* s_sysqelem_class;

@@ -1,0 +1,5 @@
+// Answers to what the lower layers ask of the display.
+#pragma once
+
+void desktop_init();
+void desktopkeys_init();

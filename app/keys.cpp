@@ -1,0 +1,136 @@
+#include "app/keys.h"
+
+#include "app/pending.h"
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "zub/class.h"
+#include "zub/debughooks.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+
+// --- Typed keys
+
+static zubclass* s_notifier_class;
+static void* s_notifier;
+
+static void* notifier_new() {
+    return object_alloc(s_notifier_class);
+}
+
+long global_eventnotifier_init() {
+    symbol* const name = "##eventnotifier##"_sym;
+    if (s_notifier_class && s_notifier && name->thing)
+        return 1;
+    if (!s_notifier_class) {
+        s_notifier_class = class_new("##global_eventnotifier##", (method)notifier_new, nullptr,
+                                     sizeof(object), nullptr, 0);
+        class_register("nobox"_sym, s_notifier_class);
+    }
+    if (!s_notifier_class || s_notifier)
+        return 0;
+    s_notifier = notifier_new();
+    name->thing = s_notifier;
+    return s_notifier != nullptr;
+}
+
+static void notify(symbol* message, keyrecord key) {
+    if (void* const notifier = "##eventnotifier##"_sym->thing)
+        object_notify(notifier, message, &key);
+}
+
+static long old_modifiers(long modifiers) {
+    constexpr struct {
+        long now, old;
+    } bits[] = {{1, 0x100}, {2, 0x200}, {0x100, 0x400}, {8, 0x800}, {4, 0x1000}};
+    long old = 0;
+    for (const auto& bit : bits)
+        if (modifiers & bit.now)
+            old |= bit.old;
+    return old;
+}
+
+namespace {
+struct keyoutlets { // of all boxes of one class; null while there is none
+    outlet *const &key, *const &code, *const &modifiers, *const &keycode;
+};
+} // namespace
+
+static long send(const keyoutlets& to, const keyrecord& key) {
+    if (!to.key && !to.code && !to.modifiers && !to.keycode)
+        return 0;
+    if (key.modifiers & 0x200)
+        return 1;
+    // Each is looked at when its turn comes: a message may free the last box.
+    if (to.keycode)
+        outlet_int(to.keycode, key.keycode);
+    if (to.modifiers)
+        outlet_int(to.modifiers, old_modifiers(key.modifiers));
+    if (to.code && key.code != -1)
+        outlet_int(to.code, key.code);
+    if (to.key && key.character)
+        outlet_int(to.key, key.character);
+    return 1;
+}
+
+long zub_unicodekeydown(long character, long code, long modifiers, long keycode) {
+    return zub_unicodekeydown_flags(character, code, modifiers, keycode, 0);
+}
+
+long zub_unicodekeydown_flags(long character, long code, long modifiers, long keycode, long flags) {
+    const keyrecord key{character, code, modifiers, keycode};
+    notify("key"_sym, key);
+    if (flags & 1)
+        return 1;
+    return send({g_key_keyout, g_key_codeout, g_key_modout, g_key_picodeout}, key);
+}
+
+long zub_unicodekeyup(long character, long code, long modifiers, long keycode) {
+    const keyrecord key{character, code, modifiers, keycode};
+    notify("keyup"_sym, key);
+    return send({g_keyup_keyout, g_keyup_codeout, g_keyup_modout, g_keyup_picodeout}, key);
+}
+
+// --- Held keys
+
+static long held(long modifier) {
+    return (g_desktop.heldmodifiers() & modifier) != 0;
+}
+
+long CmdPeriodDown() {
+    return g_desktop.cmdperioddown();
+}
+
+long OptionKeyDown() {
+    return held(HELD_ALT);
+}
+
+long ShiftKeyDown() {
+    return held(HELD_SHIFT);
+}
+
+long CmdKeyDown() {
+    return held(HELD_CTRL);
+}
+
+long CtrlKeyDown() {
+    return 0; // the key of that name is the Command key
+}
+
+long AnyKeyDown() {
+    return 0;
+}
+
+long CurrentOptionKeysDown() {
+    const long now = g_desktop.heldmodifiers();
+    return (now & HELD_CTRL ? 256 : 0) | (now & HELD_SHIFT ? 512 : 0) |
+           (now & HELD_CAPSLOCK ? 1024 : 0) | (now & HELD_ALT ? 2048 : 0);
+}
+
+long IsKeyDown(long code) {
+    return g_desktop.keydown(code);
+}
+
+long IsLeftMouseButtonDown() {
+    return held(HELD_LEFTBUTTON);
+}

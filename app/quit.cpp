@@ -1,0 +1,118 @@
+#include "app/quit.h"
+
+#include "app/pending.h"
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <string>
+
+struct quittask {
+    quittask* next;
+    method function;
+    void* argument;
+};
+
+static quittask* s_tasks; // the newest first
+
+void quittask_install(method function, void* argument) {
+    if (auto* task = static_cast<quittask*>(sysmem_newptr(sizeof(quittask)))) {
+        *task = {s_tasks, function, argument};
+        s_tasks = task;
+    }
+}
+
+template <class Fits> static void remove_first(Fits fits) {
+    for (quittask** place = &s_tasks; *place; place = &(*place)->next)
+        if (quittask* const task = *place; fits(task)) {
+            *place = task->next;
+            sysmem_freeptr(task);
+            return;
+        }
+}
+
+void quittask_remove(method function) {
+    remove_first([=](const quittask* task) { return task->function == function; });
+}
+
+void quittask_remove2(method function, void* argument) {
+    remove_first([=](const quittask* task) {
+        return task->function == function && task->argument == argument;
+    });
+}
+
+void quittask_exec() {
+    while (quittask* const task = s_tasks) {
+        s_tasks = task->next; // the task may install or remove others
+        task->function(task->argument);
+        sysmem_freeptr(task);
+    }
+}
+
+static bool s_quits; // all windows have agreed
+
+// Calls a method that the class of all windows answers itself.
+static long ask_windows(symbol* selector, void* argument1, void* argument2) {
+    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const method function = windows ? class_method(windows, selector) : nullptr;
+    return function && function != (method)method_false
+               ? (long)function(nullptr, argument1, argument2)
+               : 0;
+}
+
+void wind_quit() {
+    static bool asking;
+    if (asking)
+        return;
+    asking = true;
+    void* const workspace = zubworkspace_getglobal();
+    if (g_msg_debug_intraceloop) {
+        advise_explain(str_tr("Quitting is not possible now"),
+                       str_tr("Before you can quit, you need to finish debugging"), str_tr("OK"),
+                       nullptr, nullptr);
+    } else {
+        void* const zub = "zub"_sym->thing;
+        object_attr_setchar(zub, "quitting"_sym, 1);
+        zubworkspace_notifymightquit(workspace);
+        if (ask_windows("closeall"_sym, nullptr, nullptr)) {
+            object_attr_setchar(zub, "quitting"_sym, 0);
+        } else {
+            s_quits = true;
+            zubworkspace_notifywillquit(workspace);
+            if (void* const application = "zubapplication"_sym->thing)
+                object_method(application, "quit"_sym, 1);
+        }
+    }
+    if (!s_quits)
+        zubworkspace_notifyquitcancelled(workspace);
+    asking = false;
+}
+
+static long clean(void*, void*, void* window) {
+    if (void* const patcher = object_attr_getobj(window, "patcher"_sym))
+        object_attr_setchar(patcher, "dirty"_sym, 0);
+    return 0;
+}
+
+void wind_allclean() {
+    ask_windows("iterate"_sym, (void*)clean, nullptr);
+}
+
+static void relaunch(void*, symbol*, long, atom*) {
+    zub_relaunchzub();
+}
+
+void zub_askrelaunch(const char* reason) {
+    const long answer = advise_explain(str_tr("Restart Zub?"), str_tr(reason), str_tr("OK"),
+                                       str_tr("Cancel"), nullptr);
+    warn("%s", str_tr((std::string(reason) + ".").c_str()));
+    if (answer == ADVISE_FIRST)
+        defer(nullptr, (method)relaunch, nullptr, 0, nullptr);
+}

@@ -1,0 +1,16 @@
+#include "kernel/upcalls.h"
+
+#include "app/startup.h"
+#include "zub/keys.h"
+#include "zub/preferences.h"
+#include "zub/quit.h"
+#include "zub/translation.h"
+
+void fill_upcalls() {
+    g_upcalls.gensym_tr = gensym_tr;
+    g_upcalls.str_tr = str_tr;
+    g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
+    g_upcalls.CmdPeriodDown = CmdPeriodDown;
+    g_upcalls.preferences_getlong = preferences_getlong;
+    g_upcalls.wind_advise_explain = wind_advise_explain;
+}

@@ -1,0 +1,27 @@
+#include "platform/desktop.h"
+
+#include "kernel/upcalls.h"
+#include "zub/post.h"
+
+#include <cstring>
+
+static bool cancels(const char* button) {
+    return button && (!strcmp(button, "Cancel") || !strcmp(button, g_upcalls.str_tr("Cancel")));
+}
+
+static long advise_log(void*, const char* message, const char* explanation, const char* button1,
+                       const char* button2, const char* button3, long, long, long) {
+    const bool more = explanation && *explanation;
+    cpost("%s%s%s\n", message, more ? ": " : "", more ? explanation : "");
+    if (cancels(button1))
+        return 1;
+    // A closed alert answers with the third button, else the second. Never with one that acts.
+    return cancels(button2) || !button3 || !*button3 ? 3 : 2;
+}
+
+desktop_calls g_desktop = {
+    .advise = advise_log,
+    .heldmodifiers = [] { return 0L; },
+    .keydown = [](long) { return 0L; },
+    .cmdperioddown = [] { return 0L; },
+};

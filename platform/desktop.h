@@ -1,0 +1,28 @@
+// What only a display can answer. The lower layers run without one and go through this table, which
+// the application fills when it starts. No entry is ever null.
+#pragma once
+
+extern "C" {
+struct desktop_calls {
+    // Asks the user, on the window of a view when it isn't null, and waits. The first, second and
+    // third button answer 1, 3 and 2; the last two may be missing. Without a display the question
+    // goes to the system log and counts as cancelled.
+    long (*advise)(void* view, const char* message, const char* explanation, const char* button1,
+                   const char* button2, const char* button3, long enable1, long enable2,
+                   long enable3);
+
+    // The keys held now: a set of HELD_ bits. Any thread.
+    long (*heldmodifiers)();
+    long (*keydown)(long code); // 1 or 0, by virtual key code
+    long (*cmdperioddown)();    // only while the application is in front
+};
+extern desktop_calls g_desktop;
+
+enum {
+    HELD_SHIFT = 1,
+    HELD_CAPSLOCK = 2,
+    HELD_CTRL = 4, // the Command key of the program
+    HELD_ALT = 8,  // its Option key
+    HELD_LEFTBUTTON = 16,
+};
+}

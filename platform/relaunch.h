@@ -1,0 +1,8 @@
+// Starting the program anew.
+#pragma once
+
+extern "C" {
+// Asks the program to quit, and a helper to open it again afterwards. 0, or -1 when there is no
+// helper; then nothing happens.
+long cocoa_utils_relaunchzub();
+}

@@ -1,0 +1,80 @@
+#include "platform/userlanguage.h"
+
+#include "zub/sysmem.h"
+
+#include <unicode/uloc.h>
+#include <unicode/ustring.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+static std::string environment(const char* name) {
+    const char* value = getenv(name);
+    return value ? value : "";
+}
+
+// "de_DE.UTF-8@euro" is "de-DE".
+static std::string language_of(std::string locale) {
+    locale.resize(std::min(locale.size(), locale.find_first_of(".@")));
+    std::replace(locale.begin(), locale.end(), '_', '-');
+    return locale == "C" || locale == "POSIX" ? "" : locale;
+}
+
+static std::string find_language() {
+    std::string locale;
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (locale.empty())
+            locale = environment(name);
+    const std::string language = language_of(locale);
+    if (language.empty())
+        return "en"; // whoever wants no locale wants no list of languages either
+    const std::string list = environment("LANGUAGE");
+    const std::string preferred = language_of(list.substr(0, list.find(':')));
+    return preferred.empty() ? language : preferred;
+}
+
+static const std::string& user_language() {
+    static const std::string language = find_language();
+    return language;
+}
+
+static char* copy(const std::string& text) {
+    auto* made = static_cast<char*>(sysmem_newptr(text.size() + 1));
+    if (made)
+        memcpy(made, text.c_str(), text.size() + 1);
+    return made;
+}
+
+static std::string name_of(const std::string& code) {
+    UChar name[256];
+    UErrorCode error = U_ZERO_ERROR;
+    const int32_t length =
+        uloc_getDisplayName(code.c_str(), user_language().c_str(), name, 256, &error);
+    if (U_FAILURE(error) || error == U_USING_DEFAULT_WARNING || length > 256)
+        return {};
+    std::string text(size_t(length) * 3, 0);
+    int32_t bytes = 0;
+    u_strToUTF8(text.data(), int32_t(text.size()), &bytes, name, length, &error);
+    text.resize(U_FAILURE(error) ? 0 : bytes);
+    return text == code ? "" : text;
+}
+
+void userlanguage_read() {
+    user_language();
+}
+
+void cocoa_utils_getpreferredlanguage(char** code, char** name) {
+    *code = copy(user_language());
+    *name = copy(name_of(user_language()));
+}
+
+void cocoa_utils_getnameforlanguagecode(const char* code, char** name) {
+    const std::string found = name_of(code);
+    *name = found.empty() ? nullptr : copy(found);
+}
+
+long cocoa_utils_runninglion() {
+    return 0;
+}

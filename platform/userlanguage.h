@@ -1,0 +1,15 @@
+// The language that the user speaks, and the names of languages in it.
+//
+// Any thread, once the language was read.
+#pragma once
+
+extern "C" {
+// From the environment, as it is at the first call: start-up removes the user's locale from it.
+void userlanguage_read();
+
+// New texts: sysmem_freeptr. Null when memory runs out.
+void cocoa_utils_getpreferredlanguage(char** code, char** name); // "de-DE", "Deutsch (Deutschland)"
+void cocoa_utils_getnameforlanguagecode(const char* code, char** name); // null for an unknown code
+
+long cocoa_utils_runninglion(); // always 0
+}
