@@ -303,9 +303,9 @@ long debuggingport_set(void*, void*, long count, atom* atoms) {
 struct valued {
     const char *name, *type, *label, *category, *style;
     void *get, *set;     // null: the attribute keeps the value
-    const char* choices; // translated when the style is "enumindex"
-    int basic, order;
-    long flags;
+    const char* choices = nullptr; // translated when the style is "enumindex"
+    int basic = 0, order = 0;
+    long flags = 0;
 };
 
 const char files_category[] = "\"Files and Folders\"";

@@ -12,6 +12,12 @@ extern "C" {
 void sysinfo_acquire(void);    // reads the application's name; once, at start-up
 void sysinfo_getappname(void); // binds it to "__#appname#__"
 
+// Permission to record. Nobody has to ask here: it is always given.
+void avauthchecker_init(void);
+long avauthchecker_hasaudioauthorization(void);
+long avauthchecker_hasrequestedaudioauthorization(void);
+void avauthchecker_requestaudioauthorization(void* x);
+
 #ifdef __cplusplus
 }
 #endif
