@@ -26,6 +26,10 @@ WEAK void path_getapppaths() {
 }
 WEAK void path_build(pathlink**, t_pathid, long) {
 }
+WEAK void path_addpath(t_pathid, long, long) {
+}
+WEAK void path_removepath(t_pathid) {
+}
 WEAK void path_setdefault(t_pathid, long) {
 }
 WEAK void path_restoredefault(t_pathid) {
