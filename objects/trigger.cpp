@@ -83,7 +83,7 @@ static void* trigger_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     if (!argc)
-        for (long i = 0; i < 2; ++i)
+        for (long i = 2; i-- > 0;)
             x->entries[i] = {trigger_kind::integer, {}, outlet_new(x, nullptr)};
     trigger_entry* entry = x->entries + x->count;
     for (long i = argc; i-- > 0;) {

@@ -23,7 +23,7 @@ static bool is_container(const inlet* x) {
     return x && !is_inlet(x);
 }
 
-// Messages to an inlet.
+// Messages to an inlet. One that accepts anything and has no receiver drops them.
 
 static void* inlet_bang(inlet* x) {
     if (x->accepted == ps_bang)
@@ -41,7 +41,7 @@ static void* inlet_int(inlet* x, long value) {
     if (x->accepted == ps_float)
         return ((float_method)x->function)(x->receiver, (double)value);
     if (!x->accepted)
-        return getfn(x->receiver, ps_int)(x->receiver, value);
+        return x->receiver ? getfn(x->receiver, ps_int)(x->receiver, value) : nullptr;
     object_error(x->owner, "inlet: int: wrong message or type %s", x->accepted->name);
     return nullptr;
 }
@@ -52,7 +52,8 @@ static void* inlet_float(inlet* x, double value) {
     if (x->accepted == ps_int)
         return x->function(x->receiver, double_to_long(value));
     if (!x->accepted)
-        return ((float_method)getfn(x->receiver, ps_float))(x->receiver, value);
+        return x->receiver ? ((float_method)getfn(x->receiver, ps_float))(x->receiver, value)
+                           : nullptr;
     object_error(x->owner, "inlet: float: wrong message or type %s", x->accepted->name);
     return nullptr;
 }
@@ -62,14 +63,14 @@ static void* inlet_fixfix(inlet* x, long a, long b) {
     if (x->accepted == fixfix)
         return x->function(x->receiver, a, b);
     if (!x->accepted)
-        return getfn(x->receiver, fixfix)(x->receiver, a, b);
+        return x->receiver ? getfn(x->receiver, fixfix)(x->receiver, a, b) : nullptr;
     object_error(x->owner, "inlet: fixfix: wrong message or type %s", x->accepted->name);
     return nullptr;
 }
 
 static void* inlet_forward(inlet* x, symbol* selector, long argc, atom* argv) {
     void* receiver = x->receiver;
-    messlist* entry = typedmess_lookup(receiver, selector, 0);
+    messlist* entry = receiver ? typedmess_lookup(receiver, selector, 0) : nullptr;
     return entry ? typedmess_fun(receiver, entry, selector, argc, argv) : nullptr;
 }
 
