@@ -23,6 +23,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <iterator>
 #include <vector>
@@ -85,9 +86,14 @@ static void describe_preference(void* attribute, const char* label, const char* 
         describe(attribute, "save", 1L);
 }
 
+// Options and single integers are read all the time, so their attributes point straight at the
+// value.
+static void*& value_of(void* attribute) {
+    return static_cast<_attr*>(attribute)->reserved;
+}
+
 static long option_get(void*, void* attribute, long* count, atom** atoms) {
-    const auto* option =
-        static_cast<const int8_t*>(object_attr_getobj(attribute, "optionpointer"_sym));
+    const auto* option = static_cast<const int8_t*>(value_of(attribute));
     const long result = attr_atoms_out(option != nullptr, count, atoms);
     if (!result && *count)
         atom_setlong(*atoms, *option);
@@ -95,12 +101,25 @@ static long option_get(void*, void* attribute, long* count, atom** atoms) {
 }
 
 static long option_set(void*, void* attribute, long count, atom* atoms) {
-    auto* option = static_cast<int8_t*>(object_attr_getobj(attribute, "optionpointer"_sym));
+    auto* option = static_cast<int8_t*>(value_of(attribute));
     if (!option || count < 1)
         return KERR_GENERIC;
     *option = static_cast<int8_t>(atom_getlong(atoms));
     if (void* notifier = object_attr_getobj(attribute, "notifier"_sym))
         ((void (*)(void*, long))notifier)(attribute, *option);
+    return KERR_NONE;
+}
+
+static long integer_get(void*, void* attribute, long* count, atom** atoms) {
+    const long result = attr_atoms_out(1, count, atoms);
+    if (!result && *count)
+        atom_setlong(*atoms, *static_cast<const int64_t*>(value_of(attribute)));
+    return result;
+}
+
+static long integer_set(void*, void* attribute, long count, atom* atoms) {
+    if (count > 0)
+        *static_cast<int64_t*>(value_of(attribute)) = atom_getlong(atoms);
     return KERR_NONE;
 }
 
@@ -122,12 +141,23 @@ static void take_over(zubclass* c, void* attribute, method getter, method setter
 }
 
 static void* add_attribute(zubclass* c, const char* name, const char* type, long attrflags,
-                           method getter, method setter) {
+                           method getter, method setter, void* value) {
     void* const attribute =
         c ? attribute_new(name, gensym(type), attrflags, getter, setter) : nullptr;
-    if (attribute)
+    if (attribute) {
+        value_of(attribute) = value;
         class_addattr(c, attribute);
+    }
     return attribute;
+}
+
+static void* add_preference(zubclass* c, const char* name, const char* type, long attrflags,
+                            method getter, method setter) {
+    if (c && !getter && !setter && !strcmp(type, "long"))
+        if (void* const value = sysmem_newptrclear(sizeof(int64_t))) // lives as long as the class
+            return add_attribute(c, name, type, attrflags, (method)integer_get, (method)integer_set,
+                                 value);
+    return add_attribute(c, name, type, attrflags, getter, setter, nullptr);
 }
 
 static void* define(zubclass* c, const char* name, const char* type, const char* label,
@@ -137,7 +167,7 @@ static void* define(zubclass* c, const char* name, const char* type, const char*
     if (attribute) {
         describe_preference(attribute, label, style, category, nullptr, nullptr, flags);
         take_over(c, attribute, getter, setter);
-    } else if ((attribute = add_attribute(c, name, type, attrflags, getter, setter))) {
+    } else if ((attribute = add_preference(c, name, type, attrflags, getter, setter))) {
         describe_preference(attribute, label, style, category, nullptr, nullptr, flags);
     }
     return attribute;
@@ -168,7 +198,7 @@ void* preferences_class_defineoption(zubclass* c, const char* name, const char* 
     void* attribute = c ? class_attr_get(c, gensym(name)) : nullptr;
     if (!attribute)
         attribute = add_attribute(c, name, "char", 0, option ? (method)option_get : nullptr,
-                                  option ? (method)option_set : nullptr);
+                                  option ? (method)option_set : nullptr, option);
     if (attribute)
         describe_preference(attribute, label, "onoff", category, option, notifier, flags);
     return attribute;
@@ -180,7 +210,31 @@ symbol* preferences_getsym(const char* name) {
     return object_attr_getsym(zub_object(), gensym(name));
 }
 
+// The preferences that code asked for last, by the address of the name: that is mostly a literal.
+// Their attributes live as long as the class.
+static std::atomic<const _attr*> s_recent[64];
+
+static const _attr* find_direct(const char* name) {
+    auto& recent = s_recent[(uintptr_t(name) >> 3) % std::size(s_recent)];
+    const _attr* attribute = recent.load(std::memory_order_acquire);
+    if (attribute && !strcmp(attribute->name->name, name))
+        return attribute;
+    zubclass* const c = preferences_class();
+    attribute = c ? static_cast<const _attr*>(class_attr_get(c, gensym(name))) : nullptr;
+    if (!attribute || !attribute->reserved ||
+        (attribute->get != (method)integer_get && attribute->get != (method)option_get))
+        return nullptr;
+    recent.store(attribute, std::memory_order_release);
+    return attribute;
+}
+
 long preferences_getlong(const char* name) {
+    if (const _attr* const direct = find_direct(name); direct && !direct->filter_get) {
+        if (direct->get == (method)integer_get)
+            return *static_cast<const int64_t*>(direct->reserved);
+        if (direct->get == (method)option_get)
+            return *static_cast<const int8_t*>(direct->reserved);
+    }
     return object_attr_getlong(zub_object(), gensym(name));
 }
 

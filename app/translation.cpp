@@ -6,6 +6,7 @@
 #include "files/extras.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
+#include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "platform/userlanguage.h"
@@ -13,7 +14,6 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
-#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -36,10 +36,8 @@ void translation_core_map(_hashtab* table) {
 }
 
 symbol* symbol_tr(symbol* text) {
-    void* translated;
-    return s_texts && text && !hashtab_lookup(s_texts, text, &translated)
-               ? static_cast<symbol*>(translated)
-               : text;
+    void* const translated = text ? hashtab_value(s_texts, text) : nullptr;
+    return translated ? static_cast<symbol*>(translated) : text;
 }
 
 symbol* gensym_tr(const char* text) {

@@ -11,6 +11,10 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+
 namespace {
 
 constexpr char file[] = "zubpreferences.zubpref";
@@ -149,6 +153,35 @@ TEST_F(Preferences, SurviveAFullDisk) {
             EXPECT_NE(read_settings(file), old);
         }
     });
+}
+
+TEST_F(Preferences, SurviveTheEndOfTheProcessAtAnyMoment) {
+    preferences_startup();
+    for (int i = 1; i <= 20; ++i) {
+        int ready[2];
+        ASSERT_EQ(pipe(ready), 0);
+        const pid_t child = fork();
+        if (!child) {
+            preferences_savenow();
+            [[maybe_unused]] const ssize_t told = ::write(ready[1], "", 1);
+            for (long n = 0;; ++n) {
+                preferences_setlong("wiggletime", n);
+                preferences_savenow();
+            }
+        }
+        char byte;
+        ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+        usleep(i * 137);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        close(ready[0]);
+        close(ready[1]);
+        _dictionary* saved = nullptr;
+        EXPECT_EQ(preferences_readdictionary(file, &saved), 0);
+        ASSERT_NE(saved, nullptr);
+        EXPECT_TRUE(dictionary_entryisdictionary(saved, "preferences"_sym));
+        object_free(saved);
+    }
 }
 
 TEST_F(Preferences, BindOptionsToBytes) {

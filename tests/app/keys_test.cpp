@@ -1,0 +1,96 @@
+#include "app/keys.h"
+#include "app/pending.h"
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "tests/app/support/application.h"
+#include "tests/support/receiver.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+
+namespace {
+
+std::string s_notified;
+void notify(void*, symbol*, symbol* message, void*, const keyrecord* key) {
+    if (message == "key"_sym || message == "keyup"_sym)
+        s_notified += std::string(message->name) + " " + std::to_string(key->character) + " " +
+                      std::to_string(key->code) + " " + std::to_string(key->modifiers) + " " +
+                      std::to_string(key->keycode) + "\n";
+}
+
+class Keys : public ApplicationTest {
+protected:
+    void SetUp() override {
+        ApplicationTest::SetUp();
+        EXPECT_EQ(global_eventnotifier_init(), 1);
+        EXPECT_EQ(global_eventnotifier_init(), 1);
+        s_notified.clear();
+        heard();
+    }
+};
+
+// A box with the outlets that all boxes of its class share.
+class KeyBox {
+public:
+    KeyBox(outlet*& key, outlet*& code, outlet*& modifiers, outlet*& keycode)
+        : outlets{&key, &code, &modifiers, &keycode} {
+        const char* names[] = {"key", "code", "modifiers", "keycode"};
+        for (int i = 4; i-- > 0;) {
+            receivers[i] = receiver_new(names[i]);
+            *outlets[i] = static_cast<outlet*>(outlet_new(box, nullptr));
+            outlet_add(*outlets[i], receivers[i]);
+        }
+    }
+    ~KeyBox() {
+        for (int i = 0; i < 4; ++i)
+            *outlets[i] = nullptr;
+        object_free(box);
+        for (receiver* each : receivers)
+            object_free(each);
+    }
+
+private:
+    receiver* box = receiver_new("box");
+    receiver* receivers[4];
+    outlet** outlets[4];
+};
+
+} // namespace
+
+TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
+    EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), 0);
+    static zubclass* const c = [] {
+        zubclass* made = class_new("keylistener", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    void* const listener = object_alloc(c);
+    object_attach_byptr_register(listener, "##eventnotifier##"_sym->thing, "nobox"_sym);
+    EXPECT_EQ(zub_unicodekeydown('b', 11, 3, 'b'), 0);
+    EXPECT_EQ(zub_unicodekeydown_flags('c', -1, 0, -4, 1), 1);
+    EXPECT_EQ(s_notified, "key 98 11 3 98\nkey 99 -1 0 -4\n");
+    {
+        KeyBox box(g_key_keyout, g_key_codeout, g_key_modout, g_key_picodeout);
+        EXPECT_EQ(zub_unicodekeydown('a', 7, 3, 'a'), 1);
+        EXPECT_EQ(heard(), "keycode: int 97\nmodifiers: int 768\ncode: int 7\nkey: int 97");
+        EXPECT_EQ(zub_unicodekeydown(0, -1, 0x10c, -4), 1);
+        EXPECT_EQ(heard(), "keycode: int -4\nmodifiers: int 7168");
+        EXPECT_EQ(zub_unicodekeydown('a', 7, 0x200, 'a'), 1);
+        EXPECT_EQ(zub_unicodekeydown_flags('a', 7, 0, 'a', 1), 1);
+        EXPECT_EQ(zub_unicodekeyup('a', 7, 0, 'a'), 0);
+        EXPECT_EQ(heard(), "");
+    }
+    object_free(listener);
+}
+
+TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {
+    const desktop_calls before = g_desktop;
+    g_desktop.heldmodifiers = [] { return long(HELD_SHIFT | HELD_CTRL); };
+    EXPECT_EQ(CurrentOptionKeysDown(), 768);
+    EXPECT_EQ(ShiftKeyDown(), 1);
+    EXPECT_EQ(CmdKeyDown(), 1);
+    EXPECT_EQ(OptionKeyDown(), 0);
+    EXPECT_EQ(CtrlKeyDown(), 0);
+    g_desktop = before;
+}
