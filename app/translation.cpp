@@ -20,6 +20,7 @@
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -31,8 +32,21 @@
 
 static _hashtab* s_texts; // only read once other threads run
 
+// The translations that code asked for last, by the address of the text: that is mostly a literal.
+static std::atomic<const _hashtab_entry*> s_recent[4096];
+
 void translation_core_map(_hashtab* table) {
     s_texts = table;
+    for (auto& recent : s_recent)
+        recent = nullptr;
+}
+
+static symbol* source_of(const _hashtab_entry* entry) {
+    return static_cast<symbol*>(entry->key);
+}
+
+static symbol* translation_of(const _hashtab_entry* entry) {
+    return static_cast<symbol*>(entry->value);
 }
 
 symbol* symbol_tr(symbol* text) {
@@ -41,7 +55,16 @@ symbol* symbol_tr(symbol* text) {
 }
 
 symbol* gensym_tr(const char* text) {
-    return symbol_tr(gensym(text));
+    auto& recent = s_recent[(uintptr_t(text) >> 3) % std::size(s_recent)];
+    const _hashtab_entry* const known = recent.load(std::memory_order_acquire);
+    if (known && !strcmp(source_of(known)->name, text))
+        return translation_of(known);
+    symbol* const source = gensym(text);
+    _hashtab_entry* entry = nullptr;
+    if (!s_texts || hashtab_lookupentry(s_texts, source, &entry))
+        return source;
+    recent.store(entry, std::memory_order_release);
+    return translation_of(entry);
 }
 
 const char* str_tr(const char* text) {

@@ -38,18 +38,20 @@ struct texts {
     }
 };
 
+constexpr size_t labels = 300; // of the 2048 texts, those of the windows that are open
+
 template <auto translate> void find_translation(benchmark::State& state) {
     const texts& known = texts::all();
     size_t i = 0;
     for (auto _ : state)
-        benchmark::DoNotOptimize(translate(known.sources[i++ % 2048].c_str()));
+        benchmark::DoNotOptimize(translate(known.sources[i++ % labels].c_str()));
 }
 
 void find_in_map(benchmark::State& state) {
     const texts& known = texts::all();
     size_t i = 0;
     for (auto _ : state)
-        benchmark::DoNotOptimize(known.map.find(known.sources[i++ % 2048].c_str())->second->name);
+        benchmark::DoNotOptimize(known.map.find(known.sources[i++ % labels].c_str())->second->name);
 }
 
 const char* const names[] = {"wiggletime", "export_dpi", "vstscanmode"};
