@@ -151,8 +151,9 @@ TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
     EXPECT_STREQ(str_tr("Open"), "Open"); // not yet
     start();
     EXPECT_STREQ(str_tr("Open"), "Öffnen");
-    if (fileformat_init) // who knows that ".txt" is text
+    if (fileformat_init) { // who knows that ".txt" is text
         EXPECT_STREQ(str_tr("Close"), "Schließen");
+    }
     EXPECT_STREQ(str_tr("Unknown"), "Unknown");
     EXPECT_EQ(symbol_tr(nullptr), nullptr);
     EXPECT_EQ(String_tr("Open"), juce::String::fromUTF8("Öffnen"));
