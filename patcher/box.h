@@ -75,6 +75,16 @@ void jbox_setname(_jbox* box, symbol* name);
 void jbox_setbackground(_jbox* box, long on);
 void jbox_setignoreclick(_jbox* box, long on);
 
+// --- Files
+
+void jbox_appendattributes(_jbox* box, _dictionary* d);
+void jbox_appendparameters(_jbox* box, _dictionary* d); // the value of a parameter and its settings
+// Stores under `key` the attributes of `x` that are marked with `filter`, but for defaults. With
+// `frozen` all of them, with the values at which they are held.
+void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
+// The same for what hangs on the attributes of `x`: the range of a parameter, for example.
+void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
+
 // --- Messages
 
 void* jbox_getheldobject(_jbox* box); // null when the box shows itself

@@ -72,12 +72,6 @@ struct _dictionary;
     /* Templates and defaults that the user chose. */                                              \
     X(void*, templates_loaddefault, (symbol * key), nullptr)                                       \
     X(void, templates_apply, (void* patcher, symbol* name), )                                      \
-    X(void*, defaults_getinstance, (), nullptr)                                                    \
-    X(long, defaults_attr_getvalueof,                                                              \
-      (void* x, symbol* name, long* count, atom** atoms, char* allocated), -1)                     \
-    X(void*, defaults_class_attr_get, (void* defaults, symbol* classname, symbol* name), nullptr)  \
-    X(void, defaults_setdefaultvalue, (void* x, void* change), )                                   \
-    X(long, defaults_update_transaction_object_apply, (void* defaults, void* x), 0)                \
     /* Tabs, error bars, devices. */                                                               \
     X(void*, patchertabimpl_new, (void* patcher, long mode), nullptr)                              \
     X(void, patchertabimpl_setshowontab, (void* tab, long mode), )                                 \
@@ -92,11 +86,6 @@ struct _dictionary;
     X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
     X(long, jpatcher_get_dontshowsubpatcher, (), 0)                                                \
     X(void, jboxview_bgcolor_override, (void* box, _jrgba* color), )                               \
-    /* Files of patchers. */                                                                       \
-    X(long, jpatcher_fromdictionary, (void* patcher, _dictionary* d), 0)                           \
-    X(symbol*, jpatcher_getfilepath, (void* patcher), gensym(""))                                  \
-    X(symbol*, jpatcher_getpathname, (void* patcher), gensym(""))                                  \
-    X(symbol*, jpatcher_getfiletype, (void* patcher), gensym(""))                                  \
     /* Boxes by name and path. */                                                                  \
     X(symbol*, jbox_get_boxpath, (_jbox * box), gensym(""))                                        \
     X(void, pvar_connectsym, (void* pvar, symbol* name), )                                         \
@@ -111,13 +100,9 @@ struct _dictionary;
       (void)(line->wiretap_id = line->wiretap_flags = 0))                                          \
     X(void, jpatchlineanimator_start, (double milliseconds), )                                     \
     X(double, jpatchlineanimator_progress, (), 1) /* 1 while it rests */                           \
-    X(outlet*, jbogus_makeoutlet, (_jbox * box, long n), nullptr)                                  \
-    X(void*, jbogus_makeinlet, (_jbox * box, long n), nullptr)                                     \
     /* Boxes. */                                                                                   \
-    X(void, jbox_appendtodictionary, (_jbox * box, _dictionary * d), )                             \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
     X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
-    X(long, jpatcher_dictionary_modernui, (_dictionary * d), 1)                                    \
     /* Patchers shown inside boxes. */                                                             \
     X(void, jboxview_init, (), )                                                                   \
     X(void, jboxview_addmessages, (zubclass * c), )                                                \
