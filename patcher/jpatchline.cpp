@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/box.h"
+#include "patcher/objectbox.h"
 #include "patcher/pending.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

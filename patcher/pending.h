@@ -46,6 +46,26 @@ struct _dictionary;
     X(void, class_addtransform,                                                                    \
       (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
        symbol* kind), )                                                                            \
+    X(void, jpatchercontroller_restoreundofromdictionary,                                           \
+      (void* controller, _dictionary* undo), )                                                      \
+    X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )          \
+    /* Files: loading, watching, dialogs. */                                                        \
+    X(long, loadbang_suspend, (), 0)                                                                \
+    X(void, loadbang_resume, (), )                                                                  \
+    X(void*, filewatcherclient_new, (void* owner, long path, const char* name), nullptr)            \
+    X(void, filewatcherclient_start, (void* client), )                                              \
+    X(void, filewatcherclient_stop, (void* client), )                                               \
+    X(void, filewatcherclient_notifyothers, (void* client), )                                       \
+    X(short, saveasdialog_extended,                                                                 \
+      (char* name, short* path, uint32_t* type, uint32_t* types, short count), 1)                   \
+    X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                     \
+    X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                        \
+    X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )     \
+    X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                    \
+    X(void, patcherview_update_jpatcher_toolbars_unpinned_last_save_attr, (void* view), )           \
+    X(long, fontinfo_getnumber, (symbol * name), -1)                                               \
+    X(void*, thispatcher_getoutlet1, (), nullptr)                                                  \
+    X(double, fontinfo_getsize, (long size), (double)size)                                          \
     /* Snapshots. */                                                                               \
     X(void, jpatcher_init_snapshotlist, (void* patcher, _dictionary* d), )                         \
     X(void, jpatcher_free_snapshotlist, (void* patcher), )                                         \
@@ -64,6 +84,7 @@ struct _dictionary;
     X(void*, event_getproject, (void* data), nullptr)                                              \
     X(void, xpcoll_reference, (void* collective), )                                                \
     X(void, xpcoll_dereference, (void* collective), )                                              \
+    X(void, xpcoll_unfreezedevice, (void* collective, void* patcher, void* project), )             \
     X(void*, zubworkspace_getglobal, (), nullptr)                                                  \
     X(long, zubworkspace_addclient, (void* workspace, void* patcher), 0)                           \
     X(void, zubworkspace_removeclient, (void* workspace, void* patcher), )                         \
@@ -105,6 +126,7 @@ struct _dictionary;
     X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
     /* Patchers shown inside boxes. */                                                             \
     X(void, jboxview_init, (), )                                                                   \
+    X(void, jbox_append_boxview_attributes, (_jbox * box, _dictionary * d), )                      \
     X(void, jboxview_addmessages, (zubclass * c), )                                                \
     X(void*, jbox_get_jboxview, (_jbox * box), nullptr)                                            \
     X(long, jboxview_can_display_containingview, (_jbox * box), 0)                                 \
