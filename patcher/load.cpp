@@ -18,6 +18,7 @@
 #include "zub/jgraphics.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"

@@ -24,6 +24,7 @@
 #include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/jgraphics.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -44,9 +45,6 @@
 
 zubclass* s_jnewobj_class;
 char g_zub_newobj_return_enters = 1;
-
-// How many patcher files are being read. The loader counts them.
-extern "C" __attribute__((weak)) long g_jpatcher_loaddepth;
 
 // A subpatcher that lies deeper stays a record, which no edit can reach and every save keeps.
 constexpr int deepest_subpatcher = 400;
@@ -401,8 +399,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     }
     if (!done)
         g_zub_newest = nullptr;
-    const bool loading = &g_jpatcher_loaddepth && g_jpatcher_loaddepth;
-    if (!loading)
+    if (!g_loader_depth) // files hold boxes of such classes as what they are
         if (zubclass* const c = ui_class(patcher_of(x), first_word(x)))
             return convert(x, d, c);
     const bool unnamed = make_object(x, d, done);

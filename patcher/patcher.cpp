@@ -6,6 +6,8 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/instancecount.h"
+#include "patcher/defaults.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

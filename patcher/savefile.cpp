@@ -156,7 +156,7 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
 static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
     post("freezing device...");
     const long result =
-        x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes) : KERR_GENERIC;
+        x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes) : (long)KERR_GENERIC;
     if (result)
         return result;
     if (!sysmem_handlesize(bytes))
