@@ -28,8 +28,8 @@ static std::string name_of(const _jbox* x) {
 // "ft1" and "in1" stand for other inlets.
 static bool belongs_to_first_inlet(const messlist& m) {
     const char* const name = m.selector->name;
-    const bool other = (!strncmp(name, "ft", 2) || !strncmp(name, "in", 2)) && name[2] >= '0' &&
-                       name[2] <= '9';
+    const bool other =
+        (!strncmp(name, "ft", 2) || !strncmp(name, "in", 2)) && name[2] >= '0' && name[2] <= '9';
     return m.types[0] != ATYPE_CANT && m.selector != "preset"_sym && !other;
 }
 

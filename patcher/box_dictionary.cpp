@@ -393,9 +393,9 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
         return;
     append_names(x, d);
     if (jboxview_can_display_containingview(x))
-        for (symbol* name : {"viewvisibility"_sym, "offset"_sym, "lockeddragscroll"_sym,
-                             "clickthrough"_sym, "enablehscroll"_sym, "enablevscroll"_sym,
-                             "bgmode"_sym, "border"_sym})
+        for (symbol* name :
+             {"viewvisibility"_sym, "offset"_sym, "lockeddragscroll"_sym, "clickthrough"_sym,
+              "enablehscroll"_sym, "enablevscroll"_sym, "bgmode"_sym, "border"_sym})
             dictionary_appendattribute(d, name, name, x);
     append_text(x, d);
     if (x->presentation)

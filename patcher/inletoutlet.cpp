@@ -67,8 +67,7 @@ static long port_getindex(portbox* x) {
 }
 
 static bool make_ports(portbox* x) {
-    void* const receiver =
-        outlet_new(x->isinlet ? (void*)x : (void*)x->patcher, nullptr);
+    void* const receiver = outlet_new(x->isinlet ? (void*)x : (void*)x->patcher, nullptr);
     inlet* const entry =
         receiver ? inlet4(x->isinlet ? (void*)x->patcher : (void*)x, receiver, nullptr, nullptr)
                  : nullptr;
@@ -139,9 +138,10 @@ static void port_jsave(portbox* x, _dictionary* d) {
 static void port_assist(portbox* x, void*, long, long, char* text) {
     std::string line = text_of(x);
     if (!line.empty())
-        line = "\"" + line.substr(0, whole_characters(line.c_str(), std::min<long>(
-                                                                        (long)line.size(), 509))) +
-               "\"";
+        line =
+            "\"" +
+            line.substr(0, whole_characters(line.c_str(), std::min<long>((long)line.size(), 509))) +
+            "\"";
     else
         line = g_upcalls.str_tr(x->isinlet ? "Outputs Incoming Messages to Patcher"
                                            : "Sends Messages Out Patcher's Outlet");

@@ -1,9 +1,9 @@
 // Old text patchers, whose messages make boxes, cords and subpatchers one after the other.
 
+#include "files/fontmap.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
-#include "files/fontmap.h"
 #include "patcher/box.h"
 #include "patcher/objectbox.h"
 #include "patcher/patcherfile.h"
@@ -71,8 +71,7 @@ static _jbox* construct(_jpatcher* x, zubclass* c, symbol* name, std::vector<ato
         jnewobj_stdargs(record, name, count - 1, arguments.data() + 1);
         count = 1;
     } // others read the arguments themselves
-    auto* const box =
-        (_jbox*)object_new_typed(x->classnamespace, c->name, count, arguments.data());
+    auto* const box = (_jbox*)object_new_typed(x->classnamespace, c->name, count, arguments.data());
     object_free(record);
     return box;
 }

@@ -105,8 +105,8 @@ static void take_identity(_jpatcher* x, _dictionary* d) {
     long path = 0;
     if (dictionary_getsym(d, "filename"_sym, &filename))
         object_obex_lookupsym(x, "filename"_sym, &filename);
-    const bool placed = !dictionary_getlong(d, "vol"_sym, &path) ||
-                        !object_obex_lookuplong(x, "vol"_sym, &path);
+    const bool placed =
+        !dictionary_getlong(d, "vol"_sym, &path) || !object_obex_lookuplong(x, "vol"_sym, &path);
     if (filename && filename != ps_ && placed)
         jpatcher_filename(x, filename->name, (short)path);
     else

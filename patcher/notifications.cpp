@@ -2,8 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/jpatchline.h"
 #include "patcher/defaults.h"
+#include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

@@ -56,7 +56,7 @@ static _jpatcher* patcher_of(const _jnewobj* x) {
 static symbol* first_word(const _jnewobj* x) {
     const atombuf* const text = x->box.text;
     return text && text->count && text->atoms->type == ATYPE_SYM ? text->atoms->value.as_sym
-                                                                : nullptr;
+                                                                 : nullptr;
 }
 
 static bool names_subpatcher(symbol* name) {
@@ -251,8 +251,7 @@ static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
     } else if (evaluate_saved(d, "save"_sym, patcher)) {
         // it left the object there
     } else if (!done && text && atombuf_misc(text) & 2) {
-        object_error((object*)x, "%s",
-                     g_upcalls.str_tr("object box has comma or semicolon"));
+        object_error((object*)x, "%s", g_upcalls.str_tr("object box has comma or semicolon"));
     } else if (!done && (noeval || !text || !text->count)) {
         make_placeholder();
         return true;
@@ -286,8 +285,8 @@ static void attach(_jnewobj* x, void* made, bool ports) {
 // Values from a file are never objects, nor do they replace the objects that an owner relies on.
 static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
     void* const attribute = object_attr_get(x, name);
-    if (!attribute || std::any_of(atoms, atoms + count,
-                                  [](const atom& a) { return a.type == ATYPE_OBJ; }))
+    if (!attribute ||
+        std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
         return false;
     auto* const type = (symbol*)object_method(attribute, "gettype"_sym);
     return type != "object"_sym && type != "pointer"_sym;
@@ -596,8 +595,7 @@ void jnewobj_enter(_jnewobj* x) {
         copy_looks(x, record);
     const auto substitute = substitutions().find(name);
     const bool substituted = substitute != substitutions().end();
-    dictionary_appendstring(record, "text"_sym,
-                            (substituted ? substitute->second : text).c_str());
+    dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
     _dictionary* const old = describe_old_object(x);
@@ -613,9 +611,8 @@ void jnewobj_enter(_jnewobj* x) {
 }
 
 static void jnewobj_pupdate(_jnewobj* x, void*) {
-    void* const text = object_attr_get(x, "frozen_text"_sym)
-                           ? object_attr_getobj(x, "frozen_text"_sym)
-                           : nullptr;
+    void* const text =
+        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
     if (text && x->box.textfield)
         object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
     jnewobj_enter(x);
@@ -673,9 +670,7 @@ static void jnewobj_paint(_jnewobj* x, void* view) {
 
 static void jnewobj_postname(_jnewobj* x, symbol** name) {
     symbol* const word = first_word(x);
-    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin)
-            : word                          ? word
-                                            : ps_;
+    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin) : word ? word : ps_;
 }
 
 static long jnewobj_noautolockunselected(_jnewobj* x) {

@@ -12,6 +12,7 @@
 #include "zub/dictionary.h"
 #include "zub/inlet.h"
 #include "zub/jgraphics.h"
+#include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -95,8 +96,8 @@ static bool owned(_jbox* x, symbol* key) {
           "presentation_rect"_sym, "instance_attributes"_sym, "jspainterfile"_sym})
         if (key == name)
             return true;
-    if (x->textfield && (key == "text"_sym || key == "linecount"_sym ||
-                         key == "presentation_linecount"_sym))
+    if (x->textfield &&
+        (key == "text"_sym || key == "linecount"_sym || key == "presentation_linecount"_sym))
         return true;
     void* const attribute = class_attr_get(object_class(x), key);
     return attribute && object_attr_getlong(attribute, "save"_sym);
@@ -164,9 +165,9 @@ static void jbogus_helpname(void* x, char* name) {
         copy_text(name, "jbogus", 256);
         return;
     }
-    char word[256], known[FILENAME_MAX] = "";
+    char word[256], known[256] = "";
     copy_text(word, std::string(text, strcspn(text, " \t\r\n")), sizeof(word));
-    copy_text(name, nametab_helpname(known, word) && *known ? known : word, 256);
+    copy_text(name, nametab_helpname(known, gensym(word)) && *known ? known : word, 256);
 }
 
 // The box.

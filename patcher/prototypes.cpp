@@ -75,9 +75,9 @@ void* jpatcher_getoverriddenprototype(_jpatcher* x, zubclass* c) {
 static bool append_legacy(_dictionary* d, zubclass* c, symbol* name) {
     long count = 0;
     atom* atoms = nullptr;
-    const bool found =
-        class_attr_get(c, name) &&
-        !class_attr_attr_getvalueof(c, name, "legacydefault"_sym, &count, &atoms) && count > 0;
+    const bool found = class_attr_get(c, name) &&
+                       !class_attr_attr_getvalueof(c, name, "legacydefault"_sym, &count, &atoms) &&
+                       count > 0;
     if (found)
         dictionary_appendatoms(d, name, count, atoms);
     if (atoms)
@@ -108,9 +108,8 @@ int dictionary_copyunique_defaults(void* dictionary, zubclass* c) {
         if (!value.value.as_obj)
             cpost("dictionary_copyunique_defaults_cb: non-clonable entity for key %s; class is %s",
                   entry->key->name,
-                  entry->value.value.as_obj
-                      ? object_classname(entry->value.value.as_obj)->name
-                      : "<NULL>");
+                  entry->value.value.as_obj ? object_classname(entry->value.value.as_obj)->name
+                                            : "<NULL>");
         dictionary_appendatom(d, entry->key, &value);
     }
     return 0;

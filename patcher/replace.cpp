@@ -166,8 +166,7 @@ long jpatcher_replace(_jpatcher* x, symbol*, long count, atom* atoms) {
         return result;
     if (size < 1 || !atomisdictionary(boxes))
         return KERR_GENERIC;
-    if ((result =
-             dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record)))
+    if ((result = dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record)))
         return result;
     const _size patching = size_in((_dictionary*)record, "patching_rect"_sym);
     _size presentation = size_in((_dictionary*)record, "presentation_rect"_sym);

@@ -24,7 +24,7 @@
 #include <utility>
 #include <vector>
 
-static _jpatcher* s_top; // the patcher that is being saved, with those inside it
+static _jpatcher* s_top;  // the patcher that is being saved, with those inside it
 static bool s_incomplete; // a box or cord could not be written
 
 static _dictionary* new_record() {
@@ -47,8 +47,10 @@ static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key,
     const long size = list ? list->count : 0;
     appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
     long expected = 0;
-    for (const linklistelem* e = !size ? nullptr : backward ? list->tail : list->head; e;
-         e = backward ? e->prev : e->next)
+    for (const linklistelem* e = !size      ? nullptr
+                                 : backward ? list->tail
+                                            : list->head;
+         e; e = backward ? e->prev : e->next)
         if (e->thing && (!wanted || wanted(x, e->thing))) {
             ++expected;
             if (context.atoms)
@@ -177,22 +179,79 @@ void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d) {
 static const std::unordered_set<symbol*>& own_entries() {
     static const std::unordered_set<symbol*> names = [] {
         std::unordered_set<symbol*> all;
-        for (const char* name :
-             {"fileversion", "appversion", "classnamespace", "rect", "openrect", "bglocked",
-              "openinpresentation", "default_fontsize", "default_fontface", "default_fontname",
-              "gridonopen", "gridsize", "gridsnaponopen", "objectsnaponopen", "statusbarvisible",
-              "toolbarvisible", "lefttoolbarpinned", "toptoolbarpinned", "righttoolbarpinned",
-              "bottomtoolbarpinned", "toolbars_unpinned_last_save", "tallnewobj", "boxanimatetime",
-              "enablehscroll", "enablevscroll", "devicewidth", "description", "digest", "tags",
-              "subpatcher_template", "showrootpatcherontab", "helpsidebarclosed",
-              "workspacedisabled", "isolateaudio", "assistshowspatchername", "dependencies",
-              "globalpatchername", "defaultfocusbox", "title", "visible", "boxes", "lines",
-              "dependency_cache", "snippetinfo", "toolbaradditions", "toolbarexclusions",
-              "default_bgcolor", "color", "elementcolor", "accentcolor", "selectioncolor",
-              "textcolor", "textcolor_inverse", "patchlinecolor", "clearcolor", "bgcolor",
-              "editing_bgcolor", "stripecolor", "darkcolor", "lightcolor", "locked_bgcolor",
-              "arguments", "filename", "vol", "defrect", "noedit", "imprint", "name", "toolbarid",
-              "undo", "###box###", "locked", "newobj_subpatcher_template"})
+        for (const char* name : {"fileversion",
+                                 "appversion",
+                                 "classnamespace",
+                                 "rect",
+                                 "openrect",
+                                 "bglocked",
+                                 "openinpresentation",
+                                 "default_fontsize",
+                                 "default_fontface",
+                                 "default_fontname",
+                                 "gridonopen",
+                                 "gridsize",
+                                 "gridsnaponopen",
+                                 "objectsnaponopen",
+                                 "statusbarvisible",
+                                 "toolbarvisible",
+                                 "lefttoolbarpinned",
+                                 "toptoolbarpinned",
+                                 "righttoolbarpinned",
+                                 "bottomtoolbarpinned",
+                                 "toolbars_unpinned_last_save",
+                                 "tallnewobj",
+                                 "boxanimatetime",
+                                 "enablehscroll",
+                                 "enablevscroll",
+                                 "devicewidth",
+                                 "description",
+                                 "digest",
+                                 "tags",
+                                 "subpatcher_template",
+                                 "showrootpatcherontab",
+                                 "helpsidebarclosed",
+                                 "workspacedisabled",
+                                 "isolateaudio",
+                                 "assistshowspatchername",
+                                 "dependencies",
+                                 "globalpatchername",
+                                 "defaultfocusbox",
+                                 "title",
+                                 "visible",
+                                 "boxes",
+                                 "lines",
+                                 "dependency_cache",
+                                 "snippetinfo",
+                                 "toolbaradditions",
+                                 "toolbarexclusions",
+                                 "default_bgcolor",
+                                 "color",
+                                 "elementcolor",
+                                 "accentcolor",
+                                 "selectioncolor",
+                                 "textcolor",
+                                 "textcolor_inverse",
+                                 "patchlinecolor",
+                                 "clearcolor",
+                                 "bgcolor",
+                                 "editing_bgcolor",
+                                 "stripecolor",
+                                 "darkcolor",
+                                 "lightcolor",
+                                 "locked_bgcolor",
+                                 "arguments",
+                                 "filename",
+                                 "vol",
+                                 "defrect",
+                                 "noedit",
+                                 "imprint",
+                                 "name",
+                                 "toolbarid",
+                                 "undo",
+                                 "###box###",
+                                 "locked",
+                                 "newobj_subpatcher_template"})
             all.insert(gensym(name));
         return all;
     }();

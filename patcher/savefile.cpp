@@ -10,6 +10,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
+#include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
@@ -25,11 +26,6 @@
 #include <cstring>
 #include <string>
 #include <unistd.h>
-
-extern "C" {
-void fileformat_stripsuffix(char* name, const uint32_t* types, short count);
-void typelist_make(uint32_t* types, long flags, short* count);
-}
 
 // Names and places.
 
@@ -63,9 +59,9 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     x->path = path;
     const uint32_t type = jpatcher_filetype(x);
     if (x->importingname) {
-        uint32_t types[64];
+        uint32_t types[TYPELIST_MOST];
         short count = 0;
-        typelist_make(types, 1, &count);
+        typelist_make(types, TYPELIST_PATCHERS, &count);
         x->name = without_suffix(without_suffix(filename, &type, 1)->name, types, count);
         x->displayname = gensym(filename);
     } else {
@@ -114,8 +110,8 @@ symbol* jpatcher_getpathname(void* patcher) {
 }
 
 void jpatcher_parentpatcher_changed(_jpatcher* x, void* project) {
-    object_obex_storelong(
-        x, "vol"_sym, x->collective ? object_attr_getlong(x->collective, "vol"_sym) : x->path);
+    object_obex_storelong(x, "vol"_sym,
+                          x->collective ? object_attr_getlong(x->collective, "vol"_sym) : x->path);
     object_method(project, "parentpatcher_changed"_sym, x);
 }
 
@@ -155,8 +151,8 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
 
 static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
     post("freezing device...");
-    const long result =
-        x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes) : (long)KERR_GENERIC;
+    const long result = x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes)
+                                   : (long)KERR_GENERIC;
     if (result)
         return result;
     if (!sysmem_handlesize(bytes))
@@ -235,8 +231,8 @@ static long build_content(_jpatcher* x, short path, uint32_t type, sysmem_handle
 
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
     const uint32_t type = jpatcher_filetype(x);
-    const bool same = x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) &&
-                      x->path == path;
+    const bool same =
+        x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
     long result = build_content(x, path, type, content);
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
