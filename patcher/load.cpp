@@ -32,7 +32,7 @@
 #include "zub/typedmess.h"
 
 #include <initializer_list>
-#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -121,10 +121,7 @@ static void take_snippetinfo(_jpatcher* x, _dictionary* d) {
         x->snippetinfo = dictionary_clone((_dictionary*)info);
         return;
     }
-    const std::string name = x->filename->name;
-    uint32_t type = 0;
-    if (name.empty() || path_getzubfiletype(name.c_str(), (t_pathid)x->path, &type) ||
-        type != TYPE_SNIPPET || x->snippetinfo)
+    if (x->snippetinfo || !std::string_view(x->filename->name).ends_with(".zubsnip"))
         return;
     x->snippetinfo = dictionary_new();
     if (x->snippetinfo)
