@@ -2,6 +2,7 @@
 
 #include "app/pending.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "zub/class.h"
 #include "zub/debughooks.h"

@@ -59,7 +59,4 @@ WEAK void zub_overdrive(void*, long) {
 WEAK void zub_relaunchzub() {
     cocoa_utils_relaunchzub();
 }
-
-WEAK outlet *g_key_keyout, *g_key_codeout, *g_key_modout, *g_key_picodeout;
-WEAK outlet *g_keyup_keyout, *g_keyup_codeout, *g_keyup_modout, *g_keyup_picodeout;
 }

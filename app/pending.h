@@ -28,8 +28,4 @@ void templates_getfilenames(long* count, symbol*** names); // a new array, or no
 void jwind_refreshscrollbarmode();
 void zub_overdrive(void* attribute, long on);
 void zub_relaunchzub();
-
-// The outlets that all "key" and "keyup" boxes share; null while there is none.
-extern outlet *g_key_keyout, *g_key_codeout, *g_key_modout, *g_key_picodeout;
-extern outlet *g_keyup_keyout, *g_keyup_codeout, *g_keyup_modout, *g_keyup_picodeout;
 }

@@ -21,7 +21,7 @@ void loadbang_dequeue();              // serves and removes all of them
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
 
 // Reports a file that was not opened as a document. 1 when an object took the report, else 0.
-long opened_load(symbol* filename, short path, uint32_t type);
+long opened_load(const char* name, short path, uint32_t type);
 
 // The left and the right outlet of the object whose message the patcher is handling on this thread,
 // or null. Any thread.

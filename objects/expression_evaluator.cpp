@@ -51,8 +51,8 @@ static inline void set_float(ex_ex* result, double value) {
 }
 
 // What is special about an operator whose operand has no value.
-__attribute__((noinline)) static const ex_ex* bad_type(expr* x, int64_t code, const ex_ex* left,
-                                                       const ex_ex* right) {
+__attribute__((noinline)) static bool bad_type(expr* x, int64_t code, const ex_ex* left,
+                                               const ex_ex* right) {
     int number = 0;
     switch (code) {
     case OP_OR:
@@ -114,7 +114,7 @@ __attribute__((noinline)) static const ex_ex* bad_type(expr* x, int64_t code, co
         object_error(x, "ex_eval(%d): bad right type %ld", number, (long)right->kind);
     else
         object_error(x, "ex_eval(%d): bad left type %ld", number, (long)left->kind);
-    return nullptr;
+    return false;
 }
 
 __attribute__((noinline)) static int64_t divisor_was_zero(expr* x) {
@@ -144,11 +144,11 @@ static inline void divide(expr* x, const ex_ex* left, const ex_ex* right, ex_ex*
     set_float(result, float_of(left) / divisor);
 }
 
-static const ex_ex* binary(expr* x, int64_t code, const ex_ex* left, const ex_ex* right,
-                           const ex_ex* next, ex_ex* result);
+static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result);
 
 // Finds the value of a part of the expression: where it stands, or in `room` when it has to be
 // computed. Returns the node behind the part, or null after an error.
+template <int position>
 static inline const ex_ex* operand(expr* x, const ex_ex* node, ex_ex* room, const ex_ex** value) {
     const int64_t kind = node->kind;
     if (kind == EX_INT || kind == EX_FLOAT) {
@@ -160,118 +160,117 @@ static inline const ex_ex* operand(expr* x, const ex_ex* node, ex_ex* room, cons
         return node + 1;
     }
     *value = room;
-    return ex_eval(x, node, room);
+    if (kind == EX_OPERATOR)
+        return eval_operator(x, node, room);
+    if (kind)
+        return ex_eval(x, node, room);
+    object_error(x, "ex_eval: not enough nodes %d\n", position);
+    return nullptr;
+}
+
+static void unary(int64_t code, const ex_ex* value, ex_ex* result) {
+    if (code == OP_COMPLEMENT)
+        set_long(result, ~long_of(value));
+    else if (code == OP_NOT)
+        set_long(result, is_float(value) ? value->value.as_float == 0 : !value->value.as_long);
+    else if (is_float(value))
+        set_float(result, -value->value.as_float);
+    else
+        set_long(result, (int64_t) - (uint64_t)value->value.as_long);
+}
+
+// All binary operators, whatever the operands are. False after an error.
+__attribute__((noinline)) static bool binary(expr* x, int64_t code, const ex_ex* left,
+                                             const ex_ex* right, ex_ex* result) {
+    if (!is_value(left) || !is_value(right))
+        return bad_type(x, code, left, right);
+    const bool floats = is_float(left) || is_float(right);
+    switch (code) {
+#define ARITHMETIC(name, operator_)                                                                \
+    case name:                                                                                     \
+        if (floats)                                                                                \
+            set_float(result, float_of(left) operator_ float_of(right));                           \
+        else                                                                                       \
+            set_long(result, (int64_t)((uint64_t)left->value.as_long operator_(uint64_t)           \
+                                           right->value.as_long));                                 \
+        return true;
+#define COMPARISON(name, operator_)                                                                \
+    case name:                                                                                     \
+        if (floats)                                                                                \
+            set_float(result, float_of(left) operator_ float_of(right));                           \
+        else                                                                                       \
+            set_long(result, left->value.as_long operator_ right->value.as_long);                  \
+        return true;
+#define WHOLE(name, operator_)                                                                     \
+    case name:                                                                                     \
+        set_long(result, long_of(left) operator_ long_of(right));                                  \
+        return true;
+        ARITHMETIC(OP_PLUS, +)
+        ARITHMETIC(OP_MINUS, -)
+        ARITHMETIC(OP_TIMES, *)
+        COMPARISON(OP_EQUAL, ==)
+        COMPARISON(OP_NOTEQUAL, !=)
+        COMPARISON(OP_LESS, <)
+        COMPARISON(OP_LESSEQUAL, <=)
+        COMPARISON(OP_GREATER, >)
+        COMPARISON(OP_GREATEREQUAL, >=)
+        WHOLE(OP_BITAND, &)
+        WHOLE(OP_BITOR, |)
+        WHOLE(OP_BITXOR, ^)
+        WHOLE(OP_AND, &&)
+        WHOLE(OP_OR, ||)
+#undef ARITHMETIC
+#undef COMPARISON
+#undef WHOLE
+    case OP_DIVIDE:
+        divide(x, left, right, result);
+        return true;
+    case OP_MODULO: {
+        const int64_t divisor = long_of(right);
+        set_long(result, remainder(long_of(left), divisor ? divisor : divisor_was_zero(x)));
+        return true;
+    }
+    case OP_SHIFTLEFT:
+        set_long(result, (int64_t)((uint64_t)long_of(left) << (long_of(right) & 63)));
+        return true;
+    case OP_SHIFTRIGHT:
+        set_long(result, long_of(left) >> (long_of(right) & 63));
+        return true;
+    }
+    object_error(x, "ex_print: bad op 0x%p", (void*)code);
+    return false;
 }
 
 static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result) {
     const int64_t code = node->value.as_long;
-    if (RARE(!node[1].kind)) {
-        object_error(x, "ex_eval: not enough nodes 1\n");
-        return nullptr;
-    }
     ex_ex left_room;
     const ex_ex* left;
-    const ex_ex* next = operand(x, node + 1, &left_room, &left);
+    const ex_ex* next = operand<1>(x, node + 1, &left_room, &left);
     if (RARE(!next))
         return nullptr;
-    switch (code) {
-    case OP_NEGATE:
-        if (is_float(left))
-            set_float(result, -left->value.as_float);
-        else
-            set_long(result, (int64_t) - (uint64_t)left->value.as_long);
+    if (code >= OP_NEGATE) {
+        unary(code, left, result);
         return next;
-    case OP_COMPLEMENT:
-        set_long(result, ~long_of(left));
-        return next;
-    case OP_NOT:
-        set_long(result, is_float(left) ? left->value.as_float == 0 : !left->value.as_long);
-        return next;
-    }
-    if (RARE(!next->kind)) {
-        object_error(x, "ex_eval: not enough nodes 2\n");
-        return nullptr;
     }
     ex_ex right_room;
     const ex_ex* right;
-    next = operand(x, next, &right_room, &right);
+    next = operand<2>(x, next, &right_room, &right);
     if (RARE(!next))
         return nullptr;
-    return binary(x, code, left, right, next, result);
-}
 
-static inline const ex_ex* binary(expr* x, int64_t code, const ex_ex* left, const ex_ex* right,
-                                  const ex_ex* next, ex_ex* result) {
-    if (RARE(!is_value(left) || !is_value(right)))
-        return bad_type(x, code, left, right);
-    const bool floats = is_float(left) || is_float(right);
-#define ARITHMETIC(operator_)                                                                      \
-    if (floats)                                                                                    \
-        set_float(result, float_of(left) operator_ float_of(right));                               \
-    else                                                                                           \
-        set_long(result, (int64_t)((uint64_t)left->value.as_long operator_(uint64_t)               \
-                                       right->value.as_long));                                     \
-    return next
-#define COMPARISON(operator_)                                                                      \
-    if (floats)                                                                                    \
-        set_float(result, float_of(left) operator_ float_of(right));                               \
-    else                                                                                           \
-        set_long(result, left->value.as_long operator_ right->value.as_long);                      \
-    return next
-#define WHOLE(operator_)                                                                           \
-    set_long(result, long_of(left) operator_ long_of(right));                                      \
-    return next
-    switch (code) {
-    case OP_PLUS:
-        ARITHMETIC(+);
-    case OP_MINUS:
-        ARITHMETIC(-);
-    case OP_TIMES:
-        ARITHMETIC(*);
-    case OP_DIVIDE:
-        divide(x, left, right, result);
-        return next;
-    case OP_MODULO: {
-        int64_t divisor = long_of(right);
-        if (RARE(!divisor))
-            divisor = divisor_was_zero(x);
-        set_long(result, remainder(long_of(left), divisor));
-        return next;
+    // What is usual needs no further look at the operands.
+    if (is_float(left) && is_float(right)) {
+        const double a = left->value.as_float, b = right->value.as_float;
+        if (code == OP_TIMES)
+            return set_float(result, a * b), next;
+        if (code == OP_PLUS)
+            return set_float(result, a + b), next;
+        if (code == OP_MINUS)
+            return set_float(result, a - b), next;
+        if (code == OP_DIVIDE && b != 0)
+            return set_float(result, a / b), next;
     }
-    case OP_EQUAL:
-        COMPARISON(==);
-    case OP_NOTEQUAL:
-        COMPARISON(!=);
-    case OP_LESS:
-        COMPARISON(<);
-    case OP_LESSEQUAL:
-        COMPARISON(<=);
-    case OP_GREATER:
-        COMPARISON(>);
-    case OP_GREATEREQUAL:
-        COMPARISON(>=);
-    case OP_BITAND:
-        WHOLE(&);
-    case OP_BITOR:
-        WHOLE(|);
-    case OP_BITXOR:
-        WHOLE(^);
-    case OP_AND:
-        WHOLE(&&);
-    case OP_OR:
-        WHOLE(||);
-    case OP_SHIFTLEFT:
-        set_long(result, (int64_t)((uint64_t)long_of(left) << (long_of(right) & 63)));
-        return next;
-    case OP_SHIFTRIGHT:
-        set_long(result, long_of(left) >> (long_of(right) & 63));
-        return next;
-    }
-#undef ARITHMETIC
-#undef COMPARISON
-#undef WHOLE
-    object_error(x, "ex_print: bad op 0x%p", (void*)code);
-    return nullptr;
+    return binary(x, code, left, right, result) ? next : nullptr;
 }
 
 const ex_ex* ex_eval(expr* x, const ex_ex* node, ex_ex* result) {

@@ -20,7 +20,7 @@ static void* grab_new(long count, symbol* name) {
     if (!x)
         return nullptr;
     x->name = name == ps_ ? nullptr : name;
-    x->count = count ? std::max(count, 0L) : 1;
+    x->count = count ? std::clamp(count, 0L, most_outlets) : 1;
     x->sched = scheduler_fromobject(x);
     if (!x->name)
         x->remote = outlet_new(x, nullptr);

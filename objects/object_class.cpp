@@ -1,6 +1,7 @@
 #include "objects/object_class.h"
 
 #include "kernel/text/wholechars.h"
+#include "zub/attr.h"
 #include "zub/commonsyms.h"
 
 #include <cstdarg>
@@ -22,6 +23,12 @@ void write_answer(char* text, const char* format, ...) {
         length = 0;
     memcpy(text, whole, length);
     text[length] = 0;
+}
+
+void name_method(zubclass* c, const char* selector, const char* label) {
+    atom text = symbol_value(gensym(label));
+    object_addattr_atoms(class_getmethod_object(c, gensym(selector)), "label", ps_symbol, 0, 1,
+                         &text);
 }
 
 void* box_being_made() {

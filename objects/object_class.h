@@ -7,18 +7,24 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/inlet.h"
+#include "zub/jbox.h" // ASSIST_INLET and ASSIST_OUTLET
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
-// What "assist" is asked about.
-enum { ASSIST_INLET = 1, ASSIST_OUTLET = 2 };
+#include <utility>
 
 // Writes to the buffer that "assist", "opname" and "helpname" bring: 512 bytes. A longer text is
 // cut at a whole character.
 void write_answer(char* text, const char* format, ...) ZUB_PRINTF(2, 3);
+
+// A slip of the finger must not fill the memory with outlets.
+constexpr long most_outlets = 1000;
+
+// How menus call what a method of the class does.
+void name_method(zubclass* c, const char* selector, const char* label);
 
 // The box whose object is being made, for errors; null without one.
 void* box_being_made();

@@ -17,8 +17,8 @@ void* swap_new(symbol* name, long argc, atom* argv);
 void* fswap_new(symbol* name, long argc, atom* argv);
 void* select_new(symbol* name, long argc, atom* argv);
 void* stripnote_new();
-__attribute__((weak)) void* opened_new(symbol* type, symbol* file);
-__attribute__((weak)) void* qpicture_new(symbol* name, long argc, atom* argv);
+void* opened_new(symbol* type, symbol* file);
+void* qpicture_new(symbol* name, long argc, atom* argv);
 void* tabfromhandle(char** numbers, long count);
 }
 
@@ -36,9 +36,7 @@ void objects_init() {
     g_upcalls.fswap_new = fswap_new;
     g_upcalls.select_new = select_new;
     g_upcalls.stripnote_new = stripnote_new;
-    if (opened_new)
-        g_upcalls.opened_new = opened_new;
-    if (qpicture_new)
-        g_upcalls.qpicture_new = qpicture_new;
+    g_upcalls.opened_new = opened_new;
+    g_upcalls.qpicture_new = qpicture_new;
     g_upcalls.tabfromhandle = tabfromhandle;
 }

@@ -1,6 +1,7 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

@@ -3,8 +3,8 @@
 #include "bench/support/yardstick.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
+#include "objects/expression.h"
 #include "zub/atom.h"
-#include "zub/expr.h"
 #include "zub/inlet.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -187,13 +187,12 @@ template <const char* const* text> void evaluate(benchmark::State& state) {
     atom inputs[EXPR_INPUTS];
     const atom source = word(text[0]);
     expr* x = expr_new(1, &source, inputs);
-    atom values[2], result;
-    double a = 0;
+    double& a = x->inputs[0].value.as_float;
+    x->inputs[1].value.as_float = 2;
     for (auto _ : state) {
-        atom_setfloat(&values[0], a += 0.1);
-        atom_setfloat(&values[1], 2);
-        expr_eval(x, 2, values, &result);
-        benchmark::DoNotOptimize(result.value.as_float);
+        a += 0.1;
+        ex_eval(x, x->nodes, &x->result);
+        benchmark::DoNotOptimize(x->result.value.as_float);
     }
     freeobject(x);
 }

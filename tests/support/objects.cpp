@@ -9,13 +9,24 @@
 
 #include <sstream>
 
-void ObjectTest::SetUp() {
-    SchedulerTest::SetUp();
+extern "C" {
+__attribute__((weak)) void key_initclass();
+__attribute__((weak)) void keyup_initclass();
+}
+
+void start_objects() {
     static const bool started = [] {
-        internals_initclass();
+        for (auto* step : {internals_initclass, key_initclass, keyup_initclass})
+            if (step)
+                step();
         return true;
     }();
-    ASSERT_TRUE(started);
+    EXPECT_TRUE(started);
+}
+
+void ObjectTest::SetUp() {
+    SchedulerTest::SetUp();
+    start_objects();
     heard();
     posted();
 }

@@ -35,6 +35,8 @@ public:
     static std::string answers(const std::string& box, const std::string& messages);
 };
 
+void start_objects(); // once the kernel runs
+
 // The way of an object box: null when the text makes no object.
 void* object_from_text(const std::string& text);
 

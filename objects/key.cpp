@@ -1,0 +1,83 @@
+// "key" and "keyup": all of them hear every key, through outlets that they share.
+#include "kernel/object/classic.h"
+#include "objects/builtin.h"
+#include "objects/object_class.h"
+#include "zub/attr.h"
+
+#include <iterator>
+
+outlet* g_key_keyout;
+outlet* g_key_codeout;
+outlet* g_key_modout;
+outlet* g_key_picodeout;
+outlet* g_keyup_keyout;
+outlet* g_keyup_codeout;
+outlet* g_keyup_modout;
+outlet* g_keyup_picodeout;
+
+struct key {
+    object ob;
+    outlet* outlets[4]; // from the left
+};
+
+struct key_feeds {
+    outlet** all[4]; // for the outlets in their order
+};
+
+static const key_feeds feeds[] = {
+    {{&g_key_keyout, &g_key_codeout, &g_key_modout, &g_key_picodeout}},
+    {{&g_keyup_keyout, &g_keyup_codeout, &g_keyup_modout, &g_keyup_picodeout}},
+};
+
+enum { DOWN, UP };
+
+template <int direction> static zubclass* s_class;
+
+template <int direction> static void key_free(key* x) {
+    for (int i = 0; i < 4; ++i)
+        if (x->outlets[i])
+            outlet_rm(*feeds[direction].all[i], x->outlets[i]);
+}
+
+template <int direction> static void* key_new() {
+    auto* x = (key*)object_alloc(s_class<direction>);
+    if (!x)
+        return nullptr;
+    for (int i = 4; i-- > 0;) {
+        outlet*& feed = *feeds[direction].all[i];
+        if (!feed)
+            feed = intout(nullptr);
+        outlet* out = intout(x);
+        if (feed && out && !outlet_add(feed, out))
+            x->outlets[i] = out;
+    }
+    return x;
+}
+
+template <int direction> static void key_assist(key*, void*, long kind, long index, char* text) {
+    static const char* const codes[] = {
+        "ASCII Code of Key", "Platform-Specific Keyboard Code of Key", "Modifier Keys of Key",
+        "Platform-Independent Keyboard Code of Key"};
+    if (kind == ASSIST_OUTLET && index >= 0 && index < std::ssize(codes))
+        write_answer(text, "%s %s", codes[index], direction == UP ? "Released" : "Pressed");
+}
+
+template <int direction> static void add_class(const char* name) {
+    zubclass* c = class_new(name, (method)key_new<direction>, (method)key_free<direction>,
+                            sizeof(key), nullptr, 0);
+    class_addmethod(c, (method)method_true, "(keyboard)", ATYPE_CANT, 0);
+    class_addmethod(c, (method)key_assist<direction>, "assist", ATYPE_CANT, 0);
+    object_addattr_parse(class_getmethod_object(c, gensym("(keyboard)")), "documentable",
+                         "long"_sym, 0, "1");
+    class_setnoinlet(c);
+    s_class<direction> = c;
+    class_register("box"_sym, c);
+}
+
+extern "C" void key_initclass() {
+    add_class<DOWN>("key");
+}
+
+extern "C" void keyup_initclass() {
+    add_class<UP>("keyup");
+}

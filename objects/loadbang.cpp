@@ -1,0 +1,120 @@
+// The "loadbang" box, and the patchers that wait for their loadbang.
+#include "objects/builtin.h"
+#include "objects/object_class.h"
+#include "objects/pending.h"
+#include "zub/eventcontext.h"
+#include "zub/jpatcher.h"
+#include "zub/keys.h"
+#include "zub/sysmem.h"
+
+struct loadbang {
+    object ob;
+    outlet* out;
+};
+
+static zubclass* s_loadbang_class;
+
+static void* loadbang_new() {
+    auto* x = (loadbang*)object_alloc(s_loadbang_class);
+    if (x)
+        x->out = bangout(x);
+    return x;
+}
+
+static void loadbang_bang(loadbang* x) {
+    outlet_bang(x->out);
+}
+
+// Command and Shift, held while a patcher opens, keep it quiet.
+static void loadbang_loadbang(loadbang* x) {
+    if (g_zub_nolbdisable || !CmdKeyDown() || !ShiftKeyDown())
+        loadbang_bang(x);
+}
+
+static void loadbang_assist(loadbang*, void*, long, long, char* text) {
+    write_answer(text, " Outputs bang When Patcher Window is Loaded");
+}
+
+extern "C" void loadbang_initclass() {
+    zubclass* c =
+        class_new("loadbang", (method)loadbang_new, nullptr, sizeof(loadbang), nullptr, 0);
+    class_addmethod(c, (method)loadbang_loadbang, "loadbang", 0);
+    class_addmethod(c, (method)loadbang_bang, "bang", 0);
+    class_addmethod(c, (method)loadbang_bang, "dblclick", ATYPE_CANT, 0);
+    class_addmethod(c, (method)loadbang_assist, "assist", ATYPE_CANT, 0);
+    name_method(c, "dblclick", "Retrigger");
+    s_loadbang_class = c;
+    class_register("box"_sym, c);
+}
+
+// The queue.
+
+static void* s_patcher_loadhead;
+static bool s_patcher_inloadbang; // a pass is running
+
+static void* next_of(void* patcher) {
+    return object_method(patcher, "getnextloadbang"_sym);
+}
+
+static void set_next(void* patcher, void* next) {
+    object_method(patcher, "setnextloadbang"_sym, next);
+}
+
+void loadbang_queueobject(void* patcher) {
+    loadbang_deleteobject(patcher); // it may wait already
+    set_next(patcher, s_patcher_loadhead);
+    s_patcher_loadhead = patcher;
+}
+
+void loadbang_deleteobject(void* patcher) {
+    if (s_patcher_loadhead == patcher) {
+        s_patcher_loadhead = patcher ? next_of(patcher) : nullptr;
+        return;
+    }
+    for (void* x = s_patcher_loadhead; x;) {
+        void* next = next_of(x);
+        if (next == patcher && next) {
+            set_next(x, next_of(patcher));
+            return;
+        }
+        x = next;
+    }
+}
+
+void loadbang_clearqueue() {
+    if (g_zub_debug)
+        post("loadbang_clearqueue");
+    if (!s_patcher_inloadbang)
+        s_patcher_loadhead = nullptr;
+}
+
+static long jpatcher_doloadbang(void* patcher, void*) {
+    object_method(patcher, "loadbang"_sym);
+    return 0;
+}
+
+static long jpatcher_doloadbang_dequeue(void* patcher, void*) {
+    loadbang_deleteobject(patcher);
+    return jpatcher_doloadbang(patcher, nullptr);
+}
+
+void loadbang_dequeue() {
+    if (s_patcher_inloadbang)
+        return;
+    s_patcher_inloadbang = true;
+    while (void* patcher = s_patcher_loadhead) {
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
+        jpatcher_loadbang_parameter(patcher);
+        jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang_dequeue, nullptr, nullptr,
+                                PT_POSTORDER);
+        eventcontext_end();
+    }
+    s_patcher_inloadbang = false;
+}
+
+void loadbang_patcher(void* patcher) {
+    if (!patcher)
+        return;
+    jpatcher_loadbang_parameter(patcher);
+    jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang, nullptr, nullptr, PT_POSTORDER);
+}

@@ -1,0 +1,93 @@
+// Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
+#include "objects/object_class.h"
+#include "zub/commonsyms.h"
+#include "zub/jpatcher.h"
+#include "zub/loader.h"
+#include "zub/obex.h"
+#include "zub/qelem.h"
+
+struct pcontrol {
+    object ob;
+    outlet* out;
+    void* patcher;
+};
+
+static zubclass* s_pcontrol_class;
+
+static void* pcontrol_new() {
+    auto* x = (pcontrol*)object_alloc(s_pcontrol_class);
+    if (!x)
+        return nullptr;
+    object_obex_lookup(x, common_sym(hash_P), &x->patcher);
+    x->out = outlet_new(x, nullptr);
+    return x;
+}
+
+// To the patchers in the connected boxes.
+static void tell(pcontrol* x, symbol* selector, long a = 0, long b = 0) {
+    if (x->patcher)
+        outlet_msg(x->out, object_classname(x->patcher)->name, selector, (void*)a, (void*)b);
+}
+
+static void pcontrol_doenable(pcontrol* x, symbol*, long, atom* argv) {
+    tell(x, "setrock"_sym, argv[0].value.as_long, argv[1].value.as_long);
+}
+
+static void pcontrol_enable(pcontrol* x, long on, long deep) {
+    const atom argv[] = {long_value(on), long_value(deep)};
+    defer_low(x, (method)pcontrol_doenable, nullptr, 2, argv);
+}
+
+static void pcontrol_doopen(pcontrol* x) {
+    tell(x, ps_dblclick);
+}
+
+static void pcontrol_open(pcontrol* x, symbol*, long, atom*) {
+    defer_low(x, (method)pcontrol_doopen, nullptr, 0, nullptr);
+}
+
+static void pcontrol_doclose(pcontrol* x) {
+    tell(x, "wclose"_sym);
+}
+
+static void pcontrol_close(pcontrol* x, symbol*, long, atom*) {
+    defer_low(x, (method)pcontrol_doclose, nullptr, 0, nullptr);
+}
+
+static void pcontrol_doload(pcontrol*, symbol* selector, long argc, atom* argv) {
+    if (argc && argv->type == ATYPE_SYM)
+        nameload_unique(argv->value.as_sym->name, argc - 1, argv + 1, selector != "shroud"_sym,
+                        selector == "loadunique"_sym);
+}
+
+static void pcontrol_load(pcontrol* x, symbol* selector, long argc, atom* argv) {
+    defer_low(x, (method)pcontrol_doload, selector, argc, argv);
+}
+
+static void pcontrol_dohelp(pcontrol*, symbol* name) {
+    classname_openhelp(name->name);
+}
+
+static void pcontrol_help(pcontrol* x, symbol* name) {
+    defer_low(x, (method)pcontrol_dohelp, name, 0, nullptr);
+}
+
+static void pcontrol_assist(pcontrol*, void*, long kind, long, char* text) {
+    write_answer(text, kind == ASSIST_INLET ? " Control Message to Send to Patcher Window"
+                                            : " Connect to Inlet of Patcher to be Controlled");
+}
+
+extern "C" void pcontrol_initclass() {
+    zubclass* c =
+        class_new("pcontrol", (method)pcontrol_new, nullptr, sizeof(pcontrol), nullptr, 0);
+    class_addmethod(c, (method)pcontrol_enable, "enable", ATYPE_LONG, ATYPE_DEFLONG, 0);
+    class_addmethod(c, (method)pcontrol_open, "open", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)pcontrol_close, "close", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)pcontrol_load, "load", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)pcontrol_load, "shroud", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)pcontrol_load, "loadunique", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)pcontrol_help, "help", ATYPE_SYM, 0);
+    class_addmethod(c, (method)pcontrol_assist, "assist", ATYPE_CANT, 0);
+    s_pcontrol_class = c;
+    class_register("box"_sym, c);
+}

@@ -1,0 +1,7 @@
+#include "kernel/object/symbol_literal.h"
+#include "zub/object.h"
+
+// Old patchers hold pictures. A plug-in may bring their class.
+extern "C" void* qpicture_new(symbol*, long, atom*) {
+    return object_new("nobox"_sym, "picture"_sym);
+}

@@ -1,0 +1,153 @@
+// What the menus of "send" and "receive" boxes offer, and the menu of all objects on a bus.
+#include "kernel/upcalls.h"
+#include "objects/object_class.h"
+#include "objects/sendreceive.h"
+#include "zub/attr.h"
+#include "zub/commonsyms.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/legacy.h"
+#include "zub/obex.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <iterator>
+#include <string>
+
+// A translated text with a name in place of "%s".
+static std::string with_name(const char* text, const char* name) {
+    std::string result = g_upcalls.str_tr(text);
+    size_t at = result.find("%s");
+    if (at == std::string::npos) {
+        result = text;
+        at = result.find("%s");
+    }
+    return result.replace(at, 2, name);
+}
+
+static void enumerate(through* bus, const char* text, long* count, symbol*** items) {
+    *count = 0;
+    *items = bus ? (symbol**)sysmem_newptr(sizeof(symbol*)) : nullptr;
+    if (!*items)
+        return;
+    (*items)[0] = gensym(with_name(text, through_getname(bus)->name).c_str());
+    *count = 1;
+}
+
+// Puts an object box with that text beside the object's own.
+static void make_counterpart(void* x, const char* classname, through* bus) {
+    void* patcher = nullptr;
+    void* box = nullptr;
+    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    object_obex_lookup(x, common_sym(hash_B), &box);
+    void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    if (!view || !box || !bus)
+        return;
+    _rect rect = {};
+    jbox_get_rect_for_view(box, view, &rect);
+    const std::string text = std::string(classname) + ' ' + quotestring(through_getname(bus)->name);
+    atom atoms[] = {symbol_value("newobj"_sym), symbol_value("@text"_sym),
+                    symbol_value(gensym(text.c_str()))};
+    const method insert = object_method_direct_getmethod(view, "insertobj"_sym);
+    ((void* (*)(void*, long, atom*, double, double))insert)(
+        object_method_direct_getobject(view, "insertobj"_sym), std::size(atoms), atoms, rect.x + 25,
+        rect.y + 25);
+}
+
+static void send_ui_dblclick(send_object*) {
+}
+
+static void send_ui_objectspecific_enumerate(send_object* x, long* count, symbol*** items) {
+    enumerate(x->bus, "Create receive %s", count, items);
+}
+
+static void send_ui_objectspecific_itemchosen(send_object* x) {
+    make_counterpart(x, "receive", x->bus);
+}
+
+static void receive_ui_objectspecific_enumerate(receive_object* x, long* count, symbol*** items) {
+    enumerate(x->bus, "Create send %s", count, items);
+}
+
+static void receive_ui_objectspecific_itemchosen(receive_object* x) {
+    make_counterpart(x, "send", x->bus);
+}
+
+extern "C" void send_ui_initclass() {
+    zubclass* c = class_findbyname("box"_sym, "send"_sym);
+    if (!c)
+        return;
+    class_replacemethod(c, (method)send_ui_dblclick, "dblclick", ATYPE_CANT, 0);
+    class_replacemethod(c, (method)send_ui_objectspecific_enumerate, "objectspecific_enumerate",
+                        ATYPE_CANT, 0);
+    class_replacemethod(c, (method)send_ui_objectspecific_itemchosen, "objectspecific_itemchosen",
+                        ATYPE_CANT, 0);
+}
+
+extern "C" void receive_ui_initclass() {
+    zubclass* c = class_findbyname("box"_sym, "receive"_sym);
+    if (!c)
+        return;
+    class_replacemethod(c, (method)receive_ui_objectspecific_enumerate, "objectspecific_enumerate",
+                        ATYPE_CANT, 0);
+    class_replacemethod(c, (method)receive_ui_objectspecific_itemchosen,
+                        "objectspecific_itemchosen", ATYPE_CANT, 0);
+}
+
+// All objects of a bus, in all open patchers.
+
+struct through_context {
+    through* bus;
+    void* menu;
+    long count;
+    void* found[256];
+};
+
+static through* bus_of(void* x) {
+    symbol* name = object_classname(x);
+    if (name == "send"_sym || name == "value"_sym)
+        return ((send_object*)x)->bus; // "value" begins like "send"
+    return name == "receive"_sym ? ((receive_object*)x)->bus : nullptr;
+}
+
+static long through_search_fun(through_context* context, void* box) {
+    if (context->count == std::ssize(context->found))
+        return -1;
+    void* x = isnewex(box) ? jbox_get_object(box) : nullptr;
+    void* patcher = nullptr;
+    if (!x || bus_of(x) != context->bus || object_obex_lookup(x, common_sym(hash_P), &patcher) ||
+        !patcher)
+        return 0;
+    context->found[context->count++] = x;
+    symbol* title = object_attr_getsym(patcher, "fulltitle"_sym);
+    const std::string text = std::string(object_classname(x)->name) + ' ' +
+                             through_getname(context->bus)->name + " (" +
+                             (title ? title->name : "") + ')';
+    g_upcalls.jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0,
+                                 nullptr);
+    return 0;
+}
+
+static void through_search(void* patcher, through_context* context) {
+    object_method(patcher, "iterate"_sym, through_search_fun, context, PI_WANTBOX, 0);
+}
+
+static void through_ui_dblclick(through* bus) {
+    through_context context = {bus, g_upcalls.jpopupmenu_create(), 0, {}};
+    g_upcalls.jpopupmenu_setstandardstyle(context.menu, 1, 0, 0);
+    int x, y;
+    g_upcalls.jmouse_getposition_global(&x, &y);
+    patcher_eachdo((method)through_search, &context);
+    const int chosen = context.count ? g_upcalls.jpopupmenu_popup(context.menu, x, y, 0) : 0;
+    void* box = nullptr;
+    if (chosen > 0 && chosen <= context.count && !object_isnogood(context.found[chosen - 1]))
+        object_obex_lookup(context.found[chosen - 1], common_sym(hash_B), &box);
+    if (box)
+        g_upcalls.object_show(1, &box, nullptr);
+    g_upcalls.jpopupmenu_destroy(context.menu);
+}
+
+extern "C" void through_ui_initclass() {
+    if (zubclass* c = class_findbyname("nobox"_sym, "through"_sym))
+        class_replacemethod(c, (method)through_ui_dblclick, "dblclick", ATYPE_CANT, 0);
+}

@@ -1,0 +1,290 @@
+#include "kernel/upcalls.h"
+#include "objects/builtin.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "zub/bus.h"
+#include "zub/clock.h"
+#include "zub/commonsyms.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+
+// Objects as a patcher makes them: they know it, and its boxes have names.
+class PatcherObjects : public PatcherTest {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        start_objects();
+        heard();
+        posted();
+    }
+
+    static void* make_in(void* patcher, const std::string& text) {
+        void* const before = std::exchange(common_sym(hash_P)->thing, patcher);
+        void* x = object_from_text(text);
+        common_sym(hash_P)->thing = before;
+        return x;
+    }
+};
+
+TEST_F(PatcherObjects, SendReachesAllReceiversOfTheName) {
+    void* send = make_in(new_patcher(), "send patcherbus");
+    void* receivers[] = {make_in(new_patcher(), "receive patcherbus"),
+                         make_in(new_patcher(), "r patcherbus"), make_in(new_patcher(), "receive")};
+    receiver* out[3];
+    for (int i = 0; i < 3; ++i) {
+        out[i] = receiver_new(std::to_string(i));
+        outlet_add(outlet_nth(receivers[i], 0), out[i]);
+    }
+    for (const char* message : {"bang", "5", "2.5", "1 2", "foo 1"})
+        send_text(send, 0, message);
+    std::string all = heard();
+    for (const char* line : {"0: bang", "1: int 5", "0: float 2.5", "1: list 1 2", "0: foo 1"})
+        EXPECT_NE(all.find(line), std::string::npos) << line;
+    EXPECT_EQ(all.find("2:"), std::string::npos);
+
+    send_text(receivers[2], 0, "set patcherbus");
+    send_text(receivers[0], 0, "set elsewhere");
+    send_text(receivers[1], 0, "set");
+    send_text(send, 0, "6");
+    EXPECT_EQ(heard(), "2: int 6");
+
+    for (void* x : receivers)
+        freeobject(x);
+    for (receiver* x : out)
+        freeobject(x);
+    send_text(send, 0, "7");
+    freeobject(send);
+    EXPECT_EQ(gensym("patcherbus")->thing, nullptr);
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(PatcherObjects, BusesRefuseNamesOfOtherObjects) {
+    void* other = object_from_text("int");
+    gensym("taken name")->thing = other;
+    for (const char* box : {"send \"taken name\"", "receive \"taken name\""}) {
+        EXPECT_EQ(object_from_text(box), nullptr);
+        EXPECT_EQ(posted(), "taken name: already exists");
+    }
+    void* x = object_from_text("receive kept");
+    send_text(x, 0, "set \"taken name\"");
+    EXPECT_EQ(posted(), "taken name: already exists");
+    EXPECT_NE(gensym("kept")->thing, nullptr);
+    freeobject(x);
+    gensym("taken name")->thing = nullptr;
+    freeobject(other);
+}
+
+TEST_F(PatcherObjects, SendStoresThePresetsOfItsReceivers) {
+    void* send = object_from_text("send presetbus");
+    void* receive = object_from_text("receive presetbus");
+    void* pack = object_from_text("pack 1 2");
+    outlet_add(outlet_nth(receive, 0), pack);
+    binbuf* preset = binbuf_new();
+    gensym("_preset")->thing = preset;
+    send_text(send, 0, "preset");
+    EXPECT_EQ(gensym("_preset")->thing, preset);
+    gensym("_preset")->thing = nullptr;
+    const std::vector<atom> atoms = atoms_of(preset);
+    EXPECT_EQ(describe(atoms), "o ssend slist l1 l2 ;");
+    EXPECT_EQ(atoms[0].value.as_obj, send);
+    for (void* x : {(void*)preset, send, receive, pack})
+        freeobject(x);
+}
+
+TEST_F(PatcherObjects, LoadbangsGoToNestedPatchersFirst) {
+    loadbang_clearqueue();
+    _jpatcher* outer = new_patcher();
+    new_box(outer, R"({"id": "outer"})");
+    _jpatcher* inner = new_subpatcher(outer);
+    new_box(inner, R"({"id": "inner"})");
+    _jpatcher* other = new_patcher();
+    new_box(other, R"({"id": "other"})");
+    banged();
+    loadbang_queueobject(inner); // twice
+    loadbang_queueobject(outer);
+    loadbang_queueobject(outer);
+    loadbang_dequeue();
+    const std::string all = banged();
+    const size_t first = all.find("loadbang inner"), second = all.find("loadbang outer");
+    EXPECT_LT(first, second);
+    EXPECT_NE(second, std::string::npos);
+    EXPECT_NE(all.find("loadbang other"), std::string::npos);
+    EXPECT_EQ(all.find("loadbang inner", first + 1), std::string::npos); // once
+    loadbang_dequeue();
+    EXPECT_EQ(banged(), "");
+
+    loadbang_queueobject(outer);
+    loadbang_queueobject(other);
+    loadbang_deleteobject(outer);
+    loadbang_deleteobject(outer);
+    loadbang_dequeue();
+    EXPECT_EQ(banged(), "loadbang other");
+    loadbang_queueobject(outer);
+    loadbang_clearqueue();
+    loadbang_dequeue();
+    EXPECT_EQ(banged(), "");
+    loadbang_patcher(outer);
+    EXPECT_NE(banged().find("loadbang inner"), std::string::npos);
+}
+
+TEST_F(PatcherObjects, PvarFollowsAName) {
+    _jpatcher* patcher = new_patcher();
+    void* pvar = make_in(patcher, "pvar osc 3");
+    EXPECT_EQ(outlet_count(pvar), 3);
+    send_text(pvar, 0, "5"); // nobody has that name
+    receiver* out = receiver_new("out");
+    outlet_add(outlet_nth(pvar, 0), out);
+
+    _jbox* box = new_box(patcher, R"({"id": "obj-1", "varname": "osc"})"); // has two outlets
+    send_text(pvar, 0, "loadbang");
+    auto from_box = [&] {
+        outlet_int(outlet_nth(box, 0), 7);
+        return heard();
+    };
+    EXPECT_EQ(from_box(), "out: int 7");
+    char text[512];
+    for (const auto& [index, end] :
+         {std::pair(0L, "output 1 (In Use)"), {2L, "output 3 (Not In Use)"}}) {
+        object_method(pvar, gensym("assist"), nullptr, 2, index, text);
+        EXPECT_EQ(text, std::string("Object osc (Connected) ") + end);
+    }
+    send_text(pvar, 0, "setname other");
+    EXPECT_EQ(from_box(), "");
+    send_text(pvar, 0, "setname osc");
+    EXPECT_EQ(from_box(), "out: int 7");
+    freeobject(box); // before the pvar
+    sched_dequeue();
+    freeobject(pvar);
+    freeobject(out);
+    posted();
+    freeobject(make_in(patcher, "pvar x -1"));
+    EXPECT_EQ(posted(), "pvar: bad outlet count argument");
+}
+
+TEST_F(PatcherObjects, ThispatcherGetsTheAnswers) {
+    _jpatcher* patcher = new_patcher();
+    void* x = make_in(patcher, "thispatcher");
+    EXPECT_EQ(gensym("#Q")->thing, x);
+    send_text(x, 0, "end");
+    EXPECT_EQ(gensym("#Q")->thing, nullptr);
+    receiver* path = receiver_new("path");
+    outlet_add(outlet_nth(x, 1), path);
+    send_text(x, 0, "path");
+    EXPECT_EQ(heard().substr(0, 6), "path: ");
+    EXPECT_EQ(thispatcher_getoutlet1(), nullptr);
+    EXPECT_EQ(thispatcher_getoutlet2(), nullptr);
+
+    // It may go while its patcher answers.
+    receiver_react(path, [&] {
+        freeobject(std::exchange(x, nullptr));
+        EXPECT_EQ(thispatcher_getoutlet2(), nullptr);
+    });
+    send_text(x, 0, "path");
+    EXPECT_EQ(x, nullptr);
+    freeobject(path);
+
+    x = make_in(patcher, "thispatcher");
+    binbuf* saved = binbuf_new();
+    object_method(x, gensym("save"), saved);
+    EXPECT_EQ(describe(atoms_of(saved)), "s#N sthispatcher ; s#Q send ;");
+    freeobject(saved);
+    freeobject(x);
+}
+
+TEST_F(PatcherObjects, KeysReachEveryKeyObject) {
+    void* first = object_from_text("key");
+    void* second = object_from_text("key");
+    void* up = object_from_text("keyup");
+    receiver* out = receiver_new("code");
+    receiver* character = receiver_new("character");
+    outlet_add(outlet_nth(first, 3), out);
+    outlet_add(outlet_nth(second, 0), character);
+    outlet_int(g_key_picodeout, 65);
+    outlet_int(g_key_keyout, 97);
+    outlet_int(g_keyup_keyout, 98);
+    EXPECT_EQ(heard(), "code: int 65\ncharacter: int 97");
+    freeobject(first);
+    outlet_int(g_key_picodeout, 65);
+    outlet_int(g_key_keyout, 97);
+    EXPECT_EQ(heard(), "character: int 97");
+    for (void* x : {second, up, (void*)out, (void*)character})
+        freeobject(x);
+}
+
+TEST_F(PatcherObjects, OpenedReportsEachByItself) {
+    void* texts = object_from_text("opened TEXT");
+    void* all = object_from_text("opened");
+    receiver* out[2] = {receiver_new("texts"), receiver_new("all")};
+    outlet_add(outlet_nth(texts, 1), out[0]);
+    outlet_add(outlet_nth(all, 2), out[1]);
+    outlet_add(outlet_nth(all, 1), out[1]);
+    EXPECT_EQ(opened_load("verse.txt", 0, 0x54455854), 1);
+    sched_dequeue();
+    std::string lines = heard();
+    EXPECT_NE(lines.find("texts: symbol verse.txt"), std::string::npos);
+    EXPECT_NE(lines.find("all: symbol TEXT\nall: symbol verse.txt"), std::string::npos);
+    EXPECT_EQ(opened_load("song.mid", 0, 0x4d696469), 1);
+    sched_dequeue();
+    EXPECT_EQ(heard(), "all: symbol Midi\nall: symbol song.mid");
+    for (void* x : {texts, all, (void*)out[0], (void*)out[1]})
+        freeobject(x);
+}
+
+TEST_F(PatcherObjects, PrintWritesToTheConsole) {
+    const struct {
+        const char* box;
+        const char* message;
+        const char* line;
+    } cases[] = {
+        {"print foo", "1 2.5", "1 2.5"},
+        {"print", "2.5", "2.500000"},
+        {"print @floatprecision 1", "2.5", "2.50"},
+        {"print @floatprecision 2", "2.5", "2.500000000000"},
+        {"print", "foo bar", "foo bar"},
+        {"print", "foo", "foo"},
+        {"print", "bang", "bang"},
+        {"print", "-7", "-7"},
+        {"print", "dictionary d", "dictionary d"},
+        {"print 5", "100%s %n", "100%s %n"},
+    };
+    for (const auto& c : cases) {
+        void* x = object_from_text(c.box);
+        send_text(x, 0, c.message);
+        EXPECT_EQ(posted(), c.line) << c.box;
+        freeobject(x);
+    }
+    for (const auto& [box, name] :
+         {std::pair("print", ""), {"print foo", "foo"}, {"print 5", "5"}}) {
+        void* x = object_from_text(box);
+        EXPECT_EQ(object_method(x, gensym("postname")), gensym(name));
+        freeobject(x);
+    }
+    void* x = object_from_text("print @time 1 @deltatime 1");
+    pass_time(1000 - now());
+    send_text(x, 0, "a");
+    pass_time(10);
+    posted();
+    send_text(x, 0, "a");
+    EXPECT_EQ(posted(), "1010.0 ms 10.0 ms - a");
+    freeobject(x);
+}
+
+TEST_F(PatcherObjects, BangOnWhatHappensToThePatcher) {
+    for (const char* event : {"savebang", "closebang", "freebang", "loadbang"}) {
+        void* x = object_from_text(event);
+        receiver* out = receiver_new(event);
+        outlet_add(outlet_nth(x, 0), out);
+        for (const char* message : {event, "bang", "dblclick"}) {
+            object_method(x, gensym(message));
+            EXPECT_EQ(heard(), std::string(event) + ": bang") << message;
+        }
+        freeobject(x);
+        freeobject(out);
+    }
+}
