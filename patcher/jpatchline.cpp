@@ -24,7 +24,6 @@
 #include <map>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -36,6 +35,14 @@ static object* shown_by(_jbox* box) {
 
 static void tell(_jpatchline* line, symbol* what) {
     jpatcher_linenotify(line->patcher, line, what);
+}
+
+static void tell_objects(_jpatchline* line, long type) {
+    object *source = shown_by(line->box1), *destination = shown_by(line->box2);
+    for (object* told : {source, destination})
+        if (const method update = zgetfn(told, "patchlineupdate"_sym))
+            update(told, line, (void*)type, source, (void*)line->outletnum, destination,
+                   (void*)line->inletnum);
 }
 
 void jpatchline_notifychanged(_jpatchline* line) {
@@ -99,18 +106,27 @@ void jpatchline_beginsort() {
 void jpatchline_endsort() {
     if (--s_delays)
         return;
-    std::unordered_set<outlet*> sorted;
-    std::vector<std::pair<int64_t, _jpatchline*>> reports;
-    for (const auto& [line, report] : s_unsorted) {
-        if (line->outlet && sorted.insert(line->outlet).second)
-            jbox_sort_outlet(line->box1, line->outlet);
-        if (report)
-            reports.push_back({line->number, line});
+    std::unordered_map<outlet*, std::vector<_jpatchline*>> lines_of;
+    for (const auto& [line, report] : s_unsorted)
+        if (line->outlet)
+            lines_of[line->outlet].push_back(line);
+    std::vector<std::pair<int64_t, _jpatchline*>> moved;
+    for (const auto& [from, lines] : lines_of) {
+        jbox_sort_outlet(lines[0]->box1, from);
+        std::unordered_map<void*, int64_t> places;
+        for (const dll* c = *outlet_connections(from); c; c = c->next)
+            places.insert({c->target, (int64_t)places.size()});
+        for (_jpatchline* line : lines) {
+            const auto found = places.find(line->inlet);
+            const int64_t place = found == places.end() ? -1 : found->second;
+            if (s_unsorted[line] && std::exchange(line->lastorder, place) != place)
+                moved.push_back({line->number, line});
+        }
     }
-    std::sort(reports.begin(), reports.end(), std::greater<>());
-    for (const auto& [number, line] : reports)
+    std::sort(moved.begin(), moved.end(), std::greater<>());
+    for (const auto& [number, line] : moved)
         if (s_unsorted.erase(line)) // else an object that heard of another cord freed it
-            jpatchline_patchlineupdate(line, LINEUPDATE_ORDER);
+            tell_objects(line, LINEUPDATE_ORDER);
     s_unsorted.clear();
 }
 
@@ -263,15 +279,10 @@ long jpatchline_patchlineupdate(_jpatchline* line, long type) {
         return KERR_GENERIC;
     if (type == LINEUPDATE_ORDER && line->outlet) {
         const long order = outlet_getorder(line->outlet, line->inlet);
-        if (order == line->lastorder)
+        if (std::exchange(line->lastorder, order) == order)
             return KERR_NONE;
-        line->lastorder = order;
     }
-    object *source = shown_by(line->box1), *destination = shown_by(line->box2);
-    for (object* told : {source, destination})
-        if (const method update = zgetfn(told, "patchlineupdate"_sym))
-            update(told, line, (void*)type, source, (void*)line->outletnum, destination,
-                   (void*)line->inletnum);
+    tell_objects(line, type);
     if (type == LINEUPDATE_CONNECTED)
         tell(line, "lineconnected"_sym);
     else if (type == LINEUPDATE_DISCONNECTED)

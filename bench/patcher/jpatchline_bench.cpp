@@ -50,7 +50,7 @@ void start() {
 }
 
 struct patch {
-    explicit patch(long count) {
+    explicit patch(long count, bool star = false) {
         start();
         _dictionary* d = dictionary_new();
         atom a;
@@ -61,7 +61,7 @@ struct patch {
             add_box((double)(i % 100) * 80, (double)i);
         jpatchline_beginsort();
         for (long i = 1; i < count; ++i)
-            connect(boxes[i - 1], boxes[i]);
+            connect(boxes[star ? 0 : i - 1], boxes[i]);
         jpatchline_endsort();
     }
     ~patch() { object_free(patcher); }
@@ -111,10 +111,10 @@ template <long patchers> void make(benchmark::State& state) {
             patch made(10000 / patchers);
 }
 
-template <long patchers> void drag(benchmark::State& state) {
+template <long patchers, bool star = false> void drag(benchmark::State& state) {
     std::vector<std::unique_ptr<patch>> all;
     for (long i = 0; i < patchers; ++i)
-        all.push_back(std::make_unique<patch>(10000 / patchers));
+        all.push_back(std::make_unique<patch>(10000 / patchers, star));
     for (auto _ : state)
         for (auto& each : all)
             each->drag();
@@ -135,6 +135,8 @@ template <long patchers> void remove(benchmark::State& state) {
 
 YARDSTICK("make and free 10000 boxes and cords", make<1>, "ten times 1000", make<10>, 1.5);
 YARDSTICK("drag 10000 boxes with cords", drag<1>, "ten times 1000", drag<10>, 1.5);
+YARDSTICK("drag 10000 boxes joined to one outlet", drag<1, true>, "ten times 1000", drag<10, true>,
+          1.5);
 YARDSTICK("delete 10000 boxes with cords", remove<1>, "ten times 1000", remove<10>, 1.5);
 
 } // namespace
