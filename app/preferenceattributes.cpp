@@ -8,6 +8,7 @@
 #include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "platform/launch.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -423,7 +424,7 @@ long command_enable(void*, symbol* command) {
 
 void showprefsfolder(void*) {
     t_pathid folder = 0;
-    if (preferences_path(nullptr, 1, &folder) || !class_findbyname("nobox"_sym, "workspace"_sym))
+    if (preferences_path(nullptr, 1, &folder))
         return;
     if (void* const workspace = object_new("nobox"_sym, "workspace"_sym)) {
         object_method(workspace, "revealinfinder"_sym, folder, "");
@@ -443,6 +444,7 @@ long preferences_attr_gettemplate_enum(void*, void*, long* count, atom** atoms) 
 }
 
 void preferences_zubclass(zubclass* c) {
+    workspace_initclass(); // for showprefsfolder, and for others who show files
     for (option& each : s_options) {
         int8_t* const byte = each.byte ? each.byte : &each.value;
         *byte = each.value;

@@ -12,6 +12,8 @@
 #include "platform/userlanguage.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/jgraphics.h"
+#include "zub/jpatcher.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -49,6 +51,8 @@ long zub_startup() {
     fontmap_init();
     sched_init();
     sched_ui_init();
+    boxcolor_init();
+    jpatcher_api_init();
     preferences_startup();
     sched_start();
     eventreporter_init();

@@ -4,8 +4,12 @@
 #include "files/fileref.h"
 #include "files/preferencefolder.h"
 #include "files/searchpath.h"
+#include "kernel/upcalls.h"
+#include "zub/class.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 
 #include <cstdio>
@@ -112,7 +116,11 @@ WEAK void loader_startrecursecheck() {
 WEAK long dropload(const char*, short) {
     return 0;
 }
-WEAK void* newload(symbol*, long, atom*) {
+// Without files: an object of a class that is there.
+WEAK void* newload(symbol* name, long count, atom* atoms) {
+    if (zubclass* const c = class_getifloaded_casefree(gensym("box"), name))
+        return object_new_typed(gensym("box"), c->name, count, atoms);
+    object_error(gensym("#B")->thing, "%s: %s", name->name, g_upcalls.str_tr("No such object"));
     return nullptr;
 }
 WEAK void* fileload(const char*, short) {

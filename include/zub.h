@@ -20,6 +20,7 @@
 #include "zub/evaluate.h"
 #include "zub/eventcontext.h"
 #include "zub/expr.h"
+#include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/filewatcher.h"
@@ -63,4 +64,5 @@
 #include "zub/timerthread.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 #include "zub/zubstring.h"

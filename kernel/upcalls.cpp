@@ -12,9 +12,11 @@
 static const char* name_in_console(void* x) {
     if (!x || object_isnogood(x))
         return "";
+    symbol* name = nullptr;
     if (method postname = zgetfn(x, gensym("postname")))
-        if (auto* name = static_cast<symbol*>(postname(x)); name && name != ps_)
-            return name->name;
+        postname(x, &name);
+    if (name && name != ps_)
+        return name->name;
     return object_classname(x)->name;
 }
 

@@ -6,6 +6,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/instancecount.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -338,7 +339,7 @@ void jbox_ready(_jbox* x) {
     x->state |= jboxstate_ready;
 }
 
-static void free_frozen_text(_jbox* x) {
+void jbox_freefrozentext(_jbox* x) {
     if (!object_attr_get(x, "frozen_text"_sym))
         return;
     void* const text = object_attr_getobj(x, "frozen_text"_sym);
@@ -358,7 +359,7 @@ void jbox_free(_jbox* x) {
         ((_jpatcher*)x->patcher)->lastnewbox = nullptr;
     if (void* const view = jbox_get_jboxview(x))
         object_free(view);
-    free_frozen_text(x);
+    jbox_freefrozentext(x);
     if (object* const textfield = std::exchange(x->textfield, nullptr))
         object_free(textfield);
     if (atombuf* const text = std::exchange(x->text, nullptr))

@@ -58,6 +58,7 @@ void jbox_updatelineifattachedtooutlet(_jpatchline* line, _jbox* box);
 // --- Text. `name` is that of the rectangle.
 
 void jbox_settext(_jbox* box, const char* text);
+void jbox_freefrozentext(_jbox* box); // the text with its "#1" and so on
 void jbox_bfont(_jbox* box, short size, short fontnumber);
 void jbox_fontchanged(_jbox* box, symbol* attr);
 void jbox_measuretext(_jbox* box, symbol* name, long* lines, double* ratio);
@@ -74,6 +75,16 @@ void jbox_redrawifpeer(_jbox* other, _jbox* box);
 void jbox_setname(_jbox* box, symbol* name);
 void jbox_setbackground(_jbox* box, long on);
 void jbox_setignoreclick(_jbox* box, long on);
+
+// --- Files
+
+void jbox_appendattributes(_jbox* box, _dictionary* d);
+void jbox_appendparameters(_jbox* box, _dictionary* d); // the value of a parameter and its settings
+// Stores under `key` the attributes of `x` that are marked with `filter`, but for defaults. With
+// `frozen` all of them, with the values at which they are held.
+void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
+// The same for what hangs on the attributes of `x`: the range of a parameter, for example.
+void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
 
 // --- Messages
 

@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/box.h"
+#include "patcher/objectbox.h"
 #include "patcher/pending.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -551,6 +552,8 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     if (start.box && !jbox_get_bogus(start.box) && start.index >= jbox_numoutlets(start.box))
         object_error(start.box, "%s",
                      g_upcalls.str_tr("patchcord outlet out of range: deleting patchcord"));
+    if (d && (!start.box || !end.box)) // only a cord that is being drawn may be loose
+        return nullptr;
     if ((!start.box && !end.box) || (start.box && start.index < 0) || (end.box && end.index < 0))
         return nullptr;
 

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "patcher/defaults.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
@@ -277,7 +278,7 @@ static void hear_view(_jpatcher* x, symbol* message, void* view, void* data) {
 static void update_default(void* x, const t_defaultvaluechange* change) {
     if (object_classname(x) == change->classname && object_attr_get(x, change->attrname) &&
         object_attr_get(object_attr_get(x, change->attrname), "defaultname"_sym))
-        defaults_setdefaultvalue(x, (void*)change);
+        defaults_setdefaultvalue(x, (t_defaultvaluechange*)change);
 }
 
 void jpatcher_box_updatedefaultvalue(t_defaultvaluechange* change, _jbox* box) {

@@ -25,9 +25,12 @@ void substitute_set(symbol* name, long argc, atom* argv);
 // Stand for objects and boxes whose class is missing.
 void jbogus_initclass();
 void* jbogus_makeinlet(_jbox* box, long n); // makes the missing ones, as the next one
-void* jbogus_makeoutlet(_jbox* box, long n);
+struct outlet* jbogus_makeoutlet(_jbox* box, long n);
+// Saving gives back what the missing class had in its file, but for what the box itself owns.
+void jbogus_keepdictionary(_jbox* box, _dictionary* d); // copies it
+void jbogus_appendkept(_jbox* box, _dictionary* d);
 
 void jinlet_initclass();
 void joutlet_initclass();
-void* comlet_new(symbol* ignored, long argc, atom* argv);
+void* comlet_new(void* ignored, long argc, atom* argv);
 }

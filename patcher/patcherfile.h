@@ -3,7 +3,21 @@
 
 #include "patcher/patcher.h"
 
-struct binbuf;
+#include <cstdint>
+
+// While boxes are made for a patcher: "#P" is bound to it, and its folder is searched for files.
+class Making {
+public:
+    explicit Making(_jpatcher* x);
+    ~Making();
+    Making(const Making&) = delete;
+
+private:
+    void* patcher;
+    short folder;
+};
+
+enum : uint32_t { TYPE_SNIPPET = 0x6d536e70, TYPE_DEVICE = 0x6b646576 }; // "mSnp", "kdev"
 
 extern "C" {
 // --- Loading
@@ -11,6 +25,14 @@ extern "C" {
 // Stands in for a box whose class is missing, and keeps its dictionary.
 _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* box);
 void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d);
+long jpatcher_adddependency(_jpatcher* x, symbol* name, symbol* type);
+long jpatcher_getnumdependencies(_jpatcher* x);
+long jpatcher_getdependencyat(_jpatcher* x, long index, symbol** name, uint32_t* type);
+// Moves a new box by the paste offset, and makes it known.
+void jpatcher_finishnewbox(_jpatcher* x, _jbox* box);
+// What no part of the program reads from a file goes back into the next one.
+void jpatcher_keepentries(_jpatcher* x, _dictionary* d);
+void jpatcher_appendkeptentries(_jpatcher* x, _dictionary* d);
 void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d);
 // `conflicts` is set to 1 when a style is already known with other values.
 void jpatcher_definestylesfromdictionary(_jpatcher* x, _dictionary* d, long* conflicts);
@@ -37,12 +59,17 @@ long jpatcher_appendclassnamespacetodictionary(_jpatcher* x, _dictionary* d);
 void jpatcher_parentpatcher_changed(_jpatcher* x, void* project);
 void jpatcher_unfreeze(_jpatcher* x);
 
+// What the font number of an old text file means.
+long jpatcher_getboxfont(_jpatcher* x, long number, double* size, symbol** name);
+
 // --- Replacing boxes
 
 // `atoms` is a dictionary with one box under "boxes", and the boxes that it replaces. They hand
 // their id, name, place, order and cords on.
 long jpatcher_replace(_jpatcher* x, symbol* selector, long count, atom* atoms);
 long jpatcher_remove(_jpatcher* x, symbol* selector, long count, atom* atoms);
+// From and to which box, as objects or counted from the bottom of the stack, and which ports.
+long jpatcher_connect(_jpatcher* x, symbol* selector, long count, atom* atoms);
 _jpatchline* jpatcher_doconnectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet);
 long jpatcher_connectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet,
                          void* ignored, long color, long hidden);

@@ -46,6 +46,26 @@ struct _dictionary;
     X(void, class_addtransform,                                                                    \
       (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
        symbol* kind), )                                                                            \
+    X(void, jpatchercontroller_restoreundofromdictionary,                                           \
+      (void* controller, _dictionary* undo), )                                                      \
+    X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )          \
+    /* Files: loading, watching, dialogs. */                                                        \
+    X(long, loadbang_suspend, (), 0)                                                                \
+    X(void, loadbang_resume, (), )                                                                  \
+    X(void*, filewatcherclient_new, (void* owner, long path, const char* name), nullptr)            \
+    X(void, filewatcherclient_start, (void* client), )                                              \
+    X(void, filewatcherclient_stop, (void* client), )                                               \
+    X(void, filewatcherclient_notifyothers, (void* client), )                                       \
+    X(short, saveasdialog_extended,                                                                 \
+      (char* name, short* path, uint32_t* type, uint32_t* types, short count), 1)                   \
+    X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                     \
+    X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                        \
+    X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )     \
+    X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                    \
+    X(void, patcherview_update_jpatcher_toolbars_unpinned_last_save_attr, (void* view), )           \
+    X(long, fontinfo_getnumber, (symbol * name), -1)                                               \
+    X(void*, thispatcher_getoutlet1, (), nullptr)                                                  \
+    X(double, fontinfo_getsize, (long size), (double)size)                                          \
     /* Snapshots. */                                                                               \
     X(void, jpatcher_init_snapshotlist, (void* patcher, _dictionary* d), )                         \
     X(void, jpatcher_free_snapshotlist, (void* patcher), )                                         \
@@ -60,6 +80,7 @@ struct _dictionary;
     X(void*, event_getproject, (void* data), nullptr)                                              \
     X(void, xpcoll_reference, (void* collective), )                                                \
     X(void, xpcoll_dereference, (void* collective), )                                              \
+    X(void, xpcoll_unfreezedevice, (void* collective, void* patcher, void* project), )             \
     X(void*, zubworkspace_getglobal, (), nullptr)                                                  \
     X(long, zubworkspace_addclient, (void* workspace, void* patcher), 0)                           \
     X(void, zubworkspace_removeclient, (void* workspace, void* patcher), )                         \
@@ -68,12 +89,6 @@ struct _dictionary;
     /* Templates and defaults that the user chose. */                                              \
     X(void*, templates_loaddefault, (symbol * key), nullptr)                                       \
     X(void, templates_apply, (void* patcher, symbol* name), )                                      \
-    X(void*, defaults_getinstance, (), nullptr)                                                    \
-    X(long, defaults_attr_getvalueof,                                                              \
-      (void* x, symbol* name, long* count, atom** atoms, char* allocated), -1)                     \
-    X(void*, defaults_class_attr_get, (void* defaults, symbol* classname, symbol* name), nullptr)  \
-    X(void, defaults_setdefaultvalue, (void* x, void* change), )                                   \
-    X(long, defaults_update_transaction_object_apply, (void* defaults, void* x), 0)                \
     /* Tabs, error bars, devices. */                                                               \
     X(void*, patchertabimpl_new, (void* patcher, long mode), nullptr)                              \
     X(void, patchertabimpl_setshowontab, (void* tab, long mode), )                                 \
@@ -88,11 +103,6 @@ struct _dictionary;
     X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
     X(long, jpatcher_get_dontshowsubpatcher, (), 0)                                                \
     X(void, jboxview_bgcolor_override, (void* box, _jrgba* color), )                               \
-    /* Files of patchers. */                                                                       \
-    X(long, jpatcher_fromdictionary, (void* patcher, _dictionary* d), 0)                           \
-    X(symbol*, jpatcher_getfilepath, (void* patcher), gensym(""))                                  \
-    X(symbol*, jpatcher_getpathname, (void* patcher), gensym(""))                                  \
-    X(symbol*, jpatcher_getfiletype, (void* patcher), gensym(""))                                  \
     /* Boxes by name and path. */                                                                  \
     X(symbol*, jbox_get_boxpath, (_jbox * box), gensym(""))                                        \
     /* Cords. */                                                                                   \
@@ -105,15 +115,12 @@ struct _dictionary;
       (void)(line->wiretap_id = line->wiretap_flags = 0))                                          \
     X(void, jpatchlineanimator_start, (double milliseconds), )                                     \
     X(double, jpatchlineanimator_progress, (), 1) /* 1 while it rests */                           \
-    X(outlet*, jbogus_makeoutlet, (_jbox * box, long n), nullptr)                                  \
-    X(void*, jbogus_makeinlet, (_jbox * box, long n), nullptr)                                     \
     /* Boxes. */                                                                                   \
-    X(void, jbox_appendtodictionary, (_jbox * box, _dictionary * d), )                             \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
     X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
-    X(long, jpatcher_dictionary_modernui, (_dictionary * d), 1)                                    \
     /* Patchers shown inside boxes. */                                                             \
     X(void, jboxview_init, (), )                                                                   \
+    X(void, jbox_append_boxview_attributes, (_jbox * box, _dictionary * d), )                      \
     X(void, jboxview_addmessages, (zubclass * c), )                                                \
     X(void*, jbox_get_jboxview, (_jbox * box), nullptr)                                            \
     X(long, jboxview_can_display_containingview, (_jbox * box), 0)                                 \

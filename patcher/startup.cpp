@@ -3,6 +3,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/defaults.h"
+#include "patcher/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/jbox.h"
@@ -141,6 +143,10 @@ static void fill_upcalls() {
         return (int)jpatcher_set_outletsdisabled(x, disabled);
     };
     g_upcalls.attribute_isstyleattr = attribute_isstyleattr;
+    g_upcalls.class_buildprototype = class_buildprototype;
+    g_upcalls.class_cloneprototype = class_cloneprototype;
+    g_upcalls.dictionary_copyunique_defaults = dictionary_copyunique_defaults;
+    g_upcalls.comlet_new = comlet_new;
 }
 
 void jpatcher_api_init() {

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/box.h"
+#include "patcher/defaults.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

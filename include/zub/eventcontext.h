@@ -18,6 +18,7 @@ enum {
     EVENTCONTEXT_AUDIO = 6,
     EVENTCONTEXT_MIDI = 7,
     EVENTCONTEXT_LOADING = 8,
+    EVENTCONTEXT_PATCHER = 10, // boxes are made from a dictionary
 };
 
 enum {

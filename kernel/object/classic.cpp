@@ -380,26 +380,34 @@ void* vtable_new(symbol*, long count, atom* atoms) {
     return newload(gensym("table"), count, atoms);
 }
 
+// "#N" is made before the subsystems fill their entries in, so each entry is looked up when it is
+// called.
+template <auto entry> struct late;
+template <class Result, class... Arguments, Result (*kernel_upcalls::*entry)(Arguments...)>
+struct late<entry> {
+    static Result call(Arguments... arguments) { return (g_upcalls.*entry)(arguments...); }
+};
+
 void c_qnew() {
     c_new(common_sym(hash_N), nullptr, sizeof(object), 0, 0);
     c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
     c_addmess((method)vpatcher_new, gensym("vpatcher"), ATYPE_LONG, ATYPE_LONG, ATYPE_LONG,
               ATYPE_LONG, 0);
-    c_addmess((method)g_upcalls.vpreset_new, gensym("vpreset"), ATYPE_DEFLONG, 0);
-    c_addmess((method)g_upcalls.qpicture_new, gensym("picture"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.comlet_new, gensym("comlet"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.real_new, gensym("f"), ATYPE_DEFFLOAT, 0);
-    c_addmess((method)g_upcalls.real_new, ps_float, ATYPE_DEFFLOAT, 0);
-    c_addmess((method)g_upcalls.unpack_new, gensym("unpack"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.swap_new, gensym("swap"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.fswap_new, gensym("fswap"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.select_new, gensym("select"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.select_new, gensym("sel"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::vpreset_new>::call, gensym("vpreset"), ATYPE_DEFLONG, 0);
+    c_addmess((method)late<&kernel_upcalls::qpicture_new>::call, gensym("picture"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::comlet_new>::call, gensym("comlet"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::real_new>::call, gensym("f"), ATYPE_DEFFLOAT, 0);
+    c_addmess((method)late<&kernel_upcalls::real_new>::call, ps_float, ATYPE_DEFFLOAT, 0);
+    c_addmess((method)late<&kernel_upcalls::unpack_new>::call, gensym("unpack"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::swap_new>::call, gensym("swap"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::fswap_new>::call, gensym("fswap"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::select_new>::call, gensym("select"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::select_new>::call, gensym("sel"), ATYPE_GIMME, 0);
     c_addmess((method)vtable_new, gensym("vtable"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.midiseq_new, gensym("seq"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.stripnote_new, gensym("stripnote"), 0);
-    c_addmess((method)g_upcalls.setclock_new, gensym("setclock"), ATYPE_GIMME, 0);
-    c_addmess((method)g_upcalls.opened_new, gensym("opened"), ATYPE_DEFSYM, ATYPE_DEFSYM, 0);
+    c_addmess((method)late<&kernel_upcalls::midiseq_new>::call, gensym("seq"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::stripnote_new>::call, gensym("stripnote"), 0);
+    c_addmess((method)late<&kernel_upcalls::setclock_new>::call, gensym("setclock"), ATYPE_GIMME, 0);
+    c_addmess((method)late<&kernel_upcalls::opened_new>::call, gensym("opened"), ATYPE_DEFSYM, ATYPE_DEFSYM, 0);
 }
 
 void zub_internals_init() {

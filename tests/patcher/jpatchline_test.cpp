@@ -212,8 +212,7 @@ TEST_F(Cord, TakesBoxesFromFilesByNameOnly) {
     EXPECT_TRUE(new_cord(p, R"({"source": ["a", 0], "destination": ["osc", 0]})"));
     const std::string address = std::to_string((long)b);
     EXPECT_FALSE(
-        new_cord(p, (R"({"source": ["a", 1], "destination": [)" + address + ", 0]}").c_str())
-            ->connected);
+        new_cord(p, (R"({"source": ["a", 1], "destination": [)" + address + ", 0]}").c_str()));
     EXPECT_FALSE(new_cord(p, "{}"));
     EXPECT_FALSE(new_cord(p, R"({"source": ["a"], "destination": "b"})"));
 
@@ -541,7 +540,7 @@ TEST_F(Cord, HasTheTypeOfTheOutletBehindASubpatcher) {
     inlet_chain(port);
     ASSERT_EQ(chained->chained, port);
     EXPECT_EQ(outlet_gets2(chained, nullptr, nullptr), nullptr); // nothing arrives there
-    outlet_add(chained, port);                                    // a loop
+    outlet_add(chained, port);                                   // a loop
     EXPECT_EQ(outlet_gets2(chained, nullptr, nullptr), nullptr);
     outlet_add(signal, port);
     outlet_add(plain, port);
@@ -559,4 +558,18 @@ TEST_F(Cord, HasTheTypeOfTheOutletBehindASubpatcher) {
     outlet_gets2_nth(plain, 1, nullptr, &type, nullptr, 1);
     EXPECT_EQ(type, "matrix"_sym);
     object_free(feeding);
+}
+
+TEST_F(Cord, IsLoadedInTheOrderOfItsBoxes) {
+    _jpatcher* p = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "textbox", "id": "a", "patching_rect": [0.0, 0.0, 60.0, 20.0]}},
+        {"box": {"zubclass": "textbox", "id": "b", "patching_rect": [10.0, 50.0, 60.0, 20.0]}},
+        {"box": {"zubclass": "textbox", "id": "c", "patching_rect": [90.0, 50.0, 60.0, 20.0]}}],
+        "lines": [
+        {"patchline": {"source": ["a", 0], "destination": ["c", 0]}},
+        {"patchline": {"source": ["a", 0], "destination": ["missing", 0]}},
+        {"patchline": {"source": ["a", 0], "destination": ["b", 1]}}]})");
+    ASSERT_TRUE(jpatcher_getboxfromid(p, "a"_sym));
+    EXPECT_EQ(sent_order(jpatcher_getboxfromid(p, "a"_sym)), "c b");
+    EXPECT_EQ(linklist_getsize(p->lines), 2); // none to the missing box
 }

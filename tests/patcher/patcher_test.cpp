@@ -79,7 +79,7 @@ TEST_F(Patcher, HasASchedulerWhoseClocksFire) {
     struct clock* c = clock_new_withscheduler(
         p, (method) + [](void*) -> void* { return (void*)(long)++fired; }, s);
     clock_fdelay(c, 5);
-    pass_time(10);
+    pass_time(60000); // outside a poll, delays count from the time of day
     EXPECT_EQ(fired, 1);
     freeobject(c);
 }

@@ -194,7 +194,7 @@ TEST_F(Memory, HandsOutSmallBlocksThatNeverOverlap) {
 }
 
 TEST_F(Memory, RaisesTheFlagWhenThePoolRunsShort) {
-    memoryheap* heap = memoryheap_new(4096, 16, 64, 4);
+    static memoryheap* heap = memoryheap_new(4096, 16, 64, 4); // pools stay for good
     ASSERT_NE(heap, nullptr);
     g_sysmem_refuse = [](uint64_t) { return true; };
     g_zub_memislow = 0;

@@ -162,6 +162,7 @@ void PatcherTest::SetUp() {
     static const bool started = [] {
         make_view_class();
         jpatcher_api_init();
+        make_box_class();
         return true;
     }();
     (void)started;
@@ -200,8 +201,6 @@ _jpatcher* PatcherTest::new_patcher(const char* json) {
 }
 
 _jbox* PatcherTest::new_box(_jpatcher* patcher, const char* json, const char* name) {
-    if (!s_box_class)
-        make_box_class();
     _dictionary* d = parse(json);
     dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
     atom argument;

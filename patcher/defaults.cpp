@@ -1,0 +1,462 @@
+#include "patcher/defaults.h"
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
+#include "zub/atomlist.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/hashtab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+using atomlist = std::vector<atom>;
+
+namespace {
+
+struct change {
+    atomlist before, after;
+};
+
+// By class name and attribute name.
+using place = std::pair<symbol*, symbol*>;
+
+struct store {
+    std::map<place, void*> definitions; // attributes of the object
+    std::map<place, change> changes;    // while they are collected
+    bool collecting = false;
+};
+
+struct defaults {
+    object ob;
+    void* obex;
+    store* data;
+};
+
+} // namespace
+
+static zubclass* s_defaults_class;
+static bool s_changed; // the user's own defaults, since the program started
+
+static store& store_of(void* x) {
+    return *((defaults*)x)->data;
+}
+
+symbol* defaults_sym(symbol* classname, symbol* attrname) {
+    return gensym((std::string(classname->name) + "_" + attrname->name).c_str());
+}
+
+static atomlist value_of(void* x, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    atomlist value;
+    if (!object_attr_getvalueof(x, name, &count, &atoms) && atoms)
+        value.assign(atoms, atoms + count);
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return value;
+}
+
+static bool same(const atomlist& a, const atomlist& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](const atom& p, const atom& q) { return atom_equal(&p, &q); });
+}
+
+// Definitions.
+
+static long defaults_attr_get(void*, void* definition, long* count, atom** atoms) {
+    const atomlist value = value_of(definition, "value"_sym);
+    if (value.empty())
+        return KERR_GENERIC;
+    return give_atoms((long)value.size(), count, atoms,
+                      [&](atom* a) { std::copy_n(value.begin(), *count, a); });
+}
+
+// Listeners hear of the change first, and can still read the value that was.
+static long defaults_attr_set(void* x, void* definition, long count, atom* atoms) {
+    atomlist before = value_of(definition, "value"_sym);
+    if (before.empty() || count < 1)
+        return 0;
+    atomlist after(atoms, atoms + count);
+    t_defaultvaluechange message{x,
+                                 (long)before.size(),
+                                 before.data(),
+                                 object_attr_getsym(definition, "attrname"_sym),
+                                 object_attr_getsym(definition, "classname"_sym),
+                                 count,
+                                 after.data(),
+                                 ((_attr*)definition)->name};
+    store& s = store_of(x);
+    if (s.collecting) {
+        const auto [known, fresh] =
+            s.changes.try_emplace({message.classname, message.attrname}, change{before, after});
+        if (!fresh)
+            known->second.after = after;
+    } else {
+        object_notify(x, "defaultvaluechanged"_sym, &message);
+    }
+    object_attr_setvalueof(definition, "value"_sym, count, after.data());
+    s_changed |= x == "defs"_sym->thing;
+    return 0;
+}
+
+static symbol* category_of(symbol* classname) {
+    return classname == "jpatcher"_sym ? "Patcher"_sym : classname;
+}
+
+static void describe(void* definition, const char* key, symbol* value) {
+    atom a;
+    atom_setsym(&a, value ? value : ps_);
+    object_addattr_atoms(definition, key, "symbol"_sym, 0, 1, &a);
+}
+
+static void* define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
+                    symbol* category, const atomlist& enumvals, atomlist value) {
+    symbol* const name = defaults_sym(classname, attrname);
+    void* const definition = attribute_new(name->name, "atom"_sym, 0, (method)defaults_attr_get,
+                                           (method)defaults_attr_set);
+    if (!definition)
+        return nullptr;
+    object_addattr_atoms(definition, "value", "atom"_sym, 0, (long)value.size(), value.data());
+    describe(definition, "label", label && label != ps_ ? g_upcalls.gensym_tr(label->name) : ps_);
+    describe(definition, "style", style);
+    describe(definition, "classname", classname);
+    describe(definition, "attrname", attrname);
+    if (!enumvals.empty())
+        object_addattr_atoms(definition, "enumvals", "atom"_sym, 0, (long)enumvals.size(),
+                             (atom*)enumvals.data());
+    category = category_of(category && category != ps_ ? category : classname);
+    describe(definition, "category", category);
+    if (category == "Patcher"_sym)
+        object_addattr_parse(definition, "category_first", "long"_sym, 0, "1");
+    dictionary_appendatoms(dictionary_prototypefromclass(s_defaults_class), name,
+                           (long)value.size(), value.data());
+    return definition;
+}
+
+void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
+                      symbol* category, long enumcount, atom* enumvals, atom* value) {
+    defaults_getinstance();
+    atomlist values{*value};
+    if (atomisatomarray(value)) {
+        auto* const list = (_atomarray*)value->value.as_obj;
+        values.assign(list->av, list->av + list->ac);
+    }
+    return define(classname, attrname, label, style, category,
+                  enumvals ? atomlist(enumvals, enumvals + enumcount) : atomlist(), values);
+}
+
+void defaults_class_addattr(void* x, symbol* classname, void* definition) {
+    if (!x || !classname || !definition)
+        return;
+    store_of(x).definitions[{classname, object_attr_getsym(definition, "attrname"_sym)}] =
+        definition;
+    object_addattr(x, definition);
+}
+
+void* defaults_class_attr_get(void* x, symbol* classname, symbol* attrname) {
+    if (!x || !classname || !attrname)
+        return nullptr;
+    const auto& definitions = store_of(x).definitions;
+    const auto found = definitions.find({classname, attrname});
+    return found == definitions.end() ? nullptr : found->second;
+}
+
+static atomlist prototype_value(zubclass* c, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(dictionary_prototypefromclass(c), name, &count, &atoms))
+        return {};
+    return {atoms, atoms + count};
+}
+
+static void* defaults_fromclass(zubclass* c, symbol* name) {
+    void* const attribute = class_attr_get(c, name);
+    atomlist value = prototype_value(c, name);
+    if (value.empty())
+        atom_setlong(&value.emplace_back(), 0);
+    if (!attribute)
+        return define(c->name, name, ps_, ps_, ps_, {}, value);
+    if (object_attr_getlong(attribute, "nodefaultname"_sym))
+        return nullptr;
+    return define(c->name, name, object_attr_getsym(attribute, "label"_sym),
+                  object_attr_getsym(attribute, "style"_sym), c->name,
+                  value_of(attribute, "enumvals"_sym), value);
+}
+
+// A definition that came from a file before the class was there.
+static void defaults_update(void* definition, zubclass* c, void* attribute, symbol* name) {
+    symbol* const label = object_attr_getsym(definition, "label"_sym);
+    symbol* const classlabel = object_attr_getsym(attribute, "label"_sym);
+    if ((!label || label == ps_) && classlabel)
+        object_attr_setsym(
+            definition, "label"_sym,
+            gensym((std::string(classlabel->name) + " (" + c->name->name + ")").c_str()));
+    if (symbol* const style = object_attr_getsym(attribute, "style"_sym))
+        object_attr_setsym(definition, "style"_sym, style);
+    object_attr_setsym(definition, "category"_sym, category_of(c->name));
+    atomlist value = prototype_value(c, name);
+    if (!value.empty() && value.size() != value_of(definition, "value"_sym).size())
+        object_attr_setvalueof(definition, "value"_sym, (long)value.size(), value.data());
+}
+
+void defaults_register(zubclass* c, void* attribute) {
+    void* const x = defaults_getinstance();
+    symbol* const name = ((_attr*)attribute)->name;
+    if (void* const known = defaults_class_attr_get(x, c->name, name))
+        defaults_update(known, c, attribute, name);
+    else
+        defaults_class_addattr(x, c->name, defaults_fromclass(c, name));
+}
+
+static void* defaults_initnameddefault(void* x, symbol* classname, symbol* attrname) {
+    if (void* const known = defaults_class_attr_get(x, classname, attrname))
+        return known;
+    void* const shared = defaults_class_attr_get(defaults_getinstance(), classname, attrname);
+    void* const own = shared ? object_clone(shared) : nullptr;
+    defaults_class_addattr(x, classname, own);
+    return own;
+}
+
+// Values.
+
+static void* definition_for(void* x, symbol* name) {
+    symbol* const classname = object_classname(x);
+    void* own = nullptr;
+    object_obex_lookup(x, "defaults"_sym, &own);
+    if (!own) {
+        void* patcher = nullptr;
+        object_obex_lookup(x, common_sym(hash_P), &patcher);
+        if (patcher)
+            object_obex_lookup(patcher, "defaults"_sym, &own);
+    }
+    void* const definition = defaults_class_attr_get(own, classname, name);
+    return definition ? definition
+                      : defaults_class_attr_get(defaults_getinstance(), classname, name);
+}
+
+long defaults_attr_getvalueof(void* x, symbol* name, long* count, atom** atoms, char* allocated) {
+    void* const definition = x ? definition_for(x, name) : nullptr;
+    if (!definition || !count || !atoms || !allocated)
+        return KERR_GENERIC;
+    *count = 0;
+    *atoms = nullptr;
+    const long result = object_attr_getvalueof(definition, "value"_sym, count, atoms);
+    *allocated = *atoms != nullptr;
+    return result || !*atoms ? (long)KERR_GENERIC : (long)KERR_NONE;
+}
+
+long defaults_comparevalue(void* x, symbol* name) {
+    void* const definition = x ? definition_for(x, name) : nullptr;
+    if (!definition)
+        return 0;
+    const atomlist value = value_of(definition, "value"_sym);
+    return !value.empty() && same(value, value_of(x, name));
+}
+
+static void apply(void* x, symbol* name, const atomlist& before, const atomlist& after) {
+    if (same(value_of(x, name), before))
+        object_attr_setvalueof(x, name, (long)after.size(), (atom*)after.data());
+}
+
+void defaults_setdefaultvalue(void* x, t_defaultvaluechange* c) {
+    if (x && c)
+        apply(x, c->attrname, {c->previous, c->previous + c->previouscount},
+              {c->atoms, c->atoms + c->count});
+}
+
+// Changes that are announced together.
+
+void defaults_update_transaction_begin(void* x) {
+    store_of(x).collecting = true;
+}
+
+long defaults_update_transaction_object_apply(void* x, void* target) {
+    symbol* const classname = object_classname(target);
+    for (const auto& [where, c] : store_of(x).changes)
+        if (where.first == classname)
+            apply(target, where.second, c.before, c.after);
+    return 0;
+}
+
+void defaults_update_transaction_end(void* x) {
+    object_notify(x, "defaultupdatetransaction"_sym, nullptr);
+    store_of(x).changes.clear();
+    store_of(x).collecting = false;
+}
+
+// Definitions from files: {"class": ..., "attr": ..., "default": ...}.
+
+void defaults_fromdictionary(void* x, _dictionary* d) {
+    symbol *classname = ps_, *attrname = ps_, *label = ps_, *style = ps_;
+    dictionary_getdefsym(d, "class"_sym, &classname, ps_);
+    dictionary_getdefsym(d, "attr"_sym, &attrname, ps_);
+    if (classname == ps_ || attrname == ps_)
+        return;
+    dictionary_getdefsym(d, "label"_sym, &label, ps_);
+    dictionary_getdefsym(d, "style"_sym, &style, ps_);
+    const auto list = [d](symbol* key) {
+        long count = 0;
+        atom* atoms = nullptr;
+        return dictionary_getatoms(d, key, &count, &atoms) ? atomlist()
+                                                           : atomlist(atoms, atoms + count);
+    };
+    atomlist value = list("default"_sym);
+    if (value.empty())
+        atom_setlong(&value.emplace_back(), 0);
+    if (!defaults_class_attr_get(x, classname, attrname))
+        defaults_class_addattr(
+            x, classname,
+            define(classname, attrname, label, style, classname, list("enumvals"_sym), value));
+}
+
+void defaults_defineall(void* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "definitions"_sym, &count, &atoms))
+        return;
+    for (long i = 0; i < count; ++i)
+        if (atomisdictionary(atoms + i))
+            defaults_fromdictionary(x, (_dictionary*)atoms[i].value.as_obj);
+}
+
+// The class.
+
+static void* defaults_new() {
+    auto* const x = (defaults*)object_alloc(s_defaults_class);
+    if (!x)
+        return nullptr;
+    x->data = new store;
+    return object_register("nobox"_sym, nullptr, x);
+}
+
+static void defaults_free(defaults* x) {
+    if ("defs"_sym->thing == x)
+        "defs"_sym->thing = nullptr;
+    delete x->data;
+}
+
+static long defaults_defaultdefaults(void* x, symbol*, long, atom*, atom*) {
+    const auto definitions = store_of(x).definitions;
+    for (const auto& [where, definition] : definitions) {
+        symbol* const name = ((_attr*)definition)->name;
+        atomlist value = prototype_value(s_defaults_class, name);
+        if (!value.empty())
+            object_attr_setvalueof(x, name, (long)value.size(), value.data());
+    }
+    return 0;
+}
+
+static void* defaults_createoverriddenprototype(void* x, zubclass* c) {
+    auto* const d = (_dictionary*)class_cloneprototype(c);
+    for (const auto& [where, definition] : store_of(x).definitions)
+        if (d && where.first == c->name) {
+            atomlist value = value_of(definition, "value"_sym);
+            dictionary_appendatoms(d, where.second, (long)value.size(), value.data());
+        }
+    return d;
+}
+
+static void* defaults_notify() {
+    return nullptr;
+}
+
+// What the window "Object Defaults" asks.
+
+static void* inspector_title() {
+    return g_upcalls.gensym_tr("Object Defaults");
+}
+
+static void inspector_color(void*, _jrgba* color) {
+    *color = {0.9, 0.9, 0.9, 1};
+}
+
+static void inspector_rect(void*, _rect* rect) {
+    rect->width = 500;
+    rect->height = 400;
+}
+
+static void* inspector_clueclass() {
+    return "defaults"_sym;
+}
+
+static long inspector_tabheight() {
+    return 30;
+}
+
+static const char* inspector_tabextras() {
+    return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1.";
+}
+
+static void* inspector_toolbarid() {
+    return "defaultswindow"_sym;
+}
+
+static void inspector_customize(void*, void* inspector) {
+    object_attr_setlong(inspector, "name_width"_sym, 240);
+}
+
+static void* inspector_getcommontabname() {
+    return g_upcalls.gensym_tr("Patcher");
+}
+
+static long is_common(void*, void* attribute) {
+    return object_attr_getsym(attribute, "category"_sym) == "Patcher"_sym;
+}
+
+static void* inspector_getcommontabfiltermethod() {
+    return (void*)is_common;
+}
+
+static void make_class() {
+    zubclass* const c = class_new("defaults", (method)defaults_new, (method)defaults_free,
+                                  sizeof(defaults), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(defaults, obex));
+    class_addmethod(c, (method)defaults_defaultdefaults, "defaultdefaults", ATYPE_GIMMEBACK, 0);
+    const struct {
+        const char* name;
+        method function;
+    } direct[] = {
+        {"initnameddefault", (method)defaults_initnameddefault},
+        {"createoverriddenprototype", (method)defaults_createoverriddenprototype},
+        {"notify", (method)defaults_notify},
+        {"command_enable", method_true},
+        {"inspector_title", (method)inspector_title},
+        {"inspector_color", (method)inspector_color},
+        {"inspector_rect", (method)inspector_rect},
+        {"inspector_clueclass", (method)inspector_clueclass},
+        {"inspector_tabheight", (method)inspector_tabheight},
+        {"inspector_tabextras", (method)inspector_tabextras},
+        {"inspector_toolbarid", (method)inspector_toolbarid},
+        {"inspector_customize", (method)inspector_customize},
+        {"inspector_getcommontabname", (method)inspector_getcommontabname},
+        {"inspector_getcommontabfiltermethod", (method)inspector_getcommontabfiltermethod},
+    };
+    for (const auto& m : direct)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_defaults_class = c;
+}
+
+void* defaults_getinstance() {
+    if (!s_defaults_class)
+        make_class();
+    if (!"defs"_sym->thing)
+        "defs"_sym->thing = defaults_new();
+    return "defs"_sym->thing;
+}

@@ -1,0 +1,71 @@
+#include "platform/launch.h"
+
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// Those that have ended have to be asked for, or they stay in the table of processes.
+static std::vector<pid_t> s_running;
+
+int launch_program(std::vector<std::string> arguments) {
+    std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
+    std::vector<char*> words;
+    for (std::string& each : arguments)
+        words.push_back(each.data());
+    words.push_back(nullptr);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t usual; // we ignore this one
+    sigemptyset(&usual);
+    sigaddset(&usual, SIGPIPE);
+    posix_spawnattr_setsigdefault(&attributes, &usual);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+    pid_t child;
+    const int failed = posix_spawnp(&child, words[0], nullptr, &attributes, words.data(), environ);
+    posix_spawnattr_destroy(&attributes);
+    if (!failed)
+        s_running.push_back(child);
+    return failed;
+}
+
+int launch_default(const std::string& what) {
+    return what.empty() || what[0] == '-' ? EINVAL : launch_program({"xdg-open", what});
+}
+
+static void* workspace_new() {
+    return object_alloc(class_findbyname(gensym("nobox"), gensym("workspace")));
+}
+
+static void open_item(long folder, const char* name, const char* program) {
+    char path[PATH_NAME_SIZE];
+    int failed = ENOENT;
+    if (!path_toabsolutesystempath(t_pathid(folder), name, path))
+        failed = *program ? launch_program({program, path}) : launch_default(path);
+    if (failed)
+        error("can't open \"%s\": %s", name, strerror(failed));
+}
+
+static void workspace_reveal(void*, long folder, const char*) {
+    open_item(folder, "", "");
+}
+
+static void workspace_open(void*, long folder, const char* name, const char* program) {
+    open_item(folder, name ? name : "", program ? program : "");
+}
+
+void workspace_initclass() {
+    zubclass* c =
+        class_new("workspace", (method)workspace_new, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(c, (method)workspace_reveal, "revealinfinder", ATYPE_CANT, 0);
+    class_addmethod(c, (method)workspace_open, "open", ATYPE_CANT, 0);
+    class_register(gensym("nobox"), c);
+}

@@ -1,0 +1,20 @@
+// Other programs: opening files, folders and web addresses with them. Never through a shell, which
+// would run what a name contains.
+//
+// Main thread.
+#pragma once
+
+#include <string>
+#include <vector>
+
+// Starts a program of the search path and doesn't wait for it. 0 or the system's error number.
+int launch_program(std::vector<std::string> arguments);
+
+// With the program that the user chose for it. `what` is a web address or an absolute path.
+int launch_default(const std::string& what);
+
+extern "C" {
+// The class "workspace": "revealinfinder" (folder, name) shows a file where it is, "open" (folder,
+// name, program) opens it. Names and program are texts and may be empty.
+void workspace_initclass();
+}

@@ -1,0 +1,61 @@
+#include "platform/launch.h"
+#include "tests/support/folder.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+namespace {
+
+class Launching : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        path = getenv("PATH");
+        write("bin/xdg-open", "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/part\"\n"
+                              "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
+        std::filesystem::permissions(folder / "bin/xdg-open", std::filesystem::perms::owner_all);
+        std::filesystem::copy(folder / "bin/xdg-open", folder / "bin/editor");
+        setenv("PATH", ((folder / "bin").string() + ":" + path).c_str(), 1);
+    }
+    void TearDown() override {
+        setenv("PATH", path.c_str(), 1);
+        FolderTest::TearDown();
+    }
+    std::string opened() {
+        for (int i = 0; i < 5000 && read("bin/opened") == "(none)"; ++i)
+            usleep(1000);
+        const std::string arguments = read("bin/opened");
+        std::filesystem::remove(folder / "bin/opened");
+        return arguments;
+    }
+
+private:
+    std::string path;
+};
+
+} // namespace
+
+TEST_F(Launching, HandsNamesToNoShell) {
+    EXPECT_EQ(launch_default("https://x.org/$(touch made)?a b&c"), 0);
+    EXPECT_EQ(opened(), "https://x.org/$(touch made)?a b&c\n");
+    EXPECT_EQ(launch_default("--help"), EINVAL);
+    EXPECT_EQ(launch_program({"no such program"}), ENOENT);
+}
+
+TEST_F(Launching, OpensFilesAndTheirFolders) {
+    workspace_initclass();
+    write("music/my song", "");
+    void* const workspace = object_new(gensym("nobox"), gensym("workspace"));
+    ASSERT_NE(workspace, nullptr);
+    object_method(workspace, gensym("revealinfinder"), id("music"), "my song");
+    EXPECT_EQ(opened(), (folder / "music").string() + "\n");
+    object_method(workspace, gensym("open"), id("music"), "my song", "editor");
+    EXPECT_EQ(opened(), (folder / "music/my song").string() + "\n");
+    object_method(workspace, gensym("open"), id("music"), "my song", "no such editor");
+    EXPECT_EQ(posted(), "can't open \"my song\": No such file or directory");
+    object_free(workspace);
+}

@@ -1,0 +1,48 @@
+#include "platform/userlanguage.h"
+#include "tests/support/kernel.h"
+#include "zub/sysmem.h"
+
+#include <cstdlib>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+// The language is read once, so every case needs a process of its own.
+std::string language_in(std::initializer_list<std::pair<const char*, const char*>> environment) {
+    int answer[2];
+    if (pipe(answer))
+        return "no pipe";
+    const pid_t child = fork();
+    if (!child) {
+        for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+            unsetenv(name);
+        for (const auto& [name, value] : environment)
+            setenv(name, value, 1);
+        char *code = nullptr, *name = nullptr;
+        cocoa_utils_getpreferredlanguage(&code, &name);
+        const std::string text = std::string(code) + " " + name;
+        [[maybe_unused]] const ssize_t written = write(answer[1], text.data(), text.size());
+        _exit(0);
+    }
+    close(answer[1]);
+    char text[256] = "";
+    [[maybe_unused]] const ssize_t size = read(answer[0], text, sizeof text - 1);
+    close(answer[0]);
+    waitpid(child, nullptr, 0);
+    return text;
+}
+
+using UserLanguage = KernelTest;
+
+} // namespace
+
+TEST_F(UserLanguage, ComesFromTheEnvironment) {
+    EXPECT_EQ(language_in({}), "en English");
+    EXPECT_EQ(language_in({{"LANG", "C.UTF-8"}, {"LANGUAGE", "de"}}), "en English");
+    EXPECT_EQ(language_in({{"LANG", "de_DE.UTF-8"}}), "de-DE Deutsch (Deutschland)");
+    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_MESSAGES", "fr"}}), "fr français");
+    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_ALL", "it_IT@euro"}, {"LC_MESSAGES", "fr"}}),
+              "it-IT italiano (Italia)");
+    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LANGUAGE", "sv:de"}}), "sv svenska");
+}

@@ -1,0 +1,11 @@
+// Brings JUCE's side of the user interface up and down: the look of its widgets, the program's own
+// fonts, and the event contexts of what JUCE starts.
+#pragma once
+
+extern "C" {
+void patcherview_initjuce();
+void patcherview_uninitjuce(); // also ends JUCE's part in the process
+
+// The class of window objects.
+void jwind_initclass();
+}
