@@ -1,7 +1,6 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

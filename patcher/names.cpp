@@ -1,7 +1,6 @@
 // How boxes are found by name: the patcher's table of scripting names, paths through subpatchers,
 // and what pasting remembers of names that were taken.
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
 #include "patcher/box.h"
 #include "patcher/pending.h"
 #include "zub/class.h"

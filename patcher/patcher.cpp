@@ -5,7 +5,6 @@
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
 #include "patcher/defaults.h"
 #include "patcher/instancecount.h"
 #include "patcher/patcherfile.h"

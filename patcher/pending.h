@@ -4,6 +4,7 @@
 // with a backslash, the last one too.
 #pragma once
 
+#include "objects/builtin.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/debughooks.h"
