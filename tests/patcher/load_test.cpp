@@ -2,6 +2,7 @@
 #include "patcher/jpatchline.h"
 #include "patcher/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/records.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -15,24 +16,6 @@
 
 using Loading = PatcherTest;
 
-static std::string boxes_of(const _jpatcher* p) {
-    std::string all;
-    for (const linklistelem* e = p->boxes->head; e; e = e->next)
-        all += (all.empty() ? "" : " ") + std::string(((_jbox*)e->thing)->id->name);
-    return all;
-}
-
-static std::string cords(const _jpatcher* p) {
-    std::string all;
-    for (const linklistelem* e = p->lines->tail; e; e = e->prev) {
-        const auto* const line = (const _jpatchline*)e->thing;
-        all += (all.empty() ? "" : ", ") + std::string(line->box1->id->name) + ":" +
-               std::to_string(line->outletnum) + "-" + line->box2->id->name + ":" +
-               std::to_string(line->inletnum);
-    }
-    return all;
-}
-
 TEST_F(Loading, MakesAPlaceholderForAMissingClass) {
     _jpatcher* const p = new_patcher(R"({"fileversion": 1, "boxes": [
         {"box": {"zubclass": "testbox", "id": "obj-1", "patching_rect": [1, 2, 30, 40]}},
@@ -43,7 +26,7 @@ TEST_F(Loading, MakesAPlaceholderForAMissingClass) {
     EXPECT_EQ(posted(), "warpslider: no such object\n"
                         "warpslider: no such object");
     EXPECT_EQ(boxes_of(p), "obj-3 obj-2 obj-1");
-    EXPECT_EQ(cords(p), "obj-1:0-obj-2:3, obj-2:2-obj-1:0");
+    EXPECT_EQ(cords_of(p), "obj-1:0-obj-2:3, obj-2:2-obj-1:0");
     const _rect& place = jpatcher_getboxfromid(p, "obj-3"_sym)->patching_rect;
     EXPECT_EQ(place.x, 30);
     EXPECT_EQ(place.height, 20);
@@ -60,7 +43,7 @@ TEST_F(Loading, RenamesPastedBoxesAndJoinsTheirCords) {
     jpatcher_pastefromdictionary(p, d);
     object_free(d);
     EXPECT_EQ(boxes_of(p), "obj-4 obj-3 obj-2 obj-1");
-    EXPECT_EQ(cords(p), "obj-1:1-obj-2:0, obj-3:1-obj-4:0");
+    EXPECT_EQ(cords_of(p), "obj-1:1-obj-2:0, obj-3:1-obj-4:0");
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-3"_sym)->patching_rect.x, 15);
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-4"_sym)->patching_rect.y, 97);
 }
