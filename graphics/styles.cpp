@@ -1,21 +1,28 @@
-// The colours that boxes take from their patcher. Named styles are still to come: until then every
-// object has its own values, and a patcher remembers which colours were set on it.
+// The colours and fonts that boxes take from their patcher. A box follows its patcher as long as it
+// has the same value. Named styles are still to come.
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
+#include "zub/atomlist.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/jgraphics.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <iterator>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace {
 struct Entry {
@@ -99,12 +106,52 @@ static _jrgba* color_at(_jpatcher* x, long entry) {
     return (_jrgba*)((char*)x + s_colors[entry].offset);
 }
 
+// Attributes that follow the patcher, by class.
+struct follower {
+    symbol* name;
+    symbol* entry; // the patcher's attribute
+};
+
+static std::unordered_map<const zubclass*, std::vector<follower>> s_followers;
+
+static const std::vector<follower>& followers_of(void* x) {
+    static const std::vector<follower> none;
+    const auto known = s_followers.find(object_class(x));
+    return known == s_followers.end() ? none : known->second;
+}
+
+static follower* follower_of(const zubclass* c, symbol* name) {
+    const auto known = s_followers.find(c);
+    if (known != s_followers.end())
+        for (follower& f : known->second)
+            if (f.name == name)
+                return &f;
+    return nullptr;
+}
+
+static void follow(_jbox* box, _jpatcher* x, const follower& f) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!object_attr_getvalueof(x, f.entry, &count, &atoms) && count > 0)
+        object_attr_setvalueof(box, f.name, count, atoms);
+    if (atoms)
+        sysmem_freeptr(atoms);
+}
+
 // One setter for all: stores the colour, marks it as the patcher's own, and tells who shows it.
 static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
     const long entry = entry_of(attribute->name);
     if (!x || entry < 0)
         return KERR_GENERIC;
+    std::vector<std::pair<_jbox*, const follower*>> following;
+    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+        if (e->thing)
+            for (const follower& f : followers_of(e->thing))
+                if (f.entry == attribute->name && object_attr_getinherited(e->thing, f.name))
+                    following.emplace_back((_jbox*)e->thing, &f);
     atoms_to_jrgba(count, atoms, color_at(x, entry));
+    for (const auto& [box, f] : following)
+        follow(box, x, *f);
     x->localstyle |= 1u << entry;
     jpatcher_style_attrchanged(x, attribute->name);
     return KERR_NONE;
@@ -230,32 +277,63 @@ long style_mergetopatcher(void*, _dictionary*, long* conflict) {
 void style_applydifferences(void*, void*, symbol*, _dictionary*) {
 }
 
-long attribute_isstyleattr(void*) {
-    return 0;
+long attribute_isstyleattr(void* attribute) {
+    return attribute && object_attr_getlong(attribute, "styleattr"_sym);
 }
 
-long class_attr_setstyle(zubclass*, const char*) {
+long class_attr_setstyle(zubclass* c, const char* name) {
+    if (!follower_of(c, gensym(name)))
+        s_followers[c].push_back({gensym(name), gensym(name)});
+    return class_attr_addattr_parse(c, name, "styleattr", "long"_sym, 0, "1");
+}
+
+long class_attr_stylemap(zubclass* c, const char* name, const char* entry) {
+    class_attr_setstyle(c, name);
+    follower_of(c, gensym(name))->entry = gensym(entry);
     return KERR_NONE;
 }
 
-long class_attr_stylemap(zubclass*, const char*, const char*) {
-    return KERR_NONE;
+long object_attr_isstyleattr(void* x, symbol* name) {
+    return attribute_isstyleattr(object_attr_get(x, name));
 }
 
-long object_attr_isstyleattr(void*, symbol*) {
-    return 0;
+long object_attr_getinherited(void* x, symbol* name) {
+    const follower* const f = follower_of(object_class(x), name);
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    if (!f || !patcher)
+        return 0;
+    long count = 0, wanted = 0;
+    atom *atoms = nullptr, *theirs = nullptr;
+    object_attr_getvalueof(x, name, &count, &atoms);
+    object_attr_getvalueof(patcher, f->entry, &wanted, &theirs);
+    const bool same = count > 0 && count == wanted &&
+                      std::equal(atoms, atoms + count, theirs, [](const atom& a, const atom& b) {
+                          return atom_equal(&a, &b) != 0;
+                      });
+    for (atom* list : {atoms, theirs})
+        if (list)
+            sysmem_freeptr(list);
+    return same;
 }
 
-long object_attr_getinherited(void*, symbol*) {
-    return 0;
-}
-
-long object_attr_setinherited(void*, symbol*, long, long) {
+long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
+    const follower* const f = follower_of(object_class(x), name);
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    if (!f || !patcher)
+        return KERR_GENERIC;
+    if (inherited)
+        follow((_jbox*)x, (_jpatcher*)patcher, *f);
     return KERR_NONE;
 }
 
 void object_style_init(void*) {
 }
 
-void object_attr_style_process(void*, _dictionary*) {
+// What the dictionary doesn't say comes from the patcher.
+void object_attr_style_process(void* x, _dictionary* d) {
+    for (const follower& f : followers_of(x))
+        if (!d || !dictionary_hasentry(d, f.name))
+            follow((_jbox*)x, (_jpatcher*)((_jbox*)x)->patcher, f);
 }

@@ -286,7 +286,6 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         const patcherarguments arguments(patcher);
         read_text(x, d, arguments);
         object_style_init(x);
-        object_attr_style_process(x, d);
         const bool own = d != prototype; // the prototype serves all boxes of the class
         if (arguments.count > 0 && own)
             replace_arguments(x, d, arguments);
@@ -306,6 +305,7 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
     }
     if (flags & boxflag_textfield)
         make_textfield(x, d);
+    object_attr_style_process(x, d);
     dictionary_getattribute(d, "jspainterfile"_sym, "jspainterfile"_sym, x);
     if (!deferred)
         fit_text(x, place.text);

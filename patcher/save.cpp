@@ -24,8 +24,8 @@
 #include <utility>
 #include <vector>
 
-static _jpatcher* s_top;  // the patcher that is being saved, with those inside it
-static bool s_incomplete; // a box or cord could not be written
+static _jpatcher* s_top; // the patcher that is being saved, with those inside it
+static long s_failures;  // of this thread's memory, before the save
 
 static _dictionary* new_record() {
     _dictionary* const d = dictionary_new();
@@ -46,18 +46,13 @@ static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key,
                         bool backward, bool (*wanted)(_jpatcher*, void*)) {
     const long size = list ? list->count : 0;
     appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
-    long expected = 0;
     for (const linklistelem* e = !size      ? nullptr
                                  : backward ? list->tail
                                             : list->head;
          e; e = backward ? e->prev : e->next)
-        if (e->thing && (!wanted || wanted(x, e->thing))) {
-            ++expected;
-            if (context.atoms)
-                jpatcher_appendobjtoatomarray(e->thing, &context);
-        }
+        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
+            jpatcher_appendobjtoatomarray(e->thing, &context);
     const long result = dictionary_appendatoms(d, name, context.count, context.atoms);
-    s_incomplete |= context.count < expected || result;
     if (context.atoms)
         sysmem_freeptr(context.atoms);
     return result;
@@ -432,7 +427,7 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     const bool top = !s_top;
     if (top) {
         s_top = x;
-        s_incomplete = false;
+        s_failures = sysmem_failures();
     }
     void* const view = root_view(x);
     const bool visible = view && patcherview_get_visible(view);
@@ -446,5 +441,6 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     jpatcher_appendkeptentries(x, d);
     if (top)
         s_top = nullptr;
-    return s_incomplete ? KERR_OUT_OF_MEMORY : KERR_NONE;
+    // An incomplete record must not replace a whole file.
+    return sysmem_failures() == s_failures ? KERR_NONE : KERR_OUT_OF_MEMORY;
 }

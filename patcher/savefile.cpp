@@ -128,6 +128,7 @@ void jpatcher_unfreeze(_jpatcher* x) {
 // Writing.
 
 static long append_text(_jpatcher* x, sysmem_handle text) {
+    const long failures = sysmem_failures();
     _dictionary* const d = dictionary_new();
     jsonwriter* const writer = jsonwriter_new();
     sysmem_handle output = nullptr;
@@ -136,6 +137,8 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
         jsonwriter_writedictionary(writer, d); // substitutes what JSON has no form for
         result = jsonwriter_getoutput(writer, &output);
     }
+    if (sysmem_failures() != failures)
+        result = KERR_OUT_OF_MEMORY;
     if (!result) {
         const long size = sysmem_handlesize(output);
         result = sysmem_resizehandle(text, size) ? (long)KERR_OUT_OF_MEMORY : (long)KERR_NONE;

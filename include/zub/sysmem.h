@@ -24,6 +24,9 @@ void* sysmem_resizeptrclear(void* block, uint64_t size);
 void sysmem_freeptr(void* block); // reports a block that isn't live
 void sysmem_copyptr(const void* source, void* destination, uint64_t count);
 void sysmem_setmempagealign(long flag);
+// How many blocks the calling thread asked for and didn't get. Who builds something that must be
+// whole compares it before and after.
+long sysmem_failures(void);
 
 sysmem_handle sysmem_newhandle(uint64_t size);
 sysmem_handle sysmem_newhandleclear(uint64_t size);

@@ -33,6 +33,7 @@ bool refused(uint64_t size) {
 
 static sysmem_handle NewHandle(uint64_t size) {
     t_memerror = memory_full;
+    ++t_sysmem_failures;
     const uint64_t capacity = std::max<uint64_t>(size, 16);
     if (refused(capacity))
         return nullptr;
@@ -45,6 +46,7 @@ static sysmem_handle NewHandle(uint64_t size) {
         return nullptr;
     }
     t_memerror = 0;
+    --t_sysmem_failures;
     return &made->master;
 }
 
@@ -67,6 +69,7 @@ static void SetHandleSize(sysmem_handle handle, uint64_t size) {
             refused(capacity) ? nullptr : static_cast<char*>(realloc(h->master, capacity));
         if (moved == nullptr && grows) {
             t_memerror = memory_full;
+            ++t_sysmem_failures;
             return;
         }
         if (moved != nullptr) {

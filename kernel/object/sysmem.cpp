@@ -131,14 +131,22 @@ void* allocate(uint64_t size) {
 
 } // namespace
 
+thread_local long t_sysmem_failures;
+
 // The worker of sysmem_newptr.
 extern "C" void* sysmem_newptr_imp(uint64_t size) {
     if (size == 0)
         return nullptr;
     void* block = allocate(size);
-    if (block == nullptr)
+    if (block == nullptr) {
+        ++t_sysmem_failures;
         cpost("sysmem_newptr: unable to allocate block of size %lu!\n", size);
+    }
     return block;
+}
+
+long sysmem_failures() {
+    return t_sysmem_failures;
 }
 
 void* sysmem_newptr(uint64_t size) {

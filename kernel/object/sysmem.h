@@ -7,6 +7,8 @@ extern "C" {
 // Tests put a function here that answers whether a request for so many bytes fails. Null otherwise.
 extern bool (*g_sysmem_refuse)(uint64_t size);
 
+extern thread_local long t_sysmem_failures; // blocks and handles that the thread didn't get
+
 // A pool of small blocks without headers. A block goes back with the size it was asked for.
 struct memoryheap;
 memoryheap* memoryheap_new(long arenasize, long granularity, long classes, long shift);

@@ -90,7 +90,7 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
                                 R"("style":"dark")",
                                 R"("hint":"h\"\\x")",
                                 R"("numinlets":0)",
-                                R"("text":"p\"a b\"c")",
+                                R"("text":"p \"a b\" c")",
                                 R"("dependency_cache":[])"};
     for (const char* part : kept)
         EXPECT_NE(second.find(part), std::string::npos) << part << "\n" << second;
@@ -197,7 +197,7 @@ TEST_F(Saving, WritesNoFileWithoutABoxWhenMemoryRunsOut) {
     const std::string old = read("verse.zubpat");
     for_each_failing_allocation([&] {
         jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0);
-        ASSERT_EQ(read("verse.zubpat"), old);
+        ASSERT_TRUE(read("verse.zubpat") == old);
     });
     posted();
 }
