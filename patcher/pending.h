@@ -65,7 +65,6 @@ struct _dictionary;
     X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                    \
     X(void, patcherview_update_jpatcher_toolbars_unpinned_last_save_attr, (void* view), )           \
     X(long, fontinfo_getnumber, (symbol * name), -1)                                               \
-    X(void*, thispatcher_getoutlet1, (), nullptr)                                                  \
     X(double, fontinfo_getsize, (long size), (double)size)                                          \
     /* Snapshots. */                                                                               \
     X(void, jpatcher_init_snapshotlist, (void* patcher, _dictionary* d), )                         \
