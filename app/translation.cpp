@@ -225,23 +225,23 @@ void translation_prefsloaded(long event, t_pathid) {
 void translation_init() {
     s_waitingforrestore = true;
     preferences_addclient(translation_prefsloaded);
-    _hashtab* const texts = hashtab_new(2999);
-    if (texts) {
-        hashtab_flags(texts, KFLAG_REF);
-        hashtab_readonly(texts, 1); // no other thread runs yet, and lookups need no lock later
-    }
-    translation_core_map(texts);
     s_currentname = gensym("English (en)");
     s_translations.clear();
     s_current = -1;
     find_translations();
     symbol* const chosen = read_choice();
-    if (!chosen || !texts)
-        return;
-    const long found = translation_matchsym(chosen, english()) ? -1 : find_translation(chosen);
+    const long found =
+        chosen && !translation_matchsym(chosen, english()) ? find_translation(chosen) : -1;
+    _hashtab* const texts = hashtab_new(2999);
+    if (texts) {
+        hashtab_flags(texts, KFLAG_REF);
+        hashtab_readonly(texts, 1); // no other thread runs yet, and lookups need no lock later
+        if (found >= 0)
+            translation_read(texts, s_translations[found].folder);
+    }
+    translation_core_map(texts); // from now on it stays as it is
     if (found < 0)
         return;
-    translation_read(texts, s_translations[found].folder);
     s_currentname = chosen;
     s_current = found;
     packages_settranslation(s_translations[found].name, s_translations[found].folder);
