@@ -1,6 +1,6 @@
 #include "app/keys.h"
-#include "app/pending.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
