@@ -76,6 +76,7 @@ void MainThreadEventHandler::run(Work& work, void (*dequeue)()) {
 }
 
 void MainThreadEventHandler::invoke() {
+    const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::asyncEvent);
     eventcontext_begin(EVENTCONTEXT_SYSQUEUE, EVENTVARIANT_NONE, nullptr, nullptr);
     bool first;
     {

@@ -1,0 +1,107 @@
+// Windows and menus of the framework on a real display.
+#include "tests/ui/support/display.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Canvas : public juce::Component {
+public:
+    Canvas() {
+        setBounds(100, 100, 200, 100);
+        setOpaque(true);
+        addToDesktop(0);
+        setVisible(true);
+    }
+    void paint(juce::Graphics& g) override {
+        ++paints;
+        areas.add(g.getClipBounds());
+    }
+    void fullScreenChanged(bool on) override { fullScreen = on; }
+
+    int paints = 0;
+    bool fullScreen = false;
+    juce::RectangleList<int> areas;
+};
+
+} // namespace
+
+TEST(Windowing, PaintsOnceForAllThatAnEventAskedFor) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    ASSERT_TRUE(wait_until([&] { return canvas.paints > 0; }));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(200);
+
+    canvas.paints = 0;
+    canvas.areas.clear();
+    {
+        const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::keyEvent);
+        for (int x = 0; x < 100; ++x)
+            canvas.repaint(x, 10, 1, 1);
+        EXPECT_EQ(canvas.paints, 0);
+    }
+    EXPECT_TRUE(wait_until([&] { return canvas.paints > 0; }));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+    EXPECT_EQ(canvas.paints, 1);
+    EXPECT_TRUE(canvas.areas.containsRectangle({0, 10, 100, 1}));
+}
+
+TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    const juce::Rectangle<int> before = canvas.getBounds();
+    canvas.getPeer()->setFullScreen(true);
+    EXPECT_TRUE(canvas.fullScreen);
+    EXPECT_EQ(canvas.getBounds(),
+              juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->totalArea);
+    canvas.getPeer()->setFullScreen(false);
+    EXPECT_FALSE(canvas.fullScreen);
+    EXPECT_EQ(canvas.getBounds(), before);
+}
+
+TEST(Windowing, MenusHighlightWhatIsTyped) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    int highlighted = 0;
+    juce::PopupMenu menu;
+    menu.addItem(1, "Cut");
+    menu.addItem(2, "Copy");
+    menu.addItem(3, "Cove", false);
+    menu.addItem(4, "Open");
+    menu.addItem(5, "Options");
+    int width = 0, height = 0;
+    menu.getSize(width, height);
+    EXPECT_GT(width, 30);
+    EXPECT_GT(height, 60);
+
+    int chosen = -1;
+    menu.showMenuAsync(juce::PopupMenu::Options()
+                           .withInitiallyHighlightedItem(4)
+                           .withHighlightCallback([&](const juce::PopupMenu::Item* item) {
+                               highlighted = item ? item->itemID : 0;
+                           }),
+                       [&](int result) { chosen = result; });
+    EXPECT_EQ(highlighted, 4);
+    juce::Component* window = juce::Component::getCurrentlyModalComponent();
+    ASSERT_NE(window, nullptr);
+    const auto type = [&](char key) { return window->keyPressed({key, {}, (juce::juce_wchar)key}); };
+    EXPECT_TRUE(type('c'));
+    EXPECT_EQ(highlighted, 1);
+    EXPECT_TRUE(type('o'));
+    EXPECT_EQ(highlighted, 2);
+    juce::Thread::sleep(1300); // a new word
+    EXPECT_TRUE(type('o'));
+    EXPECT_EQ(highlighted, 4);
+    EXPECT_TRUE(type('p'));
+    EXPECT_EQ(highlighted, 4);
+    EXPECT_TRUE(type('u')); // nothing begins with "opu": "Options" comes nearest
+    EXPECT_EQ(highlighted, 5);
+    window->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    EXPECT_TRUE(wait_until([&] { return chosen != -1; }));
+    EXPECT_EQ(chosen, 5);
+}

@@ -1,0 +1,29 @@
+#include "tests/ui/support/display.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include <X11/Xlib.h> // last: its macros have common names
+
+bool runs_on_display() {
+    if (getenv("ZUB_TEST_ON_DISPLAY")) {
+        // As in the program: without a window manager, the framework's windows cause some.
+        XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+        return true;
+    }
+    const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::string command = "ZUB_TEST_ON_DISPLAY=1 xvfb-run -a -s '-screen 0 1280x800x24' '" +
+                                program + "' --gtest_filter=" + test->test_suite_name() + "." +
+                                test->name() + " 2>&1";
+    std::string output;
+    FILE* run = popen(command.c_str(), "r");
+    for (int c; run && (c = fgetc(run)) != EOF;)
+        output += static_cast<char>(c);
+    EXPECT_TRUE(run && pclose(run) == 0) << output;
+    return false;
+}

@@ -1,0 +1,19 @@
+// For tests that need real windows: they run on a virtual display, which nobody sees.
+//
+//     TEST(Window, Appears) {
+//         if (!runs_on_display())
+//             return; // it ran in a process of its own, and any failure is reported
+//         ...
+//     }
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+bool runs_on_display();
+
+// Handles events until the condition holds. False when it doesn't within ten seconds.
+template <class Condition> bool wait_until(Condition condition) {
+    for (int i = 0; i < 1000 && !condition(); ++i)
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+    return condition();
+}
