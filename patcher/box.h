@@ -76,6 +76,9 @@ void jbox_setname(_jbox* box, symbol* name);
 void jbox_setbackground(_jbox* box, long on);
 void jbox_setignoreclick(_jbox* box, long on);
 
+// Whether it is worth while to ask jbox_hittest.
+bool jbox_mightbehit(const _jbox* box, double x, double y);
+
 // --- Files
 
 void jbox_appendattributes(_jbox* box, _dictionary* d);

@@ -328,6 +328,12 @@ long port_at(_jbox* box, void* view, bool outlets, bool cordsfirst, double heigh
 
 } // namespace
 
+bool jbox_mightbehit(const _jbox* box, double x, double y) {
+    const double farthest = hit_margin(patcher_of(box));
+    return is_near(box->patching_rect, farthest, x, y) ||
+           is_near(box->presentation_rect, farthest, x, y);
+}
+
 long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* index, double x,
                   double y) {
     const auto answer = [result](int32_t hit) {
@@ -335,11 +341,9 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
             *result = hit;
         return 0L;
     };
-    const _jpatcher* const patcher = patcher_of(box);
-    const double farthest = hit_margin(patcher);
-    if (!is_near(box->patching_rect, farthest, x, y) &&
-        !is_near(box->presentation_rect, farthest, x, y))
+    if (!jbox_mightbehit(box, x, y))
         return answer(HIT_NOTHING); // without asking the view: it is so for most boxes
+    const _jpatcher* const patcher = patcher_of(box);
 
     const viewstate state(view);
     const bool passive = ignores_clicks(box, state.autolock);

@@ -264,6 +264,15 @@ symbol* jpatcher_getnamechange(void* patcher, symbol* name);
 void jpatcher_setoffset(void* patcher, double x, double y);
 void jpatcher_getoffset(void* patcher, _pt* offset);
 
+// --- What is at a point. `view` decides which boxes are there and which layout counts.
+
+// One of the HIT_ values of jbox.h, the box and the port that were hit; each may be null.
+long jpatcher_hittest(void* patcher, void* view, int32_t* result, _jbox** box, int64_t* index,
+                      double x, double y);
+// The topmost box that contains the point, else the nearest. Without a view: the patching layout.
+long jpatcher_nearestbox(void* patcher, void* view, long count, const atom* boxes, _jbox** result,
+                         double x, double y);
+
 // --- Cords of a set of boxes, newest first. The caller frees the atoms with sysmem_freeptr; there
 // is no array when the count is 0. -1 when an output is missing.
 

@@ -1,0 +1,147 @@
+// The messages of a patcher that make its views, show them and reach them.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "patcher/pending.h"
+#include "zub/atom.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/attr.h"
+#include "zub/patcherview.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <vector>
+
+static void* view_at(_jpatcher* x, long index) {
+    return x->views && index >= 0 ? linklist_getindex(x->views, index) : nullptr;
+}
+
+// A view may close while it is told something.
+static std::vector<void*> all_views(_jpatcher* x) {
+    std::vector<void*> views;
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing)
+            views.push_back(e->thing);
+    return views;
+}
+
+static bool still_there(_jpatcher* x, void* view) {
+    return x->views && linklist_objptr2index(x->views, view) >= 0;
+}
+
+static void* make_view(_jpatcher* x, const atom* second) {
+    atom arguments[2];
+    atom_setobj(arguments, x);
+    if (second)
+        arguments[1] = *second;
+    return object_new_typed("nobox"_sym, "patcherview"_sym, second ? 2 : 1, arguments);
+}
+
+extern "C" {
+
+void* jpatcher_makeview(_jpatcher* x, void* window) {
+    if (!window)
+        return make_view(x, nullptr);
+    atom argument;
+    atom_setobj(&argument, window);
+    return make_view(x, &argument);
+}
+
+void* jpatcher_getboxview(_jpatcher* x) {
+    atom none;
+    atom_setsym(&none, ps_);
+    return make_view(x, &none);
+}
+
+void jpatcher_vis(_jpatcher* x) {
+    jpatcher_vis_imp(x, 1);
+}
+
+void jpatcher_ownervis(_jpatcher* x, void* owner) {
+    if (void* const view = view_at(x, 0))
+        object_attr_setobj(view, "owner"_sym, owner);
+    else
+        jpatcher_makeview(x, owner);
+    jpatcher_vis_imp(x, 1);
+}
+
+void jpatcher_front(_jpatcher* x) {
+    defer_low(x, (method)jpatcher_dofront, nullptr, 0, nullptr);
+}
+
+void jpatcher_frontnocheck(_jpatcher* x) {
+    defer_low(x, (method)jpatcher_dofrontnocheck, nullptr, 0, nullptr);
+}
+
+void jpatcher_select(_jpatcher* x) {
+    defer_low(x, (method)jpatcher_doselect, nullptr, 0, nullptr);
+}
+
+void* jpatcher_getnthview(_jpatcher* x, long index) {
+    return view_at(x, index);
+}
+
+void* jpatcher_view(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 1)
+        return (void*)(x->views ? linklist_getsize(x->views) : 0);
+    long index = -1;
+    const bool one = atoms->type == ATYPE_LONG;
+    if (one) {
+        index = atom_getlong(atoms++);
+        --count;
+    }
+    if (count < 1 || atoms->type != ATYPE_SYM)
+        return nullptr;
+    const std::vector<void*> views = all_views(x);
+    atom answer{};
+    for (size_t i = 0; i < views.size(); ++i)
+        if ((!one || (long)i == index) && still_there(x, views[i]))
+            object_method_typed(views[i], atoms->value.as_sym, count - 1, atoms + 1, &answer);
+    return (void*)answer.value.as_long;
+}
+
+void jpatcher_selectbox(_jpatcher* x, symbol*, long count, atom* atoms) {
+    _jbox* const box = count > 0 ? jpatcher_boxfromatom(x, atoms) : nullptr;
+    if (!box)
+        return;
+    if (void* const view = view_at(x, 0)) {
+        object_method(view, "begineditbox"_sym, box);
+        object_method(view, "seteditboxhighlightedregion"_sym, 0L, -1L);
+        return;
+    }
+    atom moniker;
+    atom_setobj(&moniker, jpatcher_monikerforobject(x, box));
+    jpatcher_appendvismessage(x, "selectbox"_sym, 1, &moniker);
+}
+
+void jpatcher_startprogress_forbox(_jpatcher* x, void* box, void* value) {
+    for (void* view : all_views(x))
+        if (still_there(x, view))
+            object_method(view, "startprogress"_sym, box, value);
+}
+
+void jpatcher_stopprogress_forbox(_jpatcher* x, void* box) {
+    for (void* view : all_views(x))
+        if (still_there(x, view))
+            object_method(view, "stopprogress"_sym, box);
+}
+
+void jpatcher_openparent(_jpatcher* x) {
+    if (_jpatcher* const around = jpatcher_getparentpatcher(x))
+        object_method(around, "vis"_sym);
+}
+
+void jpatcher_opentoppatcher(_jpatcher* x) {
+    object_method(jpatcher_get_toppatcher(x), "vis"_sym);
+}
+
+symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle) {
+    const bool titled = x->title && x->title != ps_;
+    if (hastitle)
+        *hastitle = titled;
+    if (titled)
+        return x->title;
+    return x->name ? x->name : ps_;
+}
+}

@@ -1,0 +1,206 @@
+#include "tests/view/support/view.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/json.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+#include <utility>
+
+static zubclass* s_box_class;
+static std::string s_heard;
+
+static void write_down(_jbox* x, const std::string& what) {
+    s_heard += (s_heard.empty() ? "" : "\n") + std::string(x->id->name) + " " + what;
+}
+
+template <symbol_text name> static void hear_mouse(_jbox* x, void*, _pt point, long modifiers) {
+    write_down(x, std::string(name.text) + " " + std::to_string((long)point.x) + " " +
+                      std::to_string((long)point.y) + " " + std::to_string(modifiers));
+    if (!strcmp(name.text, "mousedown") && !strcmp(jbox_get_hintstring(x), "die"))
+        object_free(x);
+}
+
+template <symbol_text name> static void hear_view(_jbox* x, void*) {
+    write_down(x, name.text);
+}
+
+static void* hear_key(_jbox* x, void*, long keycode, long modifiers, long character) {
+    write_down(x, "key " + std::to_string(keycode) + " " + std::to_string(modifiers) + " " +
+                      std::to_string(character));
+    return (void*)1;
+}
+
+static void* box_new(symbol*, long count, atom* atoms) {
+    auto* x = (_jbox*)object_alloc(s_box_class);
+    if (jbox_new(x, boxflag_drawfirstin | boxflag_growboth, count, atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->firstin = &x->header;
+    outlet_new(x, nullptr);
+    outlet_new(x, nullptr);
+    jbox_ready(x);
+    return x;
+}
+
+static void box_paint(_jbox* x, void* view) {
+    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    jgraphics_set_source_jrgba(g, &x->color);
+    jgraphics_rectangle(g, 0, 0, x->patching_rect.width, x->patching_rect.height);
+    jgraphics_fill(g);
+}
+
+static void make_box_class() {
+    zubclass* c = class_new("viewbox", (method)box_new, (method)jbox_free, sizeof(_jbox), nullptr,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_colorattr);
+    const struct {
+        const char* name;
+        method function;
+    } messages[] = {
+        {"mousedown", (method)hear_mouse<"mousedown">},
+        {"mousedrag", (method)hear_mouse<"mousedrag">},
+        {"mouseup", (method)hear_mouse<"mouseup">},
+        {"mouseenter", (method)hear_mouse<"mouseenter">},
+        {"mouseleave", (method)hear_mouse<"mouseleave">},
+        {"focusgained", (method)hear_view<"focusgained">},
+        {"focuslost", (method)hear_view<"focuslost">},
+        {"newpatcherview", (method)hear_view<"newpatcherview">},
+        {"freepatcherview", (method)hear_view<"freepatcherview">},
+        {"patcherview_vis", (method)hear_view<"patcherview_vis">},
+        {"patcherview_invis", (method)hear_view<"patcherview_invis">},
+        {"key", (method)hear_key},
+        {"paint", (method)box_paint},
+    };
+    for (const auto& m : messages)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_register("box"_sym, c);
+    s_box_class = c;
+}
+
+void ViewTest::SetUp() {
+    SchedulerTest::SetUp();
+    static juce::ScopedJuceInitialiser_GUI juce;
+    static const bool started = [] {
+        jpatcher_api_init();
+        make_box_class();
+        return true;
+    }();
+    (void)started;
+    heard();
+}
+
+void ViewTest::TearDown() {
+    for (symbol* id : ids)
+        if (_jpatcher* x = jpatcher_frompatcherid(id))
+            object_free(x);
+    pass_time(0);
+    SchedulerTest::TearDown();
+}
+
+static _dictionary* parse(const char* json) {
+    jsonreader* reader = jsonreader_new();
+    atom result;
+    EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
+    object_free(reader);
+    return (_dictionary*)atom_getobj(&result);
+}
+
+_jpatcher* ViewTest::new_patcher(const char* json) {
+    _dictionary* d = parse(json);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (x)
+        ids.push_back(x->patcherid);
+    return x;
+}
+
+_jbox* ViewTest::new_box(_jpatcher* patcher, const char* classname, const char* json) {
+    _dictionary* d = parse(json);
+    dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* box = (_jbox*)object_new_typed("box"_sym, gensym(classname), 1, &argument);
+    object_free(d);
+    return box;
+}
+
+_jpatchline* ViewTest::connect(_jbox* from, long outlet, _jbox* to, long inlet) {
+    atom arguments[5];
+    atom_setobj(arguments, from->patcher);
+    atom_setobj(arguments + 1, from);
+    atom_setlong(arguments + 2, outlet);
+    atom_setobj(arguments + 3, to);
+    atom_setlong(arguments + 4, inlet);
+    return (_jpatchline*)object_new_typed("nobox"_sym, "jpatchline"_sym, 5, arguments);
+}
+
+_patcherview* ViewTest::show(_jpatcher* patcher, int width, int height) {
+    atom arguments[2];
+    atom_setobj(arguments, patcher);
+    atom_setsym(arguments + 1, ps_);
+    auto* view = (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
+    const _rect rect{0, 0, (double)width, (double)height};
+    patcherview_set_rect(view, &rect);
+    patcherview_set_visible(view, 1);
+    return view;
+}
+
+juce::Image ViewTest::paint(_patcherview* view, float scale) {
+    return view->canvas->createComponentSnapshot(view->canvas->getLocalBounds(), true, scale);
+}
+
+void ViewTest::save(const juce::Image& image, const char* name) {
+    const char* folder = getenv("ZUB_PICTURES");
+    if (!folder)
+        return;
+    const juce::File file = juce::File(folder).getChildFile(name);
+    file.deleteFile();
+    juce::FileOutputStream out(file);
+    juce::PNGImageFormat().writeImageToStream(image, out);
+}
+
+static juce::MouseEvent event_at(_patcherview* view, double x, double y, int flags) {
+    juce::Component& content = view->canvas->getContentComponent();
+    const juce::Point<float> position =
+        view->canvas->getZoomController().canvasToComponentPosition(content, x, y).toFloat();
+    static juce::Point<float> down;
+    static int held;
+    if (flags >= 0) {
+        down = position;
+        held = flags;
+    }
+    const juce::Time now = juce::Time::getCurrentTime();
+    return {juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys(held),
+            1, 0, 0, 0, 0, &content, &content, now, down, now, 1, false};
+}
+
+void ViewTest::press(_patcherview* view, double x, double y, int flags) {
+    view->canvas->getContentComponent().mouseDown(event_at(view, x, y, flags));
+}
+
+void ViewTest::drag(_patcherview* view, double x, double y) {
+    view->canvas->getContentComponent().mouseDrag(event_at(view, x, y, -1));
+}
+
+void ViewTest::release(_patcherview* view, double x, double y) {
+    view->canvas->getContentComponent().mouseUp(event_at(view, x, y, -1));
+}
+
+void ViewTest::move(_patcherview* view, double x, double y) {
+    view->canvas->getContentComponent().mouseMove(event_at(view, x, y, 0));
+}
+
+std::string ViewTest::heard() {
+    return std::exchange(s_heard, {});
+}

@@ -1,0 +1,160 @@
+#include "view/BoxComponent.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "view/themecolor.h"
+#include "zub/attr.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+
+BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
+    : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
+      box(shownBox) {
+    setInterceptsMouseClicks(false, true); // the canvas finds out what was hit
+    setPaintingIsUnclipped(true);          // clips by itself, more cheaply
+}
+
+symbol* BoxComponent::getType() {
+    return "box"_sym;
+}
+
+const _rect& BoxComponent::getRect() const {
+    return canvas.getPresentation() ? box->presentation_rect : box->patching_rect;
+}
+
+void BoxComponent::getBoundsCanvasRelative(double& x, double& y, double& width, double& height) {
+    const _rect& rect = getRect();
+    x = rect.x - getMargin();
+    y = rect.y - getMargin();
+    width = rect.width + 2 * getMargin();
+    height = rect.height + 2 * getMargin();
+}
+
+int BoxComponent::getMarginForScreen() const {
+    return juce::roundToInt(getMargin() * zoomController.getZoomFactor());
+}
+
+void BoxComponent::repaintContents() {
+    repaint(getLocalBounds().reduced(getMarginForScreen() - 1));
+}
+
+void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
+    if (index == hilited && outlet == hilitedOutlet)
+        return;
+    hilited = index;
+    hilitedOutlet = outlet;
+    repaint();
+}
+
+void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
+    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom.
+    const _rect rect = getRect();
+    const juce::Component& parent = *getParentComponent();
+    const juce::Point<int> corner =
+        zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - getPosition();
+    const juce::Point<int> end =
+        zoomController.canvasToComponentPosition(parent, rect.x + rect.width,
+                                                 rect.y + rect.height) -
+        getPosition();
+
+    _patcherview* const view = canvas.getView();
+    t_jgraphics* const before = view->graphics;
+    {
+        const juce::Graphics::ScopedSaveState saved(target);
+        if (target.reduceClipRegion({corner, end})) {
+            target.setOrigin(corner);
+            t_jgraphics* const g =
+                jgraphics_create_internal(target, transform, rect.width, rect.height);
+            view->graphics = g;
+            paintContents(g);
+            paintText(g);
+            view->graphics = before;
+            jgraphics_destroy(g);
+        }
+    }
+    target.setOrigin(corner);
+    t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
+    _jboxdrawparams params{};
+    jbox_getdrawparams(box, view, &params);
+    paintFrame(g, rect, params);
+    if (!canvas.getPresentation() && (!canvas.getLocked() || box->showportslocked)) {
+        paintPorts(g, rect, false);
+        paintPorts(g, rect, true);
+    }
+    jgraphics_destroy(g);
+    target.setOrigin(-corner.x, -corner.y);
+}
+
+void BoxComponent::paintContents(t_jgraphics* g) {
+    _jboxdrawparams params{};
+    jbox_getdrawparams(box, canvas.getView(), &params);
+    if (params.boxfillcolor.alpha > 0) {
+        const _rect& rect = getRect();
+        jgraphics_set_source_jrgba(g, &params.boxfillcolor);
+        jgraphics_rectangle_rounded(g, 0, 0, rect.width, rect.height, params.cornersize,
+                                    params.cornersize);
+        jgraphics_fill(g);
+    }
+    if (const method paint = zgetfn(box, "paint"_sym)) {
+        jgraphics_save(g);
+        paint(box, canvas.getView());
+        jgraphics_restore(g);
+        jgraphics_new_path(g);
+    }
+}
+
+void BoxComponent::paintText(t_jgraphics* g) {
+    if (!box->textfield || !object_attr_getchar(box->textfield, "visible"_sym))
+        return;
+    double left = 0, top = 0;
+    textfield_get_textmargins(box->textfield, &left, &top, nullptr, nullptr);
+    jgraphics_save(g);
+    jgraphics_translate(g, left, top);
+    object_method(box->textfield, "paint"_sym, canvas.getView());
+    jgraphics_restore(g);
+}
+
+// Edges are drawn inside the line.
+static void outline(t_jgraphics* g, const _rect& rect, double outside, double thickness,
+                    double corner, const _jrgba& color) {
+    const double inset = thickness / 2 - outside;
+    jgraphics_set_source_jrgba(g, &color);
+    jgraphics_set_line_width(g, thickness);
+    if (corner > 0)
+        jgraphics_rectangle_rounded(g, inset, inset, rect.width - 2 * inset,
+                                    rect.height - 2 * inset, corner, corner);
+    else
+        jgraphics_rectangle(g, inset, inset, rect.width - 2 * inset, rect.height - 2 * inset);
+    jgraphics_stroke(g);
+}
+
+void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
+    if (params.bordersize > 0)
+        outline(g, rect, 0, params.bordersize, params.cornersize, params.bordercolor);
+    const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
+    if (isSelected() || focus)
+        outline(g, rect, 2, 2, params.cornersize + 4,
+                theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1}));
+}
+
+void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
+    const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
+    if (!count)
+        return;
+    const auto* patcher = (const _jpatcher*)box->patcher;
+    const _jrgba& color = canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
+    for (long i = 0; i < count; ++i) {
+        _rect port;
+        if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
+            break;
+        const bool hot = i == hilited && outlets == hilitedOutlet;
+        const _jrgba fill =
+            hot ? theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1}) : color;
+        jgraphics_set_source_jrgba(g, &fill);
+        jgraphics_rectangle_rounded(g, port.x, port.y, port.width, port.height, 3, 3);
+        jgraphics_fill(g);
+    }
+}

@@ -1,0 +1,38 @@
+// A box on the canvas: its contents, as the box's object paints them, its frame and its ports.
+#pragma once
+
+#include "view/ZoomableComponent.h"
+#include "zub/jbox.h"
+#include "zub/jgraphics.h"
+
+class PatcherComponent;
+
+class BoxComponent : public SelectableComponent {
+public:
+    BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox);
+
+    using ZoomableComponent::paint;
+    void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
+    object* getObject() override { return &box->header; }
+    symbol* getType() override;
+
+    // Room around the box for its ports, its frame and the ring of the focus; in canvas units.
+    static constexpr int getMargin() { return 7; }
+    int getMarginForScreen() const;
+
+    void repaintContents();
+    void setHilitedInletOutlet(int index, bool outlet); // -1: none
+
+private:
+    const _rect& getRect() const;
+    void paintContents(t_jgraphics* g);
+    void paintText(t_jgraphics* g);
+    void paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
+    void paintPorts(t_jgraphics* g, const _rect& rect, bool outlets);
+
+    PatcherComponent& canvas;
+    _jbox* const box;
+    int hilited = -1;
+    bool hilitedOutlet = false;
+};

@@ -1,0 +1,767 @@
+#include "view/PatcherComponent.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/jpatchline.h"
+#include "patcher/patcher.h"
+#include "view/BoxComponent.h"
+#include "view/PatchlineComponent.h"
+#include "view/modifiers.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/eventcontext.h"
+#include "zub/jbox.h"
+#include "zub/keys.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <utility>
+
+// --- What scrolls, and the layers in it
+
+struct PatcherComponent::Layer : juce::Component {
+    explicit Layer(bool passClicks) {
+        setInterceptsMouseClicks(false, passClicks);
+        setPaintingIsUnclipped(true);
+    }
+};
+
+// Gives its events to the canvas.
+class PatcherComponent::Content : public juce::Component {
+public:
+    explicit Content(PatcherComponent& patcherComponent) : canvas(patcherComponent) {
+        setWantsKeyboardFocus(true);
+    }
+
+    void paint(juce::Graphics& g) override { g.fillAll(canvas.getCurrentBackgroundColour()); }
+
+    void mouseDown(const juce::MouseEvent& e) override {
+        const juce::WeakReference<juce::Component> alive(&canvas);
+        canvas.grabKeyboardFocus();
+        if (!alive)
+            return;
+        const Target target = canvas.targetAt(e);
+        canvas.mouseDown(e, canvas.boxComponentFromBox(target.box), target.kind, target.index);
+    }
+    void mouseDrag(const juce::MouseEvent& e) override {
+        canvas.mouseDrag(e, canvas.boxComponentFromBox(canvas.pressed));
+    }
+    void mouseUp(const juce::MouseEvent& e) override {
+        canvas.mouseUp(e, canvas.boxComponentFromBox(canvas.pressed));
+    }
+    void mouseDoubleClick(const juce::MouseEvent& e) override {
+        if (canvas.pressed)
+            canvas.sendMouse(canvas.pressed, "mousedoubleclick"_sym, e);
+    }
+    void mouseMove(const juce::MouseEvent& e) override {
+        const Target target = canvas.targetAt(e);
+        const juce::WeakReference<juce::Component> alive(&canvas);
+        canvas.moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, e);
+        if (alive)
+            canvas.updateNearLine(e);
+    }
+    void mouseExit(const juce::MouseEvent& e) override {
+        canvas.setNearLine(nullptr);
+        canvas.moveMouseTo(nullptr, e);
+    }
+    void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
+
+    bool keyPressed(const juce::KeyPress& key) override {
+        return canvas.keyPressedFromContentComponent(key);
+    }
+    bool keyStateChanged(bool isDown) override {
+        if (!isDown)
+            canvas.keysReleased();
+        return false;
+    }
+    void focusLost(FocusChangeType) override { canvas.setFocusBox(nullptr); }
+
+private:
+    PatcherComponent& canvas;
+};
+
+void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
+                                               const juce::MouseWheelDetails& wheel) {
+    typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
+    const Target target = canvas.targetAt(e);
+    const auto turn = target.kind == HIT_CONTENTS
+                          ? (wheelmethod)zgetfn(target.box, "mousewheel"_sym)
+                          : nullptr;
+    if (!turn) {
+        juce::Component::mouseWheelMove(e, wheel); // the viewport scrolls
+        return;
+    }
+    double x, y;
+    canvas.componentPositionToCanvas(*this, e.position.x, e.position.y, x, y);
+    _rect rect{};
+    jbox_get_rect_for_view(target.box, canvas.view, &rect);
+    turn(target.box, canvas.view, {x - rect.x, y - rect.y},
+         zub_modifiers_from_juce_modifier_keys(e.mods, 0), wheel.deltaX, wheel.deltaY);
+}
+
+// --- Life
+
+constexpr int reference_size = 1 << 20;
+
+PatcherComponent::PatcherComponent(_patcherview* patcherview)
+    : view(patcherview), content(std::make_unique<Content>(*this)),
+      reference(std::make_unique<Layer>(true)), zoomController(*reference),
+      boxLayer(std::make_unique<Layer>(true)), lineLayer(std::make_unique<Layer>(false)),
+      viewport(*this), area(ZoomController::origin, ZoomController::origin, 0, 0) {
+    toolsLayer.setInterceptsMouseClicks(false, true);
+    hideWhenDraggingLayer.setInterceptsMouseClicks(false, true);
+    content->addAndMakeVisible(*reference);
+    reference->setBounds(-ZoomController::origin, -ZoomController::origin, reference_size,
+                         reference_size);
+    for (juce::Component* layer : {(juce::Component*)boxLayer.get(), (juce::Component*)lineLayer.get(),
+                                   &toolsLayer, &hideWhenDraggingLayer}) {
+        reference->addAndMakeVisible(layer);
+        layer->setBounds(reference->getLocalBounds());
+    }
+    zoomController.ZoomTo(view->zoomfactor);
+    viewport.setScrollBarThickness(10);
+    scrollBarsChanged();
+    viewport.setViewedComponent(content.get(), false);
+    addAndMakeVisible(viewport);
+
+    const _jpatcher* const patcher = view->patcher;
+    for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e; e = e->next)
+        if (e->thing)
+            addBox((_jbox*)e->thing, -1);
+    std::vector<_jpatchline*> cords; // the list has the newest first
+    for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next)
+        if (e->thing)
+            cords.push_back((_jpatchline*)e->thing);
+    for (auto line = cords.rbegin(); line != cords.rend(); ++line)
+        addLine(*line);
+    backgroundChanged();
+}
+
+PatcherComponent::~PatcherComponent() {
+    endGesture();
+    boxSelection.deselectAll();
+    lineSelection.deselectAll();
+    viewport.setViewedComponent(nullptr, false);
+    lines.clear();
+    boxes.clear();
+}
+
+juce::Component& PatcherComponent::getContentComponent() {
+    return *content;
+}
+
+_jpatcher* PatcherComponent::getPatcher() const {
+    return view->patcher;
+}
+
+// --- State
+
+bool PatcherComponent::getLocked() const {
+    return view->locked;
+}
+
+bool PatcherComponent::getPresentation() const {
+    return view->presentation;
+}
+
+juce::Colour PatcherComponent::getCurrentBackgroundColour() const {
+    const _jpatcher* const patcher = view->patcher;
+    _jrgba color = getLocked() ? patcher->lockedbgcolor : patcher->editingbgcolor;
+    if (!view->holder)
+        jpatcher_bgcolor_override(view->patcher, &color);
+    return juce_color(color);
+}
+
+void PatcherComponent::backgroundChanged() {
+    content->setOpaque(getCurrentBackgroundColour().isOpaque());
+    repaint();
+}
+
+void PatcherComponent::lockedChanged() {
+    setFocusBox(nullptr);
+    setNearLine(nullptr);
+    for (const auto& [box, component] : boxes)
+        updateVisibility((_jbox*)box);
+    for (const auto& [line, component] : lines)
+        component->setVisible(!getPresentation() &&
+                              !(((const _jpatchline*)line)->hidden && getLocked()));
+    boxSelection.updateSelectionForView();
+    lineSelection.updateSelectionForView();
+    viewport.notifyLocked();
+    backgroundChanged();
+}
+
+void PatcherComponent::presentationChanged() {
+    zoomController.notifyZoom(reference.get());
+    lockedChanged();
+    contentBoundsChanged();
+}
+
+void PatcherComponent::scrollBarsChanged() {
+    viewport.setScrollBarsShown(view->enablevscroll != 0, view->enablehscroll != 0);
+}
+
+void PatcherComponent::zoomTo(double factor) {
+    const _rect seen = getVisibleCanvasRect();
+    const _pt centre = {seen.x + seen.width / 2, seen.y + seen.height / 2};
+    const double ratio = zoomController.getZoomFactor() / factor;
+    zoomController.ZoomTo(factor);
+    contentBoundsChanged();
+    scrollTo(centre.x - seen.width * ratio / 2, centre.y - seen.height * ratio / 2, false);
+    repaint();
+}
+
+// --- Coordinates
+
+void PatcherComponent::worldToCanvas(double x, double y, double& cx, double& cy) const {
+    const juce::Point<double> point = zoomController.worldToCanvas({(float)x, (float)y});
+    cx = point.x;
+    cy = point.y;
+}
+
+void PatcherComponent::componentPositionToCanvas(const juce::Component& c, double x, double y,
+                                                 double& cx, double& cy) const {
+    const juce::Point<double> point =
+        zoomController.componentPositionToCanvas(c, {(float)x, (float)y});
+    cx = point.x;
+    cy = point.y;
+}
+
+juce::Point<int> PatcherComponent::canvasToScreen(double cx, double cy) {
+    return reference->localPointToGlobal(zoomController.canvasToWorld(cx, cy));
+}
+
+juce::Point<double> PatcherComponent::screenToCanvas(int x, int y) {
+    return zoomController.worldToCanvas(
+        reference->getLocalPoint(nullptr, juce::Point<int>(x, y)).toFloat());
+}
+
+_rect PatcherComponent::getVisibleCanvasRect() {
+    double x, y;
+    worldToCanvas(area.getX() + viewport.getViewPositionX(),
+                  area.getY() + viewport.getViewPositionY(), x, y);
+    const double zoom = getZoomFactor();
+    return {x, y, viewport.getMaximumVisibleWidth() / zoom,
+            viewport.getMaximumVisibleHeight() / zoom};
+}
+
+void PatcherComponent::scrollTo(double x, double y, bool animate) {
+    constexpr int animationtime = 200;
+    const juce::Point<int> corner = zoomController.canvasToWorld(x, y) - area.getPosition();
+    viewport.setViewPosition(corner.x, corner.y, animate ? animationtime : 0);
+    viewport.constrainVisibleArea();
+}
+
+void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
+    const _rect seen = getVisibleCanvasRect();
+    const auto nearest = [](double from, double size, double seenfrom, double seensize) {
+        if (from < seenfrom || size > seensize)
+            return from;
+        return std::max(seenfrom, from + size - seensize);
+    };
+    const double x = nearest(rect.x, rect.width, seen.x, seen.width);
+    const double y = nearest(rect.y, rect.height, seen.y, seen.height);
+    if (x != seen.x || y != seen.y)
+        scrollTo(x, y, animate);
+}
+
+void PatcherComponent::showCanvasRect(const _rect& rect) {
+    if (rect.width > 0 && rect.height > 0 && viewport.getWidth() > 0) {
+        const double factor =
+            std::min(viewport.getWidth() / rect.width, viewport.getHeight() / rect.height);
+        object_attr_setfloat(view, "zoomfactor"_sym, factor);
+    }
+    scrollTo(rect.x, rect.y, false);
+}
+
+void PatcherComponent::updateOffset(double dx, double dy) {
+    view->minimumviewspan = {dx, dy, getWidth() / getZoomFactor(), getHeight() / getZoomFactor()};
+    viewport.setConstrainViewPosition(false);
+    contentBoundsChanged();
+    scrollTo(dx, dy, false);
+}
+
+// --- How far the view scrolls
+
+juce::Rectangle<int> PatcherComponent::contentArea() const {
+    constexpr int room = 20; // beyond the outermost box, once one has to scroll
+    constexpr int origin = ZoomController::origin;
+    juce::Rectangle<int> used;
+    for (const auto& [box, component] : boxes)
+        if (component->isVisible())
+            used = used.getUnion(component->getBounds());
+    for (const auto& [line, component] : lines)
+        if (component->isVisible())
+            used = used.getUnion(component->getBounds());
+    const _rect& span = view->minimumviewspan;
+    if (span.width > 0)
+        used = used.getUnion({zoomController.canvasToWorld(span.x, span.y),
+                              zoomController.canvasToWorld(span.x + span.width,
+                                                           span.y + span.height)});
+    if (used.isEmpty())
+        used = {origin, origin, 1, 1};
+    const int margin = juce::roundToInt(BoxComponent::getMargin() * getZoomFactor());
+    const int left = used.getX() + margin < origin ? used.getX() - room : origin;
+    const int top = used.getY() + margin < origin ? used.getY() - room : origin;
+    int width = viewport.getWidth(), height = viewport.getHeight();
+    const int bar = viewport.getScrollBarThickness();
+    const bool tall = used.getBottom() - top > height;
+    const bool wide = used.getRight() - left > width - (tall && view->enablevscroll ? bar : 0);
+    if (wide && view->enablehscroll)
+        height -= bar;
+    if (used.getBottom() - top > height && view->enablevscroll)
+        width -= bar;
+    return {left, top, std::max(width, used.getRight() - left + (wide ? room : 0)),
+            std::max(height, used.getBottom() - top + (tall ? room : 0))};
+}
+
+void PatcherComponent::contentBoundsChanged() {
+    const juce::Rectangle<int> wanted = contentArea();
+    if (wanted == area && !content->getBounds().isEmpty())
+        return;
+    // What is seen stays in place when the area grows to the left or upwards.
+    const juce::Point<int> moved = area.getPosition() - wanted.getPosition();
+    const juce::Point<int> position(viewport.getViewPositionX() + moved.x,
+                                    viewport.getViewPositionY() + moved.y);
+    area = wanted;
+    reference->setTopLeftPosition(-area.getX(), -area.getY());
+    content->setSize(area.getWidth(), area.getHeight());
+    if (moved != juce::Point<int>())
+        viewport.setViewPosition(position.x, position.y);
+    viewport.constrainVisibleArea();
+}
+
+void PatcherComponent::resized() {
+    viewport.setBounds(getLocalBounds());
+    contentBoundsChanged();
+}
+
+// --- Boxes and cords
+
+BoxComponent* PatcherComponent::boxComponentFromBox(const void* box) const {
+    const auto found = boxes.find(box);
+    return found == boxes.end() ? nullptr : found->second.get();
+}
+
+PatchlineComponent* PatcherComponent::lineComponentFromLine(const void* line) const {
+    const auto found = lines.find(line);
+    return found == lines.end() ? nullptr : found->second.get();
+}
+
+void PatcherComponent::addBox(_jbox* box, int position) {
+    std::unique_ptr<BoxComponent>& component = boxes[box];
+    if (component)
+        return;
+    component = std::make_unique<BoxComponent>(*this, box);
+    boxLayer->addChildComponent(component.get(), position);
+    updateVisibility(box);
+    component->updateComponentBounds();
+}
+
+void PatcherComponent::updateVisibility(_jbox* box) {
+    BoxComponent* const component = boxComponentFromBox(box);
+    if (!component)
+        return;
+    const bool visible =
+        !(box->hidden && getLocked()) && (box->presentation || !getPresentation());
+    if (!visible)
+        boxSelection.deselect(component);
+    component->setVisible(visible);
+}
+
+void PatcherComponent::placeInStack(_jbox* box) {
+    BoxComponent* const component = boxComponentFromBox(box);
+    const _jpatcher* const patcher = view->patcher;
+    if (!component || !patcher->boxes)
+        return;
+    const linklistelem* e = patcher->boxes->head;
+    while (e && e->thing != box)
+        e = e->next;
+    BoxComponent* above = nullptr;
+    for (e = e ? e->next : nullptr; e && !above; e = e->next)
+        above = boxComponentFromBox(e->thing);
+    if (above)
+        component->toBehind(above);
+    else
+        component->toFront(false);
+}
+
+void PatcherComponent::removeBox(_jbox* box) {
+    for (_jbox** kept : {&pressed, &hovered, &focused})
+        if (*kept == box)
+            *kept = nullptr;
+    if (view->editbox == box)
+        view->editbox = nullptr;
+    BoxComponent* const component = boxComponentFromBox(box);
+    if (!component)
+        return;
+    boxSelection.deselect(component);
+    boxes.erase(box);
+}
+
+void PatcherComponent::addLine(_jpatchline* line) {
+    std::unique_ptr<PatchlineComponent>& component = lines[line];
+    if (component)
+        return;
+    component = std::make_unique<PatchlineComponent>(*this, line);
+    lineLayer->addChildComponent(component.get());
+    component->setVisible(!getPresentation() && !(line->hidden && getLocked()));
+    component->updateComponentBounds();
+}
+
+void PatcherComponent::removeLine(_jpatchline* line) {
+    PatchlineComponent* const component = lineComponentFromLine(line);
+    if (!component)
+        return;
+    lineSelection.deselect(component);
+    lines.erase(line);
+}
+
+void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline*) {
+    lineSelection.deselect(c);
+    if (nearLine == c)
+        nearLine = nullptr;
+}
+
+// --- Notices of the patcher
+
+void PatcherComponent::patchernotify(symbol* what) {
+    if (what == "redraw"_sym)
+        repaint();
+    else if (what == "bgcolor"_sym || what == "locked_bgcolor"_sym || what == "bglocked"_sym)
+        backgroundChanged();
+    else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym) {
+        scrollBarsChanged();
+        contentBoundsChanged();
+    }
+}
+
+void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
+    if (what == "newobject"_sym) {
+        const _jpatcher* const patcher = view->patcher;
+        const bool lowest = patcher->boxes->head && patcher->boxes->head->thing == box;
+        addBox(box, lowest ? 0 : -1);
+        if (!lowest)
+            placeInStack(box);
+        contentBoundsChanged();
+        return;
+    }
+    if (what == "free"_sym) {
+        removeBox(box);
+        return;
+    }
+    BoxComponent* const component = boxComponentFromBox(box);
+    if (!component)
+        return;
+    if (what == "redraw"_sym) {
+        component->repaint();
+    } else if (what == "redrawcontents"_sym) {
+        component->repaintContents();
+    } else if (what == "patching_rect"_sym || what == "presentation_rect"_sym) {
+        if ((what == "presentation_rect"_sym) == getPresentation()) {
+            component->updateComponentBounds();
+            if (!area.contains(component->getBounds()))
+                contentBoundsChanged();
+        }
+        object_notify(box, "moved_or_resized"_sym, view);
+    } else if (what == "presentation"_sym || what == "hidden"_sym ||
+               what == "viewvisibilitychanged"_sym) {
+        updateVisibility(box);
+        component->updateComponentBounds();
+    } else if (what == "background"_sym || what == "zorder"_sym) {
+        placeInStack(box);
+    } else if (what == "grabfocus"_sym) {
+        const juce::WeakReference<juce::Component> alive(this);
+        grabKeyboardFocus();
+        if (alive)
+            setFocusBox(box);
+    } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
+        component->repaint(); // its looks, its text or its ports
+    }
+}
+
+void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
+    if (what == "newobject"_sym) {
+        addLine(line);
+        return;
+    }
+    if (what == "free"_sym) {
+        removeLine(line);
+        return;
+    }
+    PatchlineComponent* const component = lineComponentFromLine(line);
+    if (!component)
+        return;
+    if (what == "linechanged"_sym || what == "hidden"_sym || what == "color"_sym) {
+        component->setVisible(!getPresentation() && !(line->hidden && getLocked()));
+        component->notify_linechanged();
+    }
+}
+
+// --- Selection
+
+long PatcherComponent::getSelectedBoxes(long* count, atom** atoms, long before, long after) {
+    return boxSelection.getSelectedObjects(count, atoms, before, after);
+}
+
+long PatcherComponent::getSelectedLines(long* count, atom** atoms) {
+    return lineSelection.getSelectedObjects(count, atoms, 0, 0);
+}
+
+void PatcherComponent::setSelectedBoxes(long count, const atom* atoms) {
+    juce::Array<SelectableComponent*> wanted;
+    for (long i = 0; i < count; ++i)
+        if (BoxComponent* c = boxComponentFromBox(jpatcher_boxfromatom(view->patcher, atoms + i)))
+            if (c->isVisible())
+                wanted.add(c);
+    boxSelection.setSelectedComponents(wanted);
+}
+
+void PatcherComponent::setSelectedLines(long count, const atom* atoms) {
+    if (getPresentation())
+        return;
+    juce::Array<SelectableComponent*> wanted;
+    for (long i = 0; i < count; ++i)
+        if (PatchlineComponent* c = lineComponentFromLine(atom_getobj(atoms + i)))
+            wanted.add(c);
+    lineSelection.setSelectedComponents(wanted);
+}
+
+void PatcherComponent::notifySelectionChanged(symbol*) {
+    object_attr_touch(view, "fonttarget"_sym);
+}
+
+// --- Mouse
+
+PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& event) {
+    double x, y;
+    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    int32_t kind = 0;
+    _jbox* box = nullptr;
+    int64_t index = 0;
+    jpatcher_hittest(view->patcher, view, &kind, &box, &index, x, y);
+    return {box, kind, index};
+}
+
+// False when the box has no such method. Afterwards box, patcher and view may be gone.
+bool PatcherComponent::sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event) {
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    const auto receive = (mousemethod)zgetfn(box, selector);
+    if (!receive)
+        return false;
+    double x, y;
+    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    _rect rect{};
+    jbox_get_rect_for_view(box, view, &rect);
+    receive(box, view, {x - rect.x, y - rect.y},
+            zub_modifiers_from_juce_modifier_keys(event.mods, 0));
+    return true;
+}
+
+void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event) {
+    typedef void (*listenermethod)(void*, void*, void*, _pt, long);
+    const _linklist* const listeners = view->patcher->boxlisteners;
+    if (!listeners || !box)
+        return;
+    double x, y;
+    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    std::vector<void*> all;
+    for (const linklistelem* e = listeners->head; e; e = e->next)
+        all.push_back(e->thing);
+    for (void* listener : all)
+        if (const auto hear = (listenermethod)zgetfn(listener, selector))
+            hear(listener, view, box, {x - box->patching_rect.x, y - box->patching_rect.y},
+                 zub_modifiers_from_juce_modifier_keys(event.mods, 0));
+}
+
+void PatcherComponent::endGesture() {
+    if (std::exchange(gesture, false))
+        usergesture_end();
+}
+
+void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* component, int kind,
+                                 long) {
+    const juce::WeakReference<juce::Component> alive(this);
+    _jbox* const box = component ? (_jbox*)component->getObject() : nullptr;
+    endGesture();
+    usergesture_begin(USERGESTURE_MOUSE);
+    gesture = true;
+    pressed = nullptr;
+    if (kind == HIT_CONTENTS) {
+        if (event.mods.isPopupMenu() && zgetfn(box, "boxcontextmenu"_sym)) {
+            object_method(box, "boxcontextmenu"_sym, view);
+            return;
+        }
+        pressed = box;
+        setFocusBox(box);
+        if (alive && pressed)
+            tellListeners(pressed, "boxmousedown"_sym, event);
+        if (!alive || !pressed)
+            return;
+        if (pressed->mousedragdelta)
+            event.source.enableUnboundedMouseMovement(true, false);
+        sendMouse(pressed, "mousedown"_sym, event);
+        return;
+    }
+    if (getLocked()) {
+        setFocusBox(nullptr);
+        return;
+    }
+    // Selecting: with Shift one more, or one less.
+    if (kind == HIT_BOX && component) {
+        if (!event.mods.isShiftDown())
+            lineSelection.deselectAll();
+        boxSelection.addToSelectionBasedOnModifiers(component, event.mods);
+    } else if (kind == 0 && nearLine) {
+        if (!event.mods.isShiftDown())
+            boxSelection.deselectAll();
+        lineSelection.addToSelectionBasedOnModifiers(nearLine, event.mods);
+    } else if (kind == 0) {
+        boxSelection.deselectAll();
+        lineSelection.deselectAll();
+    }
+}
+
+void PatcherComponent::mouseDrag(const juce::MouseEvent& event, BoxComponent*) {
+    if (!pressed)
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    tellListeners(pressed, "boxmousedrag"_sym, event);
+    if (alive && pressed)
+        sendMouse(pressed, "mousedrag"_sym, event);
+}
+
+void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
+    const juce::WeakReference<juce::Component> alive(this);
+    if (pressed && pressed->mousedragdelta)
+        event.source.enableUnboundedMouseMovement(false);
+    if (pressed)
+        tellListeners(pressed, "boxmouseup"_sym, event);
+    if (alive && pressed)
+        sendMouse(pressed, "mouseup"_sym, event);
+    if (alive)
+        endGesture();
+}
+
+void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
+    const juce::WeakReference<juce::Component> alive(this);
+    if (box != hovered) {
+        if (_jbox* const left = std::exchange(hovered, nullptr)) {
+            tellListeners(left, "boxmouseleave"_sym, event);
+            if (!alive || !boxComponentFromBox(left))
+                return;
+            sendMouse(left, "mouseleave"_sym, event);
+        }
+        if (!alive || !boxComponentFromBox(box))
+            return;
+        hovered = box;
+        tellListeners(box, "boxmouseenter"_sym, event);
+        if (alive && hovered)
+            sendMouse(hovered, "mouseenter"_sym, event);
+    }
+    if (!alive || !hovered)
+        return;
+    tellListeners(hovered, "boxmousemove"_sym, event);
+    if (alive && hovered)
+        sendMouse(hovered, "mousemove"_sym, event);
+}
+
+void PatcherComponent::updateNearLine(const juce::MouseEvent& event) {
+    if (getLocked() || getPresentation() || targetAt(event).kind) {
+        setNearLine(nullptr);
+        return;
+    }
+    double x, y;
+    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    void* line = nullptr;
+    jpatcher_hittest_line(view->patcher, view, &line, nullptr, x, y);
+    setNearLine(lineComponentFromLine(line));
+}
+
+void PatcherComponent::setNearLine(PatchlineComponent* line) {
+    if (line == nearLine)
+        return;
+    if (nearLine)
+        nearLine->setMouseIsOver(false);
+    nearLine = line;
+    if (nearLine)
+        nearLine->setMouseIsOver(true);
+}
+
+// --- Keys
+
+void PatcherComponent::grabKeyboardFocus() {
+    if (content->isShowing())
+        content->grabKeyboardFocus();
+}
+
+// Only boxes that answer to keys, or show the focus, can have it.
+void PatcherComponent::setFocusBox(_jbox* box) {
+    if (box && !box->canhilite && !zgetfn(box, "key"_sym))
+        box = nullptr;
+    if (box == focused)
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    if (_jbox* const before = std::exchange(focused, nullptr)) {
+        if (BoxComponent* component = boxComponentFromBox(before))
+            component->repaint();
+        if (const method lost = zgetfn(before, "focuslost"_sym))
+            lost(before, view);
+    }
+    if (!alive || view->freeing)
+        return;
+    BoxComponent* const component = boxComponentFromBox(box);
+    if (component) {
+        focused = box;
+        component->repaint();
+        if (const method gained = zgetfn(box, "focusgained"_sym))
+            gained(box, view);
+    }
+    if (!alive)
+        return;
+    if (void* const hub = object_method(view->patcher, "gethub"_sym))
+        object_method(hub, "boxclicked"_sym, focused);
+}
+
+bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
+    typedef void* (*filtermethod)(void*, void*, long*, long*, long*);
+    typedef void* (*keymethod)(void*, void*, long, long, long);
+    const juce::WeakReference<juce::Component> alive(this);
+    typedkey key = typedkey_from_juce(press);
+    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
+    heldKeys.emplace_back(press.getKeyCode(), key);
+    if (getLocked() && focused) {
+        _jbox* const box = focused;
+        bool taken = false;
+        object_notify(view, "keymessage_begin"_sym, box);
+        const auto filter = (filtermethod)zgetfn(box, "keyfilter"_sym);
+        if (!filter || filter(box, view, &key.keycode, &key.modifiers, &key.character))
+            if (focused == box)
+                if (const auto receive = (keymethod)zgetfn(box, "key"_sym))
+                    taken = receive(box, view, key.keycode, key.modifiers, key.character);
+        if (!alive)
+            return true;
+        object_notify(view, "keymessage_end"_sym, focused);
+        if (taken)
+            return true;
+    }
+    if (!getLocked())
+        return false;
+    return zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0) != 0;
+}
+
+void PatcherComponent::keysReleased() {
+    std::vector<typedkey> released;
+    std::erase_if(heldKeys, [&released](const auto& held) {
+        if (juce::KeyPress::isKeyCurrentlyDown(held.first))
+            return false;
+        released.push_back(held.second);
+        return true;
+    });
+    for (const typedkey& key : released)
+        zub_unicodekeyup(key.character, key.code, key.modifiers, key.keycode);
+}

@@ -1,0 +1,152 @@
+// The canvas of a view: lays out a component for every box and cord of the patcher, and hands mouse
+// and keys to the boxes. The view owns it and deletes it first.
+//
+// Bottom to top: the boxes in their stacking order, the cords, patching tools, and what is hidden
+// while something is dragged.
+#pragma once
+
+#include "view/PatcherViewport.h"
+#include "view/SelectedComponentSet.h"
+#include "view/ZoomableComponent.h"
+#include "zub/geometry.h"
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+struct _patcherview;
+typedef struct _jbox _jbox;
+typedef struct _jpatcher _jpatcher;
+typedef struct _jpatchline _jpatchline;
+class BoxComponent;
+class PatchlineComponent;
+class PatchlineHandleComponent;
+
+class PatcherComponent : public juce::Component {
+public:
+    explicit PatcherComponent(_patcherview* patcherview);
+    ~PatcherComponent() override;
+
+    _patcherview* getView() const { return view; }
+    _jpatcher* getPatcher() const;
+    ZoomController& getZoomController() { return zoomController; }
+    PatcherViewport& getViewport() { return viewport; }
+    juce::Component& getContentComponent();
+    juce::Component& getPatchingToolsLayer() { return toolsLayer; }
+    juce::Component& getHideWhenDraggingLayer() { return hideWhenDraggingLayer; }
+
+    // --- State
+
+    bool getLocked() const;
+    bool getPresentation() const;
+    double getZoomFactor() const { return zoomController.getZoomFactor(); }
+    juce::Colour getCurrentBackgroundColour() const; // the editing colour when unlocked
+
+    void lockedChanged();
+    void presentationChanged();
+    void backgroundChanged();
+    void scrollBarsChanged();
+    void zoomTo(double factor); // the centre stays in place
+
+    // --- Coordinates
+
+    void worldToCanvas(double x, double y, double& cx, double& cy) const;
+    void componentPositionToCanvas(const juce::Component& c, double x, double y, double& cx,
+                                   double& cy) const;
+    juce::Point<int> canvasToScreen(double cx, double cy);
+    juce::Point<double> screenToCanvas(int x, int y);
+
+    _rect getVisibleCanvasRect();
+    void showCanvasRect(const _rect& rect); // scrolls there, and zooms so that it fills the view
+    void scrollTo(double x, double y, bool animate);
+    void scrollToShow(const _rect& rect, bool animate); // no further than needed
+    void updateOffset(double dx, double dy);            // for good
+    void contentBoundsChanged();                        // how far the view scrolls
+
+    // --- What the patcher says
+
+    void patchernotify(symbol* what);
+    void boxnotify(symbol* what, _jbox* box);
+    void linenotify(symbol* what, _jpatchline* line);
+
+    BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    PatchlineComponent* lineComponentFromLine(const void* line) const;
+    void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
+
+    // --- Selection
+
+    long getSelectedBoxes(long* count, atom** atoms, long before, long after);
+    long getSelectedLines(long* count, atom** atoms);
+    void setSelectedBoxes(long count, const atom* atoms); // those that this layout shows
+    void setSelectedLines(long count, const atom* atoms);
+    SelectedComponentSet& getBoxSelection() { return boxSelection; }
+    SelectedComponentSet& getLineSelection() { return lineSelection; }
+    long lineselectcount() const { return lineSelection.getNumSelected(); }
+    void notifySelectionChanged(symbol* type);
+    bool isMovingBoxes() const { return false; }
+
+    // --- Mouse and keys
+
+    // `kind` is one of the HIT_ values; `handle` is the port.
+    void mouseDown(const juce::MouseEvent& event, BoxComponent* box, int kind, long handle);
+    void mouseDrag(const juce::MouseEvent& event, BoxComponent* box);
+    void mouseUp(const juce::MouseEvent& event, BoxComponent* box);
+    bool keyPressedFromContentComponent(const juce::KeyPress& key);
+    PatchlineComponent* getMouseNearLine() const { return nearLine; }
+    PatchlineHandleComponent* getActivePatchlineHandleComponent() const { return nullptr; }
+
+    _jbox* getFocusBox() const { return focused; }
+    void setFocusBox(_jbox* box);
+    void grabKeyboardFocus();
+
+    void resized() override;
+    void paint(juce::Graphics&) override {}
+
+private:
+    class Content;
+    struct Layer;
+    struct Target {
+        _jbox* box = nullptr;
+        int kind = 0;
+        long index = 0;
+    };
+
+    void addBox(_jbox* box, int position);
+    void removeBox(_jbox* box);
+    void placeInStack(_jbox* box);
+    void addLine(_jpatchline* line);
+    void removeLine(_jpatchline* line);
+    void updateVisibility(_jbox* box);
+    juce::Rectangle<int> contentArea() const;
+    Target targetAt(const juce::MouseEvent& event);
+    bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
+    void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
+    void updateNearLine(const juce::MouseEvent& event);
+    void setNearLine(PatchlineComponent* line);
+    void keysReleased();
+    void endGesture();
+
+    _patcherview* const view;
+    std::unique_ptr<Content> content; // what scrolls; gets the mouse events
+    std::unique_ptr<Layer> reference; // canvas point (0, 0) is at ZoomController::origin
+    ZoomController zoomController;
+    std::unique_ptr<Layer> boxLayer, lineLayer;
+    juce::Component toolsLayer, hideWhenDraggingLayer;
+    PatcherViewport viewport;
+    juce::Rectangle<int> area; // the part of the reference component that can be scrolled over
+
+    std::unordered_map<const void*, std::unique_ptr<BoxComponent>> boxes;
+    std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
+    SelectedComponentSet boxSelection{*this}, lineSelection{*this};
+
+    // Cleared when the box or cord goes.
+    _jbox* pressed = nullptr;
+    _jbox* hovered = nullptr;
+    _jbox* focused = nullptr;
+    PatchlineComponent* nearLine = nullptr;
+    bool gesture = false;
+    std::vector<std::pair<int, struct typedkey>> heldKeys;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)
+};

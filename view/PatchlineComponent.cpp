@@ -1,0 +1,211 @@
+#include "view/PatchlineComponent.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/jpatchline.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "view/themecolor.h"
+#include "zub/atom.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+const juce::Identifier PatchlineComponent::PROP_PATCHLINECOMPONENT("PatchlineComponent");
+
+// --- Handles
+
+constexpr double handle_size = 9;
+
+PatchlineHandleComponent::PatchlineHandleComponent(PatcherComponent& patcherComponent,
+                                                   PatchlineComponent& cord, int pointIndex)
+    : ZoomableComponent(patcherComponent.getZoomController()), line(&cord), point(pointIndex) {
+    setInterceptsMouseClicks(false, false);
+    patcherComponent.getHideWhenDraggingLayer().addAndMakeVisible(this);
+    update();
+}
+
+void PatchlineHandleComponent::getBoundsCanvasRelative(double& x, double& y, double& width,
+                                                       double& height) {
+    x = y = 0;
+    auto* const cord = (_jpatchline*)line->getObject();
+    (point == 0 ? jpatchline_getstartpoint : jpatchline_getendpoint)(cord, &x, &y);
+    x -= handle_size / 2;
+    y -= handle_size / 2;
+    width = height = handle_size;
+}
+
+void PatchlineHandleComponent::paint(juce::Graphics& g, const juce::AffineTransform&) {
+    const _jrgba color = theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1});
+    const juce::Rectangle<float> circle = getLocalBounds().toFloat().reduced(1.5f);
+    g.setColour(juce::Colours::white);
+    g.fillEllipse(circle);
+    g.setColour(juce_color(color));
+    g.drawEllipse(circle, 1.5f);
+}
+
+// --- Cords
+
+PatchlineComponent::PatchlineComponent(PatcherComponent& patcherComponent, _jpatchline* shownLine)
+    : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
+      line(shownLine) {
+    getProperties().set(PROP_PATCHLINECOMPONENT, 1);
+    getProperties().set(PROP_SELECTED, 0);
+    setInterceptsMouseClicks(false, false);
+    setPaintingIsUnclipped(true); // a cord keeps to its bounds
+}
+
+PatchlineComponent::~PatchlineComponent() {
+    canvas.notifyPatchlineComponentIsAboutToDie(this, line);
+}
+
+object* PatchlineComponent::getObject() {
+    return &line->header;
+}
+
+symbol* PatchlineComponent::getType() {
+    return "patchline"_sym;
+}
+
+void PatchlineComponent::getBoundsCanvasRelative(double& x, double& y, double& width,
+                                                 double& height) {
+    _rect bounds{};
+    jpatchline_getbounds(line, &bounds);
+    x = bounds.x;
+    y = bounds.y;
+    width = bounds.width;
+    height = bounds.height;
+}
+
+void PatchlineComponent::notify_linechanged() {
+    updateComponentBounds();
+    repaint();
+    for (const auto& handle : handles)
+        handle->update();
+    sendChangeMessage();
+}
+
+void PatchlineComponent::resized() {
+    for (const auto& handle : handles)
+        handle->update();
+}
+
+void PatchlineComponent::setMouseIsOver(bool isOver) {
+    if (mouseIsOver == isOver)
+        return;
+    mouseIsOver = isOver;
+    repaint();
+}
+
+void PatchlineComponent::hiliteConnectedInletAndOutlet(bool on) {
+    if (BoxComponent* start = canvas.boxComponentFromBox(line->box1))
+        start->setHilitedInletOutlet(on ? (int)line->outletnum : -1, true);
+    if (BoxComponent* end = canvas.boxComponentFromBox(line->box2))
+        end->setHilitedInletOutlet(on ? (int)line->inletnum : -1, false);
+}
+
+void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
+    const juce::Point<int> origin =
+        juce::Point<int>(ZoomController::origin, ZoomController::origin) - getPosition();
+    target.setOrigin(origin);
+    if (mouseIsOver)
+        if (jgraphics_path* const outline = jpatchline_getstrokedpath(line)) {
+            juce::Path glow = jgraphics_juce_path_from_path(outline);
+            glow.applyTransform(transform);
+            const double scale = zoomController.getZoomFactor();
+            juce::DropShadow(juce::Colours::black, juce::roundToInt(2 * scale), {})
+                .drawForPath(target, glow);
+        }
+    double x, y, width, height;
+    getBoundsCanvasRelative(x, y, width, height);
+    _patcherview* const view = canvas.getView();
+    t_jgraphics* const before = view->graphics;
+    t_jgraphics* const g = jgraphics_create_internal(target, transform, width, height);
+    view->graphics = g;
+    const long selected = isSelected() && !canvas.isMovingBoxes();
+    object_method(line, "paint"_sym, view, selected, (long)mouseIsOver);
+    view->graphics = before;
+    jgraphics_destroy(g);
+    target.setOrigin(-origin.x, -origin.y);
+}
+
+bool PatchlineComponent::hitTest(int x, int y, int* segment) {
+    const int side = std::max(1, juce::roundToInt(3.5 * canvas.getZoomFactor()));
+    return intersects({x + getX() - side / 2, y + getY() - side / 2, side, side}, segment);
+}
+
+bool PatchlineComponent::intersects(const juce::Rectangle<int>& area, int* segment) {
+    if (!getBounds().intersects(area))
+        return false;
+    if (area.contains(getBounds()))
+        return true;
+    double x1, y1, x2, y2;
+    canvas.worldToCanvas(area.getX(), area.getY(), x1, y1);
+    canvas.worldToCanvas(area.getRight(), area.getBottom(), x2, y2);
+    atom rect[4], hit;
+    const double values[] = {x1, y1, x2 - x1, y2 - y1};
+    for (int i = 0; i < 4; ++i)
+        atom_setfloat(rect + i, values[i]);
+    if (object_method_typed(line, "hittest"_sym, 4, rect, &hit))
+        return false;
+    const int index = (int)atom_getlong(&hit);
+    if (segment)
+        *segment = index;
+    return index != -1;
+}
+
+std::vector<double> PatchlineComponent::getPoints() const {
+    long count = 0;
+    atom* atoms = nullptr;
+    std::vector<double> points;
+    if (!object_attr_getvalueof(line, "allpoints"_sym, &count, &atoms))
+        for (long i = 0; i < count; ++i)
+            points.push_back(atom_getfloat(atoms + i));
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return points;
+}
+
+void PatchlineComponent::getLongestSegmentCanvasRelative(double& x1, double& y1, double& x2,
+                                                         double& y2) {
+    x1 = y1 = x2 = y2 = 0;
+    const std::vector<double> p = getPoints();
+    double longest = -1;
+    for (size_t i = 0; i + 3 < p.size(); i += 2) {
+        const double dx = p[i + 2] - p[i], dy = p[i + 3] - p[i + 1];
+        if (dx * dx + dy * dy <= longest)
+            continue;
+        longest = dx * dx + dy * dy;
+        x1 = p[i];
+        y1 = p[i + 1];
+        x2 = p[i + 2];
+        y2 = p[i + 3];
+    }
+}
+
+void PatchlineComponent::movePatchlineHandleComponentToThisLine(PatchlineHandleComponent* handle) {
+    PatchlineComponent* const holder = handle->getLineComponent();
+    if (holder == this)
+        return;
+    const auto place = std::find_if(holder->handles.begin(), holder->handles.end(),
+                                    [handle](const auto& own) { return own.get() == handle; });
+    if (place == holder->handles.end())
+        return;
+    handles.push_back(std::move(*place));
+    holder->handles.erase(place);
+    handle->setLineComponent(this);
+}
+
+void PatchlineComponent::selectionStatusChanged(bool selected) {
+    if (selected) {
+        const int last = (int)getPoints().size() / 2 - 1;
+        for (int point : {0, last})
+            handles.push_back(std::make_unique<PatchlineHandleComponent>(canvas, *this, point));
+        return;
+    }
+    const PatchlineHandleComponent* const active = canvas.getActivePatchlineHandleComponent();
+    std::erase_if(handles, [active](const auto& handle) { return handle.get() != active; });
+}

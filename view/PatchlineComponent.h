@@ -1,0 +1,69 @@
+// A patch cord on the canvas. The cord paints itself and says what was hit.
+#pragma once
+
+#include "view/ZoomableComponent.h"
+
+#include <memory>
+#include <vector>
+
+typedef struct _jpatchline _jpatchline;
+class PatcherComponent;
+class PatchlineComponent;
+
+// An end of a selected cord.
+class PatchlineHandleComponent : public ZoomableComponent {
+public:
+    PatchlineHandleComponent(PatcherComponent& patcherComponent, PatchlineComponent& cord,
+                             int pointIndex);
+
+    void update() { updateComponentBounds(); }
+    PatchlineComponent* getLineComponent() const { return line; }
+    void setLineComponent(PatchlineComponent* cord) { line = cord; }
+
+    using ZoomableComponent::paint;
+    void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
+
+private:
+    PatchlineComponent* line;
+    const int point; // 0: the start
+};
+
+class PatchlineComponent : public SelectableComponent, public juce::ChangeBroadcaster {
+public:
+    PatchlineComponent(PatcherComponent& patcherComponent, _jpatchline* shownLine);
+    ~PatchlineComponent() override;
+
+    void notify_linechanged(); // points, colour or connection
+
+    void setMouseIsOver(bool isOver);
+    void hiliteConnectedInletAndOutlet(bool on);
+
+    // Positions in the component, rectangles in its parent. `segment` may be null.
+    bool hitTest(int x, int y, int* segment);
+    bool hitTest(int x, int y) override { return hitTest(x, y, nullptr); }
+    bool intersects(const juce::Rectangle<int>& area, int* segment);
+
+    // All 0 without two points.
+    void getLongestSegmentCanvasRelative(double& x1, double& y1, double& x2, double& y2);
+    void movePatchlineHandleComponentToThisLine(PatchlineHandleComponent* handle);
+
+    using ZoomableComponent::paint;
+    void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
+    object* getObject() override;
+    symbol* getType() override;
+    void selectionStatusChanged(bool selected) override;
+    void resized() override;
+    void moved() override { resized(); }
+
+    static const juce::Identifier PROP_PATCHLINECOMPONENT;
+
+private:
+    std::vector<double> getPoints() const; // x and y in turn
+
+    PatcherComponent& canvas;
+    _jpatchline* const line;
+    bool mouseIsOver = false;
+    std::vector<std::unique_ptr<PatchlineHandleComponent>> handles;
+};

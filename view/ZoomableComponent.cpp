@@ -1,0 +1,70 @@
+#include "view/ZoomableComponent.h"
+
+const juce::Identifier ZoomableComponent::PROP_ZOOMABLECOMPONENT("ZoomableComponent");
+const juce::Identifier SelectableComponent::PROP_SELECTED("selected");
+
+void ZoomController::ZoomTo(double factor) {
+    zoom = factor;
+    transform = juce::AffineTransform::scale((float)factor);
+    notifyZoom(&reference);
+}
+
+void ZoomController::notifyZoom(juce::Component* c) {
+    if (auto* zoomable = dynamic_cast<ZoomableComponent*>(c))
+        zoomable->updateComponentBounds();
+    for (int i = c->getNumChildComponents(); --i >= 0;)
+        notifyZoom(c->getChildComponent(i));
+}
+
+juce::Point<int> ZoomController::canvasToWorld(double x, double y) const {
+    // A hair above, so that halves which the product missed by a rounding error go one way.
+    constexpr double hair = 0.000000015;
+    return {juce::roundToInt(x * zoom + hair) + origin, juce::roundToInt(y * zoom + hair) + origin};
+}
+
+juce::Point<int> ZoomController::canvasToComponentPosition(const juce::Component& c, double x,
+                                                           double y) const {
+    return c.getLocalPoint(&reference, canvasToWorld(x, y));
+}
+
+juce::Point<double> ZoomController::worldToCanvas(juce::Point<float> position) const {
+    return {((double)position.x - origin) / zoom, ((double)position.y - origin) / zoom};
+}
+
+juce::Point<double> ZoomController::componentPositionToCanvas(const juce::Component& c,
+                                                              juce::Point<float> position) const {
+    return worldToCanvas(reference.getLocalPoint(&c, position));
+}
+
+ZoomableComponent::ZoomableComponent(ZoomController& controller) : zoomController(controller) {
+    getProperties().set(PROP_ZOOMABLECOMPONENT, 1);
+}
+
+void ZoomableComponent::paint(juce::Graphics& g) {
+    painted = true;
+    paint(g, zoomController.getTransform());
+}
+
+void ZoomableComponent::paintOverChildren(juce::Graphics& g) {
+    paintOverChildren(g, zoomController.getTransform());
+}
+
+juce::Rectangle<int> ZoomableComponent::getComponentBounds() {
+    double x = 0, y = 0, width = 0, height = 0;
+    getBoundsCanvasRelative(x, y, width, height);
+    const juce::Component& parent = getParentComponent() ? *getParentComponent() : *this;
+    return {zoomController.canvasToComponentPosition(parent, x, y),
+            zoomController.canvasToComponentPosition(parent, x + width, y + height)};
+}
+
+void ZoomableComponent::updateComponentBounds() {
+    auto& animator = juce::Desktop::getInstance().getAnimator();
+    if (zoomController.animationTime > 0 && isShowing()) {
+        animator.animateComponent(this, getComponentBounds(), 1, zoomController.animationTime,
+                                  false, 1, 1);
+        return;
+    }
+    if (animator.isAnimating(this))
+        animator.cancelAnimation(this, true);
+    setBounds(getComponentBounds());
+}

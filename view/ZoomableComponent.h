@@ -1,0 +1,77 @@
+// Where things of the canvas are on the screen, and the base of all that lie there.
+#pragma once
+
+#include "zub/base.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Turns canvas units into whole pixels of the reference component, in which canvas point (0, 0) lies
+// at `origin`, so that there is room on each side.
+class ZoomController {
+public:
+    explicit ZoomController(juce::Component& referenceComponent) : reference(referenceComponent) {}
+
+    static constexpr int origin = 32768;
+
+    void ZoomTo(double factor);
+    void notifyZoom(juce::Component* c); // places it and all that lies in it anew
+
+    double getZoomFactor() const { return zoom; }
+    const juce::AffineTransform& getTransform() const { return transform; }
+
+    juce::Point<int> canvasToWorld(double x, double y) const;
+    juce::Point<int> canvasToComponentPosition(const juce::Component& c, double x, double y) const;
+    juce::Point<double> worldToCanvas(juce::Point<float> position) const;
+    juce::Point<double> componentPositionToCanvas(const juce::Component& c,
+                                                  juce::Point<float> position) const;
+
+    int animationTime = 0; // milliseconds in which components move to new places
+
+private:
+    juce::Component& reference;
+    double zoom = 1;
+    juce::AffineTransform transform;
+};
+
+class ZoomableComponent : public juce::Component {
+public:
+    explicit ZoomableComponent(ZoomController& controller);
+
+    using juce::Component::paint;
+    using juce::Component::paintOverChildren;
+    virtual void paint(juce::Graphics&, const juce::AffineTransform&) {}
+    virtual void paintOverChildren(juce::Graphics&, const juce::AffineTransform&) {}
+    virtual void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) = 0;
+
+    void paint(juce::Graphics& g) final;
+    void paintOverChildren(juce::Graphics& g) final;
+
+    juce::Rectangle<int> getComponentBounds();
+    void updateComponentBounds();
+    bool hasPainted() const { return painted; }
+
+    static const juce::Identifier PROP_ZOOMABLECOMPONENT;
+
+protected:
+    ZoomController& zoomController;
+
+private:
+    bool painted = false;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZoomableComponent)
+};
+
+// What can be selected: a box or a cord.
+class SelectableComponent : public ZoomableComponent {
+public:
+    using ZoomableComponent::ZoomableComponent;
+
+    virtual object* getObject() = 0;
+    virtual symbol* getType() = 0; // "box" or "patchline"
+    virtual bool canSelect() { return true; }
+    virtual void selectionStatusChanged(bool) {}
+
+    bool isSelected() const { return getProperties()[PROP_SELECTED]; }
+
+    static const juce::Identifier PROP_SELECTED;
+};

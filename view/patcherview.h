@@ -1,0 +1,61 @@
+// The object that shows a patcher. It owns the canvas and, as a rule, the window around it.
+//
+// Made as "patcherview" in "nobox" with the patcher, then nothing (a window of its own), the empty
+// symbol (no holder: whoever asked embeds the canvas), an owner, "jwind" with a window to share, or
+// the class of another holder with its dictionary.
+#pragma once
+
+#include "zub/jgraphics.h"
+#include "zub/jpatcher.h"
+#include "zub/patcherview.h"
+
+class PatcherComponent;
+
+struct _patcherview {
+    object header;
+    void* obex;
+    _jpatcher* patcher;
+    object* owner;
+    object* holder; // the window object; null for an embedded view
+    object* topview;
+    PatcherComponent* canvas;
+    t_jgraphics* graphics; // of the paint in progress
+    _rect rect;            // of the content on the screen, while no holder knows better
+    double zoomfactor;
+    symbol* title;    // instead of the patcher's; null: none
+    symbol* toolbarid;
+    object* captionowner;
+    object* findmaster;
+    _jbox* editbox; // whose text is typed
+    _rect minimumviewspan;
+    int8_t locked;
+    int8_t presentation;
+    int8_t active;
+    int8_t visible;
+    int8_t seen; // has been visible
+    int8_t ownswindow;
+    int8_t listwindow;
+    int8_t gridsnap;
+    int8_t unlockedinteraction;
+    int8_t autolockunselected;
+    int8_t overridelockedcommandenable;
+    int8_t enablehscroll;
+    int8_t enablevscroll;
+    int8_t freeing;
+};
+
+extern "C" {
+void patcherview_initclass();
+
+t_jgraphics* patcherview_get_jgraphics(void* view);
+void patcherview_set_jgraphics(void* view, t_jgraphics* g);
+
+long patcherview_isboxselected(void* view, void* box);
+long jbox_is_selected_in_view(_jbox* box, void* view); // 0 in a locked view
+void patcherview_addboxestoselection(void* view, long count, atom* atoms);
+void patcherview_addlinestoselection(void* view, long count, atom* atoms);
+void patcherview_deselectall(void* view);
+
+void patcherview_getsaverect(void* view, _rect* rect);
+void patcherview_get_zoomtable(void* view, long* count, const long** percents);
+}
