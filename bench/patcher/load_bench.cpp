@@ -10,6 +10,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <cstdlib>
 #include <string>
 
 constexpr int box_count = 5000;
@@ -22,15 +23,15 @@ static const std::string& document_text() {
             const std::string id = std::to_string(i + 1), x = std::to_string(i % 100 * 80),
                               y = std::to_string(i / 100 * 30), next = std::to_string(i + 2);
             boxes +=
-                (i ? ",\n" : "") + R"({ "box" : { "zubclass" : "newobj", "text" : "benchobject )" +
-                id +
+                std::string(i ? ",\n" : "") +
+                R"({ "box" : { "zubclass" : "newobj", "text" : "benchobject )" + id +
                 R"( @a 0.5", "fontface" : 0, "fontname" : "Arial", "fontsize" : 12.0, "id" : "obj-)" +
                 id +
                 R"(", "numinlets" : 2, "numoutlets" : 1, "outlettype" : [ "" ], "patching_rect" : [ )" +
                 x + ".0, " + y + R"(.0, 70.0, 22.0 ] } })";
             if (i + 1 < box_count)
-                lines += (i ? ",\n" : "") + R"({ "patchline" : { "source" : [ "obj-)" + id +
-                         R"(", 0 ], "destination" : [ "obj-)" + next + R"(", 0 ] } })";
+                lines += std::string(i ? ",\n" : "") + R"({ "patchline" : { "source" : [ "obj-)" +
+                         id + R"(", 0 ], "destination" : [ "obj-)" + next + R"(", 0 ] } })";
         }
         return R"({ "patcher" : { "fileversion" : 1, "appversion" : { "major" : 8, "modernui" : 1 },
             "classnamespace" : "box", "boxes" : [ )" +
@@ -72,6 +73,8 @@ static _jpatcher* load() {
     atom_setobj(&argument, inner);
     auto* const p = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     object_free(atom_getobj(&result));
+    if (jpatcher_getnthobject(p, 0)->bogus)
+        abort(); // placeholders are no measure
     return p;
 }
 
@@ -108,7 +111,7 @@ static void save_patcher(benchmark::State& state) {
 
 YARDSTICK("save 5000 object boxes", save_patcher, "nlohmann parses the text", parse_nlohmann, 10.0);
 
-// A message through ten boxes, with and without a subpatcher around the way.
+// A message through a subpatcher passes three outlets instead of one.
 
 static void send(benchmark::State& state, const char* file) {
     make_object_class();
@@ -129,7 +132,6 @@ static void send(benchmark::State& state, const char* file) {
     }();
     void* const end = object_alloc(c);
     _jbox* const box = jpatcher_getboxfromid(p, "obj-1"_sym);
-    object start{};
     outlet* const from = outlet_new(jpatcher_getboxfromid(p, "obj-2"_sym), nullptr);
     if (box) {
         outlet_add(jbox_getoutlet(box, 0), end);
@@ -140,7 +142,6 @@ static void send(benchmark::State& state, const char* file) {
     for (auto _ : state)
         outlet_int(from, 1);
     benchmark::DoNotOptimize(received);
-    benchmark::DoNotOptimize(start);
     object_free(from);
     object_free(p);
     object_free(end);
@@ -158,5 +159,5 @@ static void send_directly(benchmark::State& state) {
          R"({"fileversion": 1, "boxes": [{"box": {"zubclass": "benchbox", "id": "obj-2"}}]})");
 }
 
-YARDSTICK("a message in and out of a subpatcher", send_through, "the same without it",
-          send_directly, 4.0);
+YARDSTICK("a message in and out of a subpatcher", send_through, "straight to the receiver",
+          send_directly, 6.0);
