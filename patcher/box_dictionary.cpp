@@ -330,6 +330,13 @@ void jbox_appendattributes(_jbox* x, _dictionary* d) {
 
 // The whole record.
 
+void jbox_keepstyle(_jbox* x, _dictionary* d) {
+    symbol* name = nullptr;
+    if (!dictionary_getsym(d, "style"_sym, &name) && name != ps_ &&
+        !object_attr_get(x, "style"_sym))
+        object_obex_storesym(x, "##stylename##"_sym, name);
+}
+
 static void append_names(_jbox* x, _dictionary* d) {
     symbol* name = object_attr_getsym(x, "realclass"_sym);
     dictionary_appendsym(d, "zubclass"_sym, name && name != ps_ ? name : object_classname(x));
@@ -341,6 +348,8 @@ static void append_names(_jbox* x, _dictionary* d) {
         dictionary_appendsym(d, "varname"_sym, x->varname);
     if (x->prototypename && x->prototypename != ps_)
         dictionary_appendsym(d, "prototypename"_sym, x->prototypename);
+    if (!object_obex_lookupsym(x, "##stylename##"_sym, &name))
+        dictionary_appendsym(d, "style"_sym, name);
 }
 
 static const char* frozen_text(_jbox* x) {

@@ -8,8 +8,7 @@
 
 extern "C" {
 void* defaults_getinstance(); // made on first use
-void defaults_startup();      // after the packages are known
-void defaults_shutdown();
+void defaults_defineall(void* defaults, _dictionary* d); // reads {"definitions": [...]}
 
 void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
                       symbol* category, long enumcount, atom* enumvals, atom* value);

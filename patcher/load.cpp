@@ -372,11 +372,13 @@ static void paste(_jpatcher* x, _dictionary* d) {
     if (s_styleconflicts)
         hashtab_chuck(std::exchange(s_styleconflicts, nullptr));
     jpatchline_beginsort();
+    jpatchline_beginsort();
     each_dictionary(d, "lines"_sym, [=](_dictionary* record) {
         atom argument, made;
         atom_setobj(&argument, record);
         jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
     });
+    jpatchline_endsort();
     jpatchline_endsort();
     jboxgroup_restorefromdictionary(x, d);
 }
@@ -533,8 +535,10 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         place_placeholder(record);
         box = jpatcher_makejuibogus(x, name, record);
     }
-    if (box)
+    if (box) {
+        jbox_keepstyle(box, record);
         jpatcher_finishnewbox(x, box);
+    }
     atom_setobj(result, box);
     return 0;
 }

@@ -122,8 +122,7 @@ TEST_F(Damaged, NestedAsDeepAsTheReaderAllows) {
     posted();
 }
 
-// What such files once did.
-TEST_F(Damaged, KnownToHaveHurt) {
+TEST_F(Damaged, ClaimingWhatIsNotTheirs) {
     const char* const texts[] = {
         // A patcher inside itself.
         R"({"patcher":{"boxes":[{"box":{"zubclass":"newobj","text":"a","save":["#P","pop",";"]}}]}})",

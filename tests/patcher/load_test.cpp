@@ -5,6 +5,7 @@
 #include "tests/patcher/support/records.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
@@ -46,6 +47,55 @@ TEST_F(Loading, RenamesPastedBoxesAndJoinsTheirCords) {
     EXPECT_EQ(cords_of(p), "obj-1:1-obj-2:0, obj-3:1-obj-4:0");
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-3"_sym)->patching_rect.x, 15);
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-4"_sym)->patching_rect.y, 97);
+}
+
+TEST_F(Loading, BangsNothingBeforeItsTime) {
+    _jpatcher* const p = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "p a", "patcher": {"boxes": [
+            {"box": {"zubclass": "testbox", "id": "obj-3"}}]}}}]})");
+    EXPECT_EQ(banged(), "imbed obj-3");
+    jpatcher_loadbang(p);
+    EXPECT_EQ(banged(), "loadbang obj-1");
+}
+
+TEST_F(Loading, PastesOldTextIntoAPatcher) {
+    _jpatcher* const p = new_patcher();
+    static const char text[] = "#N vpatcher 1 1 9 9; #P newex 10 20 50 196617 missing #1; #P pop;";
+    char* from = (char*)text;
+    binbuf* const messages = binbuf_new();
+    binbuf_text(messages, &from, sizeof(text) - 1);
+    void* const before = "#P"_sym->thing;
+    jpatcher_pastefrombinbuf(p, messages, 1);
+    object_free(messages);
+    EXPECT_EQ("#P"_sym->thing, before);
+    ASSERT_EQ(boxes_of(p), "obj-1");
+    EXPECT_EQ(saved_box(jpatcher_getnthobject(p, 0), "text"), R"("missing #1")");
+    posted();
+}
+
+// The texts of inlets and outlets.
+TEST_F(Loading, TellsWhatPortsAreFor) {
+    _jpatcher* const p = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "inlet", "id": "obj-1", "comment": "pitch"}},
+        {"box": {"zubclass": "outlet", "id": "obj-2"}},
+        {"box": {"zubclass": "warp", "id": "obj-3", "varname": "w"}}]})");
+    const struct {
+        const char* id;
+        long kind, index;
+        const char* text;
+    } cases[] = {
+        {"obj-1", ASSIST_OUTLET, 0, "\"pitch\""},
+        {"obj-2", ASSIST_INLET, 0, "Sends Messages Out Patcher's Outlet"},
+        {"obj-3", ASSIST_INLET, 0, "(w) inlet 1 (message,help,reference,openquery...)"},
+        {"obj-3", ASSIST_INLET, 2, "(w) inlet 3 "},
+    };
+    for (const auto& c : cases) {
+        char text[512], cold = 7;
+        assist_getstring(jpatcher_getboxfromid(p, gensym(c.id)), c.kind, c.index, text, &cold);
+        EXPECT_NE(std::string(text).find(c.text), std::string::npos) << text;
+    }
+    posted();
 }
 
 TEST_F(Loading, ReadsThePatchersSettings) {

@@ -58,7 +58,7 @@ static const char* const s_patcher = R"({"fileversion": 1, "openrect": [100, 100
         {"box": {"zubclass": "warpslider", "id": "obj-2", "patching_rect": [9, 9, 90, 22],
                  "numinlets": 0, "numoutlets": 0, "depth": 3, "shape": [0.5, 1], "hint": "h\"\\x",
                  "text": "keeps", "data": {"deep": [{"a": 1}]}, "style": "dark"}},
-        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [9, 9, 90, 22], "hidden": 1}}],
+        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [9, 9, 90, 22], "hidden": 1, "style": "light"}}],
     "lines": [{"patchline": {"source": ["obj-3", 1], "destination": ["obj-3", 0], "midpoints": [1, 2, 3, 4]}},
               {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "hidden": 1}}]})";
 
@@ -88,6 +88,7 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
                                 R"("data":{"deep":[{"a":1}]})",
                                 R"("text":"keeps")",
                                 R"("style":"dark")",
+                                R"("style":"light")",
                                 R"("hint":"h\"\\x")",
                                 R"("numinlets":0)",
                                 R"("text":"p \"a b\" c")",
@@ -140,6 +141,15 @@ TEST_F(Saving, WritesKeysInTheirOrder) {
     }
     for (const char* absent : {"openrect", "visible", "title", "globalpatchername", "showontab"})
         EXPECT_EQ(text.find("\"" + std::string(absent) + "\":"), std::string::npos) << absent;
+}
+
+TEST_F(Saving, TellsWhichWindowsInsideAreOpen) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    show(p);
+    EXPECT_EQ(saved(p).find("\"visible\""), std::string::npos);
+    show((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym)));
+    EXPECT_NE(saved(p).find("\"visible\":1"), std::string::npos);
+    posted();
 }
 
 TEST_F(Saving, LeavesOutDefaults) {

@@ -101,6 +101,7 @@ static void make_view_class() {
     class_addmethod(c, (method)hear_box, "boxnotify", ATYPE_GIMME, 0);
     class_addmethod(c, (method)hear_line, "linenotify", ATYPE_GIMME, 0);
     class_addmethod(c, (method)get_holder, "getholder", ATYPE_CANT, 0);
+    class_addmethod(c, (method)get_holder, "rootpatcherview", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     s_view_class = c;
 }
