@@ -36,3 +36,27 @@ TEST(Program, OpensItsArgumentsAndQuits) {
         << output;
     EXPECT_EQ(output.find("late.zubpat"), std::string::npos) << output;
 }
+
+TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
+    const auto relaunch = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
+                          "program/Zub 8.app/Contents/Resources/relaunch";
+    if (!std::filesystem::exists(relaunch))
+        GTEST_SKIP() << "the program is not built";
+    setenv("RELAUNCH", relaunch.c_str(), 1);
+    FILE* run = popen(R"sh(
+        cd "$(mktemp -d)"
+        mkdir -p "a b.app/Contents/Linux"
+        printf '#!/bin/sh\necho opened\n' > "a b.app/Contents/Linux/zub"
+        chmod +x "a b.app/Contents/Linux/zub"
+        (sleep 0.3; echo ended) &
+        "$RELAUNCH" "$PWD/a b.app" $!
+        rm -r "$PWD"
+    )sh",
+                      "r");
+    ASSERT_NE(run, nullptr);
+    std::string output;
+    for (int c; (c = fgetc(run)) != EOF;)
+        output += static_cast<char>(c);
+    pclose(run);
+    EXPECT_EQ(output, "ended\nopened\n");
+}
