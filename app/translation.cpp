@@ -6,6 +6,7 @@
 #include "files/extras.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
+#include "files/searchpath.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
@@ -324,12 +325,18 @@ static t_pathid application_folder(const char* name) {
     return path_sysnameinpath(name, &id) ? 0 : id;
 }
 
+// A translated folder takes the place of the original. What is below the original stays as far as
+// it isn't translated.
+static void substitute(t_pathid original, t_pathid translated) {
+    if (original)
+        path_remove(&s_pathlist_search, original, 0);
+    path_addpath(translated, 1, 0);
+}
+
 static void substitute_subfolders(t_pathid original, t_pathid translated) {
     each_subfolder(translated, [&](const char* name, t_pathid id) {
         const t_pathid replaced = subfolder(original, name);
-        if (replaced)
-            path_removepath(replaced);
-        path_addpath(id, 1, 0);
+        substitute(replaced, id);
         if (replaced)
             substitute_subfolders(replaced, id);
     });
@@ -338,11 +345,12 @@ static void substitute_subfolders(t_pathid original, t_pathid translated) {
 static void substitute_docs(t_pathid original, t_pathid translated) {
     each_subfolder(original, [&](const char* name, t_pathid) {
         const t_pathid id = subfolder(translated, name);
+        const t_pathid replaced = id ? application_folder(name) : 0;
         if (!id)
             return;
-        if (const t_pathid replaced = application_folder(name))
-            path_removepath(replaced);
-        path_addpath(id, 1, 0);
+        substitute(replaced, id);
+        if (replaced)
+            substitute_subfolders(replaced, id);
     });
 }
 
@@ -368,9 +376,7 @@ void translation_initpaths() {
         if (const t_pathid id = subfolder(folder, name)) {
             const t_pathid original = application_folder(name);
             substitute_subfolders(original, id);
-            if (original)
-                path_removepath(original);
-            path_addpath(id, 1, 0);
+            substitute(original, id);
             if (!strcmp(name, "extras"))
                 extras_setpath(id);
         }

@@ -212,3 +212,62 @@ TEST_F(Translation, IsChosenForTheNextStart) {
     translation_init();
     EXPECT_STREQ(str_tr("Open"), "Open");
 }
+
+TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
+    for (const char* file : {"help/a/x", "help/a/deep/x", "help/a/more/x", "help/b/x", "docs/d/x",
+                             "docs/e/x", "tours/t/x", "interfaces/one.json", "interfaces/two.json"})
+        write(std::string("support/") + file, "");
+    for (const char* file : {"help/a/x", "help/a/deep/x", "docs/d/x", "docs/f/x", "tours/u/x",
+                             "interfaces/inside/one.json"})
+        write(std::string("support/translations/de/") + file, "");
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    for (const char* name : {"help", "docs", "tours"})
+        path_addpath(id(std::string("support/") + name), 1, 0);
+    start();
+    translation_initpaths();
+
+    std::vector<std::string> found;
+    for (const pathlink* each = s_pathlist_search; each; each = each->next) {
+        char path[PATH_NAME_SIZE];
+        path_toabsolutesystempath(each->id, nullptr, path);
+        if (std::string(path).starts_with(folder.string()))
+            found.push_back(std::filesystem::path(path).lexically_relative(folder / "support"));
+    }
+    std::sort(found.begin(), found.end());
+    const std::string de = "translations/de/";
+    EXPECT_EQ(found, (std::vector<std::string>{"docs", "docs/e", "help", "help/a/more", "help/b",
+                                               "tours/t", de + "docs/d", de + "help/a",
+                                               de + "help/a/deep", de + "tours", de + "tours/u"}));
+    t_pathid interfaces = 0;
+    EXPECT_EQ(translation_getinterfacepath("one.json", &interfaces), 0);
+    EXPECT_EQ(interfaces, id("support/translations/de/interfaces"));
+    EXPECT_EQ(translation_getinterfacepath("two.json", &interfaces), 0);
+    EXPECT_EQ(interfaces, id("support/interfaces"));
+    for (const std::string& name : found)
+        path_remove(&s_pathlist_search, id("support/" + name), 0);
+}
+
+TEST_F(Translation, LabelsElementsOfTheInterface) {
+    write("support/translations/de/texts.csv", "Open,Öffnen");
+    write("support/interfaces/zubelements.json", R"({"zubelements": [
+        {"class": "editor", "elements": [{"id": "open", "label": "Open"}, {"id": "plain"}, 5]},
+        {"class": "empty"}, {"elements": [{"id": "x", "label": "X"}]}, 7]})");
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    start();
+    localize_init();
+    const struct {
+        const char *classname, *element;
+        long result;
+        const char* label;
+    } cases[] = {{"editor", "open", 0, "Öffnen"},
+                 {"editor", "plain", -1, "plain"},
+                 {"editor", "unknown", -1, "unknown"},
+                 {"unknown", "open", -1, "open"},
+                 {"empty", "open", -1, "open"}};
+    for (const auto& each : cases) {
+        const char* label = nullptr;
+        EXPECT_EQ(localize_lookupstring(gensym(each.classname), gensym(each.element), &label),
+                  each.result);
+        EXPECT_STREQ(label, each.label);
+    }
+}
