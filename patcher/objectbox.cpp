@@ -236,8 +236,8 @@ static bool is_taken(const _jnewobj* x, void* made) {
             return true;
     void* box = nullptr;
     object_obex_lookup(made, "#B"_sym, &box);
-    return box && box != x && !object_isnogood(box) && class_is_ui(object_class(box)) &&
-           ((_jbox*)box)->firstin == made;
+    return box && box != x && box != made && !object_isnogood(box) &&
+           class_is_ui(object_class(box)) && ((_jbox*)box)->firstin == made;
 }
 
 // Whether the box gets an object without a name, with one inlet and one outlet.
@@ -583,6 +583,8 @@ void jnewobj_enter(_jnewobj* x) {
     if (text.empty() && !x->box.firstin)
         return;
     symbol* const name = gensym(first_word_of(text.c_str()).c_str());
+    userhistory_add("newobj"_sym, name, "object"_sym, nullptr);
+    objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
     if (can_retype(x, name)) {
         retype(x, text);
         return;

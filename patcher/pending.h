@@ -50,6 +50,11 @@ struct _dictionary;
     X(void, jpatchercontroller_restoreundofromdictionary,                                           \
       (void* controller, _dictionary* undo), )                                                      \
     X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )          \
+    /* What the user typed before. */                                                               \
+    X(void, userhistory_add, (symbol * c, symbol * name, symbol * kind, void* data), )              \
+    X(void, objectcollection_addtext,                                                               \
+      (symbol * name_space, symbol * kind, symbol * collection, const char* text), )                \
+    X(symbol*, class_getproperty, (zubclass * c, symbol * name), nullptr)                           \
     /* Files: loading, watching, dialogs. */                                                        \
     X(long, loadbang_suspend, (), 0)                                                                \
     X(void, loadbang_resume, (), )                                                                  \

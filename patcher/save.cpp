@@ -101,7 +101,7 @@ long jpatcher_appendlinestodictionary(_jpatcher* x, _dictionary* d, long count, 
 static long jpatcher_unique3rdpartyexternslist(std::set<std::string>* names, void* x) {
     zubclass* const c = x ? object_class(x) : nullptr;
     const auto is = [c](symbol* property) {
-        return class_extra_lookup(c, property) == (void*)"yes"_sym;
+        return class_getproperty(c, property) == "yes"_sym;
     };
     if (c && class_getpath(c) && !is("vx9factoryexternal"_sym) &&
         !is("vx9excludefromcollectives"_sym))

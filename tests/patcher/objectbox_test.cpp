@@ -11,6 +11,7 @@
 #include "zub/class.h"
 #include "zub/evaluate.h"
 #include "zub/inlet.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/sysmem.h"
@@ -155,20 +156,26 @@ TEST_F(ObjectBox, KeepsWhatAMissingObjectHadInItsFile) {
 }
 
 TEST_F(ObjectBox, BecomesTheBoxOfAClassThatDrawsItself) {
-    _jpatcher* const p = new_patcher(R"({"boxes": [
+    // While a file is read, the class is looked up only when the text made a box.
+    for (const long reading : {0, 1}) {
+        SCOPED_TRACE(reading);
+        g_loader_depth = reading;
+        _jpatcher* const p = new_patcher(R"({"boxes": [
         {"box": {"zubclass": "testbox", "id": "obj-1", "patching_rect": [0, 0, 50, 20]}},
         {"box": {"zubclass": "testbox", "id": "obj-2", "patching_rect": [0, 0, 50, 20]}}]})");
-    jpatcher_setoffset(p, 100, 0);
-    _jbox* const box = typed(
-        p, "testbox @hidden 1",
-        R"(, "id": "obj-7", "varname": "fader", "orderbefore": "obj-1", "patching_rect": [5, 6, 70, 22])");
-    jpatcher_setoffset(p, 0, 0);
-    EXPECT_EQ(object_classname(box), "testbox"_sym);
-    EXPECT_EQ(boxes_of(p), "obj-2 obj-7 obj-1");
-    EXPECT_EQ(jpatcher_getnamedbox(p, "fader"_sym), box);
-    EXPECT_EQ(box->patching_rect.x, 105); // once
-    EXPECT_EQ(box->hidden, 1);
-    EXPECT_EQ(p->lastnewbox, box);
+        jpatcher_setoffset(p, 100, 0);
+        _jbox* const box = typed(
+            p, "testbox @hidden 1",
+            R"(, "id": "obj-7", "varname": "fader", "orderbefore": "obj-1", "patching_rect": [5, 6, 70, 22])");
+        jpatcher_setoffset(p, 0, 0);
+        EXPECT_EQ(object_classname(box), "testbox"_sym);
+        EXPECT_EQ(boxes_of(p), "obj-2 obj-7 obj-1");
+        EXPECT_EQ(jpatcher_getnamedbox(p, "fader"_sym), box);
+        EXPECT_EQ(box->patching_rect.x, 105); // once
+        EXPECT_EQ(box->hidden, 1);
+        EXPECT_EQ(p->lastnewbox, box);
+        g_loader_depth = 0;
+    }
 }
 
 TEST_F(ObjectBox, TakesANewTextInPlace) {
