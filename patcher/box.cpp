@@ -216,10 +216,12 @@ static void make_textfield(_jbox* x, _dictionary* d) {
     if (dictionary_getattribute(d, "textjustification"_sym, "textjustification"_sym, x))
         jbox_settextjustification(x, x->textjustification);
     const char* text = nullptr;
-    if (x->text)
-        jbox_updatetextfield_lock(x, 0, nullptr);
-    else if (x->textfield && d && (text = text_in(d)) && *text)
+    // As it was typed: atoms give back fewer digits. But not with "#1" in it.
+    const bool typed = !x->text || !object_attr_get(x, "frozen_text"_sym);
+    if (x->textfield && typed && d && (text = text_in(d)) && *text)
         object_method(x->textfield, "settext"_sym, text);
+    else if (x->text)
+        jbox_updatetextfield_lock(x, 0, nullptr);
     dictionary_getattribute(d, "textcolor"_sym, "textcolor"_sym, x);
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/binbuf.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/objectbox.h"
@@ -360,10 +361,38 @@ static const char* frozen_text(_jbox* x) {
     return text ? string_getptr(text) : nullptr;
 }
 
+// The text of the field, when that is what the atoms were read from: written from the atoms,
+// numbers lose digits.
+static const char* typed_text(_jbox* x, long flags) {
+    const char* text = nullptr;
+    long capacity = 0;
+    if (x->textfield)
+        object_method(x->textfield, "gettextptr"_sym, &text, &capacity);
+    if (!text || !*text)
+        return nullptr;
+    atombuf* atoms = atombuf_new(0, nullptr);
+    char* from = (char*)text;
+    atombuf_text_flags(&atoms, &from, (long)strlen(text), flags);
+    const bool same =
+        atoms && atoms->count == x->text->count &&
+        std::equal(atoms->atoms, atoms->atoms + atoms->count, x->text->atoms,
+                   [](const atom& a, const atom& b) {
+                       return a.type == b.type && (!binbuf_type_has_value(a.type) ||
+                                                   a.value.as_long == b.value.as_long);
+                   });
+    if (atoms)
+        atombuf_free(atoms);
+    return same ? text : nullptr;
+}
+
 static void append_atoms_as_text(_jbox* x, _dictionary* d) {
+    const long flags = x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0;
+    if (const char* const typed = typed_text(x, flags)) {
+        dictionary_appendstring(d, "text"_sym, typed);
+        return;
+    }
     sysmem_handle text = sysmem_newhandle(0);
     long size = 0;
-    const long flags = x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0;
     if (text && !atombuf_totext_flags(x->text, text, &size, flags) && size > 0)
         dictionary_appendstring(d, "text"_sym, std::string(*text, size).c_str());
     if (text)

@@ -254,6 +254,22 @@ TEST_F(ObjectBox, KeepsThePlaceholdersOfAnAbstraction) {
     EXPECT_EQ(saved_box(box, "text"), R"("testobject #1 #2")");
 }
 
+TEST_F(ObjectBox, SavesTheTextAsItWasTyped) {
+    _jpatcher* const p = new_patcher();
+    for (const char* text :
+         {"t $i1 , 5; x", "t a\\,b \\; \\\\ c", "t \"a b\" \"1\" \"\"", "t 0.123456789 1e-12 -7. 3",
+          "t $1-x $2 #a", "t \u00e9\u4e16 {a: [1]}", "t @a 1 @b \"x y\" 2"}) {
+        _jbox* const box = retype(typed(p, ""), text);
+        _dictionary* const d = dictionary_new();
+        jbox_appendtodictionary(box, d);
+        const char* saved = "";
+        dictionary_getstring(d, "text"_sym, &saved);
+        EXPECT_STREQ(saved, text);
+        object_free(d);
+    }
+    posted();
+}
+
 // Ports of subpatchers.
 
 static const char* const s_through = R"({"boxes": [
