@@ -242,7 +242,11 @@ static void juibogus_paint(juibogus* x, void* view) {
     jgraphics_diagonal_line_fill(g, 5, 0, 0, rect.width, rect.height);
     const std::string name = x->realclass ? x->realclass->name : "juibogus";
     const std::string label = "(" + name + ")";
-    const _jrgba grey{0.4, 0.4, 0.4, 1};
+    _jrgba behind{1, 1, 1, 1};
+    object_attr_getjrgba(view, "bgcolor"_sym, &behind);
+    const bool dark = behind.red + behind.green + behind.blue < 1.5;
+    const double shade = dark ? 0.9 : 0.4;
+    const _jrgba grey{shade, shade, shade, 1};
     jgraphics_textbox(g, label.c_str(), &rect, &grey, 9, systemfontsym()->name, 0.1, 10, 24, 0, 1);
 }
 

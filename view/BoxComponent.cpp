@@ -10,6 +10,8 @@
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+
 BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
       box(shownBox) {
@@ -153,8 +155,16 @@ void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
         const bool hot = i == hilited && outlets == hilitedOutlet;
         const _jrgba fill =
             hot ? theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1}) : color;
+        // The half that lies on the box, rounded towards its middle.
+        const double top = std::max(port.y, 0.0);
+        const double bottom = std::min(port.y + port.height, rect.height);
+        const double reach = hot ? 1 : 0, round = std::min(port.width, 2 * (bottom - top));
         jgraphics_set_source_jrgba(g, &fill);
-        jgraphics_rectangle_rounded(g, port.x, port.y, port.width, port.height, 3, 3);
+        jgraphics_save(g);
+        jgraphics_clip(g, port.x - reach, top, port.width + 2 * reach, bottom - top + reach);
+        jgraphics_rectangle_rounded(g, port.x - reach, outlets ? top : top - round,
+                                    port.width + 2 * reach, bottom - top + round, round, round);
         jgraphics_fill(g);
+        jgraphics_restore(g);
     }
 }

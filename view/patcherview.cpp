@@ -8,6 +8,7 @@
 #include "view/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -18,6 +19,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -264,6 +266,29 @@ static void patcherview_wclose(_patcherview* x) {
 
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
+}
+
+constexpr uint32_t json_type = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+
+static void patcherview_getdeftype(_patcherview* x, uint32_t* type) {
+    *type = jpatcher_filetype(x->patcher);
+}
+
+// The window frees the list.
+static void patcherview_gettypelist(_patcherview* x, long* count, uint32_t** types) {
+    *types = (uint32_t*)sysmem_newptr(sizeof(uint32_t));
+    *count = *types ? 1 : 0;
+    if (*types)
+        **types = jpatcher_filetype(x->patcher);
+}
+
+static void patcherview_getdefext(_patcherview* x, char* extension) {
+    symbol* suffix = nullptr;
+    const uint32_t type = jpatcher_filetype(x->patcher);
+    if (type != json_type)
+        fileformat_typetofirstsuffix(type, &suffix);
+    strcpy(extension, suffix && suffix != ps_ && strlen(suffix->name) < 32 ? suffix->name
+                                                                           : ".zubpat");
 }
 
 // --- The window
@@ -718,6 +743,9 @@ void patcherview_initclass() {
         {"okclose", (method)patcherview_okclose},
         {"forbidclose", (method)patcherview_forbidclose},
         {"saveto", (method)patcherview_saveto},
+        {"getdeftype", (method)patcherview_getdeftype},
+        {"gettypelist", (method)patcherview_gettypelist},
+        {"getdefext", (method)patcherview_getdefext},
         {"getcomponent", (method)patcherview_getcomponent},
         {"getframecomponent", (method)patcherview_getframecomponent},
         {"getframecomponent_nosearch", (method)patcherview_getframecomponent},

@@ -5,8 +5,10 @@
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/object_attr.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
-#include "zub/registry.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -14,8 +16,8 @@ using PatcherView = ViewTest;
 
 static const char* const some_patcher = R"({"patcher": {
     "boxes": [
-        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "metro 500",
-                 "patching_rect": [40, 30, 70, 22]}},
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "pack 0 0 0 0",
+                 "patching_rect": [40, 30, 90, 22]}},
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "random 100",
                  "patching_rect": [40, 90, 75, 22]}},
         {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print verse one",
@@ -31,11 +33,236 @@ static const char* const some_patcher = R"({"patcher": {
         {"patchline": {"source": ["obj-5", 0], "destination": ["obj-3", 0]}}
     ]}})";
 
-TEST_F(PatcherView, Pictures) {
+static _jbox* box_named(_jpatcher* p, const char* id) {
+    return jpatcher_getboxfromid(p, gensym(id));
+}
+
+static _jbox* add(_jpatcher* p, const char* id, double x, double y, const char* more = "") {
+    const std::string json = "{\"id\": \"" + std::string(id) + "\", \"patching_rect\": [" +
+                             std::to_string(x) + ", " + std::to_string(y) + ", 50, 20]" + more +
+                             "}";
+    return ViewTest::new_box(p, "viewbox", json.c_str());
+}
+
+// The upper boxes last.
+static std::string stack(_patcherview* view) {
+    std::string ids;
+    juce::Component* const layer = view->canvas->boxComponentFromBox(
+        view->patcher->boxes->head->thing)->getParentComponent();
+    for (juce::Component* c : layer->getChildren())
+        ids += std::string(((_jbox*)((BoxComponent*)c)->getObject())->id->name) + " ";
+    return ids;
+}
+
+TEST_F(PatcherView, PaintsBoxesTextPortsAndCords) {
     _jpatcher* p = new_patcher(some_patcher);
     _patcherview* view = show(p, 420, 240);
-    save(paint(view, 2), "locked.png");
+    for (const bool locked : {true, false}) {
+        patcherview_set_locked(view, locked);
+        save(paint(view, 2), locked ? "locked.png" : "unlocked.png");
+        const juce::Image image = paint(view);
+        const juce::Colour background = view->canvas->getCurrentBackgroundColour();
+        EXPECT_EQ(image.getPixelAt(10, 10), background);
+        // On the cord between the first two boxes, and beside it.
+        double x, y;
+        jpatchline_getstartpoint((_jpatchline*)p->lines->tail->thing, &x, &y);
+        EXPECT_NE(image.getPixelAt((int)x, (int)y + 15), background);
+        EXPECT_EQ(image.getPixelAt((int)x + 6, (int)y + 15), background);
+        // Text is lighter than the box that it stands on.
+        float lightest = 0;
+        for (int column = 42; column < 100; ++column)
+            for (int row = 38; row < 50; ++row)
+                lightest = std::max(lightest, image.getPixelAt(column, row).getBrightness());
+        EXPECT_GT(lightest, 0.7f);
+    }
+}
+
+TEST_F(PatcherView, ShowsEveryChangeInAllViewsAtOnce) {
+    _jpatcher* p = new_patcher();
+    _jbox* low = add(p, "low", 10, 10);
+    _patcherview* views[] = {show(p), show(p)};
+    patcherview_set_zoomfactor(views[1], 2);
+    _jbox* lower = add(p, "lower", 20, 15);
+    _jpatchline* line = connect(low, 0, lower, 0);
+    for (_patcherview* view : views) {
+        EXPECT_EQ(stack(view), "lower low "); // a new box enters at the bottom
+        EXPECT_NE(view->canvas->lineComponentFromLine(line), nullptr);
+    }
+    jbox_bringtofront(lower);
+    const _rect moved{100, 80, 60, 20};
+    jbox_set_patching_rect(low, &moved);
+    for (_patcherview* view : views) {
+        EXPECT_EQ(stack(view), "low lower ");
+        const int zoom = (int)view->zoomfactor, origin = ZoomController::origin;
+        EXPECT_EQ(view->canvas->boxComponentFromBox(low)->getBounds(),
+                  juce::Rectangle<int>(origin + 93 * zoom, origin + 73 * zoom, 74 * zoom,
+                                       34 * zoom));
+        double x, y;
+        jpatchline_getstartpoint(line, &x, &y);
+        EXPECT_TRUE(view->canvas->lineComponentFromLine(line)->getBounds().contains(
+            origin + (int)x * zoom, origin + (int)y * zoom));
+    }
+    jbox_set_hidden(low, 1);
+    EXPECT_FALSE(views[0]->canvas->boxComponentFromBox(low)->isVisible());
+    patcherview_set_locked(views[0], 0); // hidden boxes are there to be edited
+    EXPECT_TRUE(views[0]->canvas->boxComponentFromBox(low)->isVisible());
+    EXPECT_FALSE(views[1]->canvas->boxComponentFromBox(low)->isVisible());
+    object_free(low);
+    for (_patcherview* view : views) {
+        EXPECT_EQ(view->canvas->boxComponentFromBox(low), nullptr);
+        EXPECT_EQ(view->canvas->lineComponentFromLine(line), nullptr);
+    }
+}
+
+TEST_F(PatcherView, PutsBoxesAndCordEndsOnTheSamePixelsAtEveryZoom) {
+    _jpatcher* p = new_patcher();
+    _jbox* from = add(p, "from", -33, -17);
+    _jbox* to = add(p, "to", 41, 57);
+    _jpatchline* line = connect(from, 1, to, 0);
+    _patcherview* view = show(p);
+    long count = 0;
+    const long* percents = nullptr;
+    patcherview_get_zoomtable(view, &count, &percents);
+    ASSERT_EQ(count, 9);
+    for (long i = 0; i < count; ++i) {
+        SCOPED_TRACE(percents[i]);
+        const double zoom = (double)percents[i] / 100;
+        patcherview_set_zoomfactor(view, zoom);
+        ZoomController& places = view->canvas->getZoomController();
+        EXPECT_EQ(places.canvasToWorld(0, 0), juce::Point<int>(32768, 32768));
+        const juce::Point<int> corner = places.canvasToWorld(-40, -24);
+        EXPECT_EQ(corner.x, 32768 + juce::roundToInt(-40 * zoom + 0.000000015));
+        EXPECT_EQ(view->canvas->boxComponentFromBox(from)->getPosition(), corner);
+        // The end of the cord is the middle of the port, as both are drawn.
+        _rect port;
+        jbox_ioplacement(from, view, 1, &port, nullptr, 1);
+        double x, y;
+        jpatchline_getstartpoint(line, &x, &y);
+        const double boxleft = places.canvasToWorld(-33, -17).x - 32768;
+        EXPECT_NEAR(boxleft + (port.x + port.width / 2) * zoom, x * zoom, 0.51);
+        double back, ignored;
+        view->canvas->worldToCanvas(corner.x, corner.y, back, ignored);
+        EXPECT_NEAR(back, -40, 0.51 / zoom);
+    }
+}
+
+TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
+    _jpatcher* p = new_patcher();
+    add(p, "a", 10, 10);
+    add(p, "b", 100, 10, ", \"ignoreclick\": 1");
+    _patcherview* view = show(p);
+    patcherview_set_zoomfactor(view, 2);
+    EXPECT_EQ(heard(), "b newpatcherview\na newpatcherview\nb patcherview_vis\na patcherview_vis");
+    move(view, 20, 15);
+    press(view, 20, 15, juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::shiftModifier);
+    drag(view, 200, 5); // the box keeps the mouse that was pressed on it
+    release(view, 200, 5);
+    EXPECT_EQ(heard(), "a mouseenter 10 5 0\na focusgained\na mousedown 10 5 18\n"
+                       "a mousedrag 190 -5 18\na mouseup 190 -5 18");
+    const juce::KeyPress keys[] = {{'x', {}, 'x'}, juce::KeyPress(juce::KeyPress::upKey)};
+    for (const juce::KeyPress& key : keys)
+        EXPECT_TRUE(view->canvas->keyPressedFromContentComponent(key));
+    EXPECT_EQ(heard(), "a key 120 0 120\na key -9 0 30");
+    press(view, 110, 15); // nobody there
+    release(view, 110, 15);
+    EXPECT_EQ(heard(), "a focuslost");
     patcherview_set_locked(view, 0);
-    save(paint(view, 2), "unlocked.png");
-    save(paint(view, 1), "unlocked1.png");
+    press(view, 20, 15);
+    release(view, 20, 15);
+    EXPECT_EQ(heard(), "");
+    EXPECT_TRUE(patcherview_isboxselected(view, box_named(p, "a")));
+}
+
+TEST_F(PatcherView, SurvivesWhatBoxesDoInTheirMessages) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10, ", \"hint\": \"die\"");
+    _patcherview* view = show(p);
+    move(view, 20, 15);
+    press(view, 20, 15);
+    drag(view, 25, 15);
+    release(view, 25, 15);
+    EXPECT_EQ(view->canvas->boxComponentFromBox(box), nullptr);
+    EXPECT_EQ(heard().find("mousedrag"), std::string::npos);
+    object_free(p); // takes its views along
+}
+
+static std::string selected(_patcherview* view, const char* attribute = "selectedboxes") {
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(view, gensym(attribute), &count, &atoms);
+    std::string ids;
+    for (long i = 0; i < count; ++i)
+        ids += std::string(((_jbox*)atom_getobj(atoms + i))->id->name) + " ";
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return ids;
+}
+
+TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
+    _jpatcher* p = new_patcher();
+    atom boxes[] = {{}, {}, {}};
+    atom_setobj(boxes, add(p, "a", 10, 10));
+    atom_setobj(boxes + 1, add(p, "b", 10, 50, ", \"presentation\": 1"));
+    atom_setobj(boxes + 2, add(p, "c", 10, 90));
+    _jpatchline* line = connect((_jbox*)atom_getobj(boxes), 0, (_jbox*)atom_getobj(boxes + 1), 0);
+    _patcherview* view = show(p);
+    patcherview_set_locked(view, 0);
+    object_attr_setvalueof(view, "selectedboxes"_sym, 3, boxes);
+    EXPECT_EQ(selected(view), "a b c ");
+    object_attr_setvalueof(view, "selectedboxes"_sym, 2, boxes + 1);
+    EXPECT_EQ(selected(view), "b c ");
+    patcherview_addboxestoselection(view, 3, boxes);
+    EXPECT_EQ(selected(view), "b c a ");
+    atom cord;
+    atom_setobj(&cord, line);
+    patcherview_addlinestoselection(view, 1, &cord);
+    EXPECT_EQ(view->canvas->lineselectcount(), 1);
+
+    atom few[2];
+    atom* array = few;
+    long count = 2;
+    EXPECT_EQ(view->canvas->getSelectedBoxes(&count, &array, 0, 0), -1);
+
+    patcherview_set_presentation(view, 1);
+    EXPECT_EQ(selected(view), "b ");
+    EXPECT_EQ(view->canvas->lineselectcount(), 0);
+    patcherview_set_locked(view, 1);
+    EXPECT_EQ(selected(view), "");
+}
+
+TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    _patcherview* view = show(p, 200, 100);
+    PatcherViewport& viewport = view->canvas->getViewport();
+    viewport.setViewPosition(50, 50, 0);
+    viewport.constrainVisibleArea();
+    EXPECT_EQ(viewport.getViewPosition(), juce::Point<int>()); // all is seen already
+
+    add(p, "far", 900, 700);
+    const _rect there{900, 700, 50, 20};
+    object_method(view, "scrollviewtoshow"_sym, &there, 0L);
+    _rect seen = view->canvas->getVisibleCanvasRect();
+    EXPECT_LE(seen.x, 900);
+    EXPECT_GE(seen.x + seen.width, 950);
+    const _rect outside{-300, 10, 50, 20};
+    jbox_set_patching_rect(box, &outside);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, seen.x);
+
+    viewport.setViewPosition(0, 0, 200);
+    EXPECT_EQ(viewport.getViewPositionX(), 0); // where it is going
+    EXPECT_NE(viewport.getViewPosition().x, 0);
+}
+
+TEST_F(PatcherView, ClosesItsPatcherWithTheLastView) {
+    _jpatcher* p = new_patcher();
+    symbol* const id = p->patcherid;
+    _patcherview* first = show(p);
+    _patcherview* second = show(p);
+    object_method(first, "close"_sym);
+    sched_dequeue();
+    ASSERT_EQ(jpatcher_frompatcherid(id), p);
+    object_method(second, "close"_sym);
+    sched_dequeue();
+    EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }

@@ -13,6 +13,8 @@
 #include <cstring>
 #include <utility>
 
+extern "C" void internals_initclass(); // the built-in objects
+
 static zubclass* s_box_class;
 static std::string s_heard;
 
@@ -91,6 +93,7 @@ void ViewTest::SetUp() {
     static juce::ScopedJuceInitialiser_GUI juce;
     static const bool started = [] {
         jpatcher_api_init();
+        internals_initclass();
         make_box_class();
         return true;
     }();
