@@ -10,8 +10,6 @@
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
-
 BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
       box(shownBox) {
@@ -142,29 +140,28 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
                 theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1}));
 }
 
+// Half discs on the edges of the box.
 void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
-    const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
-    if (!count)
-        return;
     const auto* patcher = (const _jpatcher*)box->patcher;
-    const _jrgba& color = canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
-    for (long i = 0; i < count; ++i) {
+    const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
+    const auto add = [&](long i, double larger) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
-            break;
-        const bool hot = i == hilited && outlets == hilitedOutlet;
-        const _jrgba fill =
-            hot ? theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1}) : color;
-        // The half that lies on the box, rounded towards its middle.
-        const double top = std::max(port.y, 0.0);
-        const double bottom = std::min(port.y + port.height, rect.height);
-        const double reach = hot ? 1 : 0, round = std::min(port.width, 2 * (bottom - top));
-        jgraphics_set_source_jrgba(g, &fill);
-        jgraphics_save(g);
-        jgraphics_clip(g, port.x - reach, top, port.width + 2 * reach, bottom - top + reach);
-        jgraphics_rectangle_rounded(g, port.x - reach, outlets ? top : top - round,
-                                    port.width + 2 * reach, bottom - top + round, round, round);
-        jgraphics_fill(g);
-        jgraphics_restore(g);
-    }
+            return;
+        const double quarter = juce::MathConstants<double>::halfPi;
+        jgraphics_piesegment(g, port.x + port.width / 2, outlets ? rect.height : 0,
+                             port.width / 2 + larger, outlets ? -quarter : quarter,
+                             outlets ? quarter : 3 * quarter);
+    };
+    for (long i = 0; i < count; ++i)
+        add(i, 0);
+    jgraphics_set_source_jrgba(g, canvas.getLocked() ? &patcher->lockediocolor
+                                                     : &patcher->unlockediocolor);
+    jgraphics_fill(g);
+    if (hilited < 0 || hilitedOutlet != outlets)
+        return;
+    const _jrgba hot = theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1});
+    add(hilited, 1);
+    jgraphics_set_source_jrgba(g, &hot);
+    jgraphics_fill(g);
 }

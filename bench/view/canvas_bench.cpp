@@ -22,7 +22,8 @@
 extern "C" void internals_initclass();
 
 static _patcherview* new_canvas(int boxes, int cords) {
-    static juce::ScopedJuceInitialiser_GUI juce;
+    // Never ended: what JUCE keeps in static variables is gone before it would be.
+    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
     static const bool started = [] {
         start_kernel();
         eventcontext_startup();

@@ -90,7 +90,8 @@ static void make_box_class() {
 
 void ViewTest::SetUp() {
     SchedulerTest::SetUp();
-    static juce::ScopedJuceInitialiser_GUI juce;
+    // Never ended: what JUCE keeps in static variables is gone before it would be.
+    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
     static const bool started = [] {
         jpatcher_api_init();
         internals_initclass();
