@@ -95,8 +95,8 @@ void copy_filename(char* destination, std::string_view text) {
 
 // ---- Names in other letters
 
-static std::string folded(const std::string& name) {
-    std::string key = name;
+std::string name_key(std::string_view name) {
+    std::string key(name);
     if (std::all_of(name.begin(), name.end(), [](char c) { return (unsigned char)c < 0x80; })) {
         for (char& c : key)
             if (c >= 'A' && c <= 'Z')
@@ -108,7 +108,8 @@ static std::string folded(const std::string& name) {
     const icu::Normalizer2* composed = icu::Normalizer2::getNFCInstance(code);
     if (U_FAILURE(code))
         return key;
-    icu::UnicodeString text = decomposed->normalize(icu::UnicodeString::fromUTF8(name), code);
+    icu::UnicodeString text = decomposed->normalize(
+        icu::UnicodeString::fromUTF8({name.data(), (int32_t)name.size()}), code);
     text = composed->normalize(text.foldCase(), code);
     if (U_FAILURE(code))
         return key;
@@ -116,63 +117,67 @@ static std::string folded(const std::string& name) {
     return text.toUTF8String(key);
 }
 
-namespace {
 // What a folder held when it was last changed, so that looking for a name that isn't there doesn't
 // read the folder each time.
 struct listing {
     timespec changed;
     ino_t inode;
     bool settled;                                       // no further change can carry the same date
-    std::unordered_map<std::string, std::string> names; // by folded name
+    std::unordered_map<std::string, std::string> names; // by name_key
 };
-} // namespace
 
-static std::mutex s_lock;                                                // guards the listings
-static auto& s_listings = *new std::unordered_map<std::string, listing>; // never destroyed
+static std::mutex s_lock; // guards the table
+static auto& s_listings =
+    *new std::unordered_map<std::string, std::shared_ptr<const listing>>; // never destroyed
 static size_t s_listed_names;
 constexpr size_t MOST_LISTED_NAMES = 200000;
 
-static void read_listing(const std::string& folder, const struct stat& status, listing& result) {
+static std::shared_ptr<const listing> read_listing(const std::string& folder,
+                                                   const struct stat& status) {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    result.changed = status.st_mtim;
-    result.inode = status.st_ino;
-    result.settled = now.tv_sec > status.st_mtim.tv_sec + 1;
-    s_listed_names -= result.names.size();
-    result.names.clear();
+    auto result = std::make_shared<listing>();
+    result->changed = status.st_mtim;
+    result->inode = status.st_ino;
+    result->settled = now.tv_sec > status.st_mtim.tv_sec + 1;
     if (DIR* directory = opendir(folder.c_str())) {
         while (const dirent* entry = readdir(directory)) {
             // Of several, the first in the order of bytes: the same one on every machine.
-            std::string& name = result.names[folded(entry->d_name)];
+            std::string& name = result->names[name_key(entry->d_name)];
             if (name.empty() || name > entry->d_name)
                 name = entry->d_name;
         }
         closedir(directory);
     }
-    s_listed_names += result.names.size();
+    return result;
 }
 
-static bool find_otherwise_written(const std::string& folder, std::string& name) {
+static bool is_current(const listing& known, const struct stat& status) {
+    return known.settled && known.inode == status.st_ino &&
+           known.changed.tv_sec == status.st_mtim.tv_sec &&
+           known.changed.tv_nsec == status.st_mtim.tv_nsec;
+}
+
+foldernames::foldernames(const std::string& path) : folder(path) {
     struct stat status;
     if (stat(folder.c_str(), &status) || !S_ISDIR(status.st_mode))
-        return false;
-    const std::string key = folded(name);
+        return;
+    {
+        std::lock_guard hold(s_lock);
+        if (const auto found = s_listings.find(folder); found != s_listings.end())
+            known = found->second;
+    }
+    if (known && is_current(*known, status))
+        return;
+    known = read_listing(folder, status);
     std::lock_guard hold(s_lock);
     if (s_listed_names > MOST_LISTED_NAMES) {
         s_listings.clear();
         s_listed_names = 0;
     }
-    const auto [entry, fresh] = s_listings.try_emplace(folder);
-    listing& known = entry->second;
-    if (fresh || !known.settled || known.inode != status.st_ino ||
-        known.changed.tv_sec != status.st_mtim.tv_sec ||
-        known.changed.tv_nsec != status.st_mtim.tv_nsec)
-        read_listing(folder, status, known);
-    const auto found = known.names.find(key);
-    if (found == known.names.end())
-        return false;
-    name = found->second;
-    return true;
+    std::shared_ptr<const listing>& place = s_listings[folder];
+    s_listed_names += known->names.size() - (place ? place->names.size() : 0);
+    place = known;
 }
 
 static bool exists(const std::string& path) {
@@ -180,9 +185,20 @@ static bool exists(const std::string& path) {
     return !lstat(path.c_str(), &status);
 }
 
+bool foldernames::find(std::string& name) const {
+    if (!known)
+        return false;
+    const auto found = known->names.find(name_key(name));
+    if (found == known->names.end())
+        return false;
+    if (found->second != name && !exists(disk_join(folder, name)))
+        name = found->second;
+    return true;
+}
+
 bool disk_findname(const std::string& folder, std::string& name) {
     return disk_isfilename(name) &&
-           (exists(disk_join(folder, name)) || find_otherwise_written(folder, name));
+           (exists(disk_join(folder, name)) || foldernames(folder).find(name));
 }
 
 bool disk_findpath(std::string& path) {

@@ -7,6 +7,7 @@
 // Any thread.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -16,6 +17,20 @@ std::string system_name(std::string_view disk); // the way back
 // Correct a name or an absolute path to what exists, links included. False when nothing does.
 bool disk_findname(const std::string& folder, std::string& name);
 bool disk_findpath(std::string& path);
+
+// The same for many names in one folder, as it is now: the disk is asked once.
+class foldernames {
+public:
+    explicit foldernames(const std::string& folder);
+    bool find(std::string& name) const;
+
+private:
+    std::string folder;
+    std::shared_ptr<const struct listing> known;
+};
+
+// Equal for names that differ only in case or composition.
+std::string name_key(std::string_view name);
 
 std::string disk_join(const std::string& folder, std::string_view name);
 std::string disk_foldername(const std::string& path); // of the folder that holds it

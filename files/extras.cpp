@@ -1,5 +1,6 @@
 #include "files/extras.h"
 
+#include "files/startupfiles.h"
 #include "kernel/upcalls.h"
 #include "zub/attr.h"
 #include "zub/format.h"

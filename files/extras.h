@@ -17,6 +17,4 @@ long extras_packages_fromcmd(long item);
 long extras_fromname(const char* name);
 void extras_openfile(const char* name, t_pathid id);
 void extras_update(); // when packages change
-
-void* onecopy_fileload(const char* name, t_pathid id); // null when nothing opened
 }

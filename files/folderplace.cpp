@@ -130,11 +130,12 @@ static folderplace* make_place(const std::string& path, const identity& who) {
 
 folderplace* place_offolder(const std::string& path) {
     const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
-    if (!real)
-        return nullptr;
-    const std::string found = real.get();
-    const std::optional<identity> who = folder_at(found);
-    return who ? make_place(found, *who) : nullptr;
+    return real ? place_ofrealpath(real.get()) : nullptr;
+}
+
+folderplace* place_ofrealpath(const std::string& path) {
+    const std::optional<identity> who = folder_at(path);
+    return who ? make_place(path, *who) : nullptr;
 }
 
 const std::string& place_lastpath(const folderplace* place) {

@@ -18,6 +18,7 @@ struct folderplace {
 
 // The place of an existing folder, however its path is written; null when there is none.
 folderplace* place_offolder(const std::string& path);
+folderplace* place_ofrealpath(const std::string& path); // of a path that has no links in it
 // Where the folder is now; empty when it is gone.
 std::string place_getpath(folderplace* place);
 // Where it was when last seen, without asking the disk.

@@ -150,26 +150,33 @@ long pathobject_getfileref_name(pathobject* record, fileref* ref, const char* na
     return KERR_NONE;
 }
 
+long item_getinfo(const std::string& path, const char* name, t_pathid folder, fileinfo* info,
+                  const uint32_t* types, short count, long sniff) {
+    *info = {};
+    struct stat status;
+    if (path.empty() || stat(path.c_str(), &status))
+        return KERR_GENERIC;
+    if (S_ISDIR(status.st_mode)) {
+        fileref ref;
+        fsref found;
+        if (!fsref_fromdiskpath(&found, path) || fileref_fromfsref(&ref, &found))
+            return KERR_GENERIC;
+        info->flags = FILEINFO_FOLDER | (fileref_ispackage(&ref) ? FILEINFO_PACKAGE : 0);
+        info->type = fileref_getfiletype(&ref, 0);
+        return KERR_NONE;
+    }
+    const filetags tags = filetags_read(path);
+    info->creator = tags.creator;
+    info->type = typelist_included(tags.type, types, count) ? tags.type : 0;
+    if (!info->type)
+        fileformat_filetype_foldertest(name, folder, &info->type, types, count, sniff, 0);
+    return KERR_NONE;
+}
+
 long pathobject_getfileinfo(pathobject* record, const char* name, fileinfo* info,
                             const uint32_t* types, short count, long sniff) {
-    *info = {};
-    fileref ref;
-    if (pathobject_getfileref_name(record, &ref, name))
-        return KERR_GENERIC;
-    const bool folder = ref.flags & FILEREF_FOLDER;
-    if (!folder) {
-        const filetags tags = filetags_read(fsref_diskpath(ref.ref));
-        const bool wanted = !types || count <= 0 || std::count(types, types + count, tags.type);
-        info->type = wanted ? tags.type : 0;
-        info->creator = tags.creator;
-    }
-    if (!info->type && types && count > 0)
-        fileformat_filetype(name, pathobject_genpath(record), &info->type, types, count, sniff);
-    else if (!info->type)
-        info->type = fileref_getfiletype(&ref, sniff);
-    if (folder)
-        info->flags = FILEINFO_FOLDER | (fileref_ispackage(&ref) ? FILEINFO_PACKAGE : 0);
-    return KERR_NONE;
+    return item_getinfo(pathobject_finditem(record, name), name, pathobject_genpath(record), info,
+                        types, count, sniff);
 }
 
 long pathobject_setfileinfo(const pathobject* record, const char* name, const fileinfo* info) {

@@ -26,6 +26,11 @@ std::string fsref_diskpath(const fsref& ref);
 // The item itself, also when it is a link.
 bool fsref_fromdiskpath(fsref* ref, const std::string& path);
 
+// What is known about an item at a path. `name` and `folder` are its own. With types, it is one of
+// these where its suffix leaves the choice.
+long item_getinfo(const std::string& path, const char* name, t_pathid folder, fileinfo* info,
+                  const uint32_t* types, short count, long sniff);
+
 // "Root:/..." of a path of the operating system.
 std::string absolute_name(const std::string& diskpath);
 

@@ -5,15 +5,38 @@
 
 #include "zub/path.h"
 
+#include <string>
+#include <vector>
+
+// The folders in a folder that may join a list, in the order of their names.
+std::vector<t_pathid> searched_subfolders(t_pathid id);
+
 extern "C" {
 extern pathlink* s_pathlist_search;
 extern pathlink* s_pathlist_startup;
 extern pathlink* s_pathlist_help;
 extern pathlink* s_pathlist_default;
+extern pathlink* s_pathlist_support; // the resources of a standalone
 
 // Steps of path_init.
 void path_getplugpaths();   // finds the support folder
 void path_buildresources(); // the support folder and what is in it
 void path_getapppaths();    // the application's folder
 void path_setsupportpath(t_pathid id);
+
+// The folders of the support folder and of packages that are searched; ends with a null.
+const char* const* packages_getsearchpaths();
+
+// Something in a folder of the search path has changed.
+void path_pathcache_notifyfolderchanged(void* ignored, t_pathid id);
+
+long path_defaultisfixed(); // 1 while a project or start-up keeps the default folder as it is
+
+// Messages of the object "zub".
+void zub_setsearchpath(void* zub, symbol* selector, long argc, atom* argv);
+void zub_setsearchpath_nonrecursive(void* zub, symbol* selector, long argc, atom* argv);
+void zub_sethelppath(void* zub, symbol* pathname);
+void zub_setactionpath(void* zub, symbol* ignored);
+void zub_sendapppath(void* zub, symbol* receiver);
+void zub_pathtest(void* zub, symbol* name, long number);
 }

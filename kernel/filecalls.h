@@ -12,6 +12,8 @@ long toolfile_fread(toolfile* file, void* bytes, long count);
 // The old binary form of message buffers.
 extern int16_t g_zub_file_error;
 toolfile* bf_chktype(const char* name, short path, long* newform);
+long bf_newformat(const char* name, short path, long* newform); // not 0 when it can't be read
+void* bf_fastload(const char* name, short path, long binary, long argc, const atom* argv);
 long bf_openfromtoolfile(toolfile* file, long binary);
 long bf_getatom(atom* out); // -1 at the end
 void bf_closeread();

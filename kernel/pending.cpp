@@ -19,6 +19,12 @@ WEAK int16_t g_zub_file_error = 0;
 WEAK toolfile* bf_chktype(const char*, short, long*) {
     return nullptr;
 }
+WEAK long bf_newformat(const char*, short, long*) {
+    return 1;
+}
+WEAK void* bf_fastload(const char*, short, long, long, const atom*) {
+    return nullptr;
+}
 WEAK long bf_openfromtoolfile(toolfile*, long) {
     return 1;
 }

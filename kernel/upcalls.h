@@ -86,6 +86,8 @@ struct neutral {
 struct midipacketheader;
 struct midipacketbuffer;
 struct sysfile;
+struct fileinfo;
+struct binbuf;
 
 struct kernel_upcalls {
     // The application.
@@ -101,6 +103,8 @@ struct kernel_upcalls {
     long (*CmdPeriodDown)() = neutral();
     long (*preferences_getlong)(const char* name) = neutral();
     void* (*itm_getglobal)() = neutral();
+    void (*quittask_install)(method function, void* argument) = neutral(); // runs at the end
+    void (*filepreferences_update)() = neutral();
 
     // The console and the editors.
 
@@ -168,7 +172,48 @@ struct kernel_upcalls {
     long (*jmenu_enumerate_getfilebyname)(struct _hashtab* files, const char* item, uint32_t* type,
                                           char* name, short* folder, long* data) = neutral();
 
+    void (*jmenu_clearenums)(void* menu, void* command) = neutral();
+    long (*jmenu_addenum2)(void* menu, void* command, const char* text, void** item) = neutral();
+    void (*dialog_setkey)(uint32_t key) = neutral();
+    // Asks the user for a file. By default it was cancelled.
+    short (*open_dialog)(char* name, short* path, uint32_t* type, const uint32_t* types,
+                         short count);
+
+    // Documents that aren't patchers.
+
+    long (*opened_load)(const char* name, short path, uint32_t type) = neutral(); // 1 when taken
+    void* (*lesson_open)(const char* name, short path, long show) = neutral();
+    long (*jed_openfile)(const char* name, short path) = neutral();
+    void (*jed_binbuf)(struct binbuf* messages) = neutral();
+
+    // Loadbangs.
+
+    void (*loadbang_clearqueue)() = neutral();
+    void (*loadbang_dequeue)() = neutral();
+    void (*loadbang_patcher)(void* patcher) = neutral();
+
     // Packages, projects and collectives. Folders are path identifiers.
+
+    void (*packages_path_build)() = neutral();
+    void* (*event_getproject)(void** patcher) = neutral(); // of the current work
+    // 0 when found.
+    long (*project_object_locatefile)(void* project, char* name, short* path, uint32_t* type,
+                                      const uint32_t* types, short count, long flags) = neutral();
+    void* (*project_load)(const char* name, short path) = neutral();
+    void* (*project_unpack)(const char* name, short path) = neutral();
+    // These four by default find nothing.
+    long (*event_locatefile_collectiveload)(char* name, short* path, uint32_t* type,
+                                            const uint32_t* types, short count);
+    long (*xpcoll_filesearch)(const char* name, short volume, short* path, uint32_t* type,
+                              const uint32_t* types, short count, long* lowpriority);
+    long (*xpcoll_gettype)(const char* name, short volume, const uint32_t* types, short count,
+                           struct fileinfo* info);
+    long (*xpcoll_extload)(const char* name, symbol* classname, short volume);
+    void* (*xpcoll_open)(const char* name, short path, uint32_t type, long load, long count,
+                         atom* atoms) = neutral();
+    short (*xpcoll_gettemppath_forinstance)(void* collective) = neutral();
+    long (*classfilename_verify_version)(const char* name, short path, const char* classname,
+                                         long warn) = neutral();
 
     short (*packages_getpackagepath_caseinsensitive)(const char* name) = neutral();
     // A new list of identifiers, or null.
@@ -186,6 +231,9 @@ struct kernel_upcalls {
     // The file database.
 
     void (*zubdb_update_setready)() = neutral();
+    long (*zubdb_addfolder)(short path) = neutral();
+    long (*zubdb_removefolder)(short path) = neutral();
+    void (*zubdb_enablenotifications)(long on) = neutral();
     // By default there is no such form: the result stays empty.
     long (*zubdb_pathname_conform)(const char* name, char* conformed) = neutral();
 

@@ -26,8 +26,7 @@ void loader_setpath(uint32_t type, short path); // where the next newload finds 
 void* menuload(void); // asks the user
 void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_t type);
 long dropload(const char* name, short path); // 1 when the file was opened, 0
-// Files dropped before this are opened now.
-void dropload_markready(void);
+void dropload_markready(void);               // does nothing: dropped files never wait
 void* fileload(const char* name, short path);
 void* fileload_type(const char* name, short path, uint32_t type);
 void* fileload_unique(const char* name, short path, uint32_t type, long reuse);
@@ -59,6 +58,8 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
                    long textfallback);
 void lowload_postload(void* x, long nested);
 extern char g_loader_inlowload;
+extern char g_zub_no_unlock; // 1 while a file of a collective loads: what it makes stays closed
+void* loader_loadkdev(const char* name, short path); // a device file
 
 long loadbang_suspend(void); // how often it is suspended now
 void loadbang_resume(void);

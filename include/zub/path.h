@@ -24,7 +24,7 @@ enum { PATH_NAME_SIZE = 2048, FILE_NAME_SIZE = 512 };
 typedef int16_t t_pathid;
 typedef struct _atomarray _atomarray;
 typedef struct folderplace folderplace; // where a folder is; never freed
-typedef struct pathobject pathobject; // a folder
+typedef struct pathobject pathobject;   // a folder
 typedef struct fileref fileref;
 typedef struct folderstate folderstate;
 
@@ -257,10 +257,16 @@ enum {
     LOCATE_NO_PROJECT = 2,
     LOCATE_NO_DEFAULT = 8,
 };
+extern char g_collective_exclusive; // only collectives and a standalone's resources are searched
+// Also looks through every folder of the search path for what its index doesn't know.
+extern char g_zub_use_slow_but_complete_searching;
+
 short locatefile_extended(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
                           short count);
 short locatefile_extended_flags(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
                                 short count, long flags);
+short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* type,
+                                         const uint32_t* types, short count, long flags);
 void locatefile_conformname(char* name);
 short locatefile(char* name, t_pathid* id, short* binary);
 short locateanyfile(const char* name, char* found, t_pathid* id);

@@ -20,8 +20,10 @@ __attribute__((weak)) void charset_init();
 __attribute__((weak)) void jsonreader_initclass();
 __attribute__((weak)) void jsonwriter_initclass();
 __attribute__((weak)) void msg_stack_init();
+__attribute__((weak)) void fileformat_init();
 __attribute__((weak)) void path_init();
 __attribute__((weak)) void objects_init(); // before the constructor object
+extern uint32_t g_zub_target_flags;
 }
 
 inline bool start_kernel() {
@@ -31,9 +33,11 @@ inline bool start_kernel() {
         utils_init();
         if (obex_init())
             return false;
+        // The folder of the tests isn't searched: it may hold anything.
+        g_zub_target_flags &= ~2;
         for (auto* step : {xmltree_init, parameter_symbol_init, dictobj_initclass, charset_init,
-                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init, path_init,
-                           objects_init})
+                           jsonreader_initclass, jsonwriter_initclass, msg_stack_init,
+                           fileformat_init, path_init, objects_init})
             if (step)
                 step();
         static messlist* constructors = qnew_getclass();
