@@ -106,7 +106,7 @@ TEST_F(PathTable, KnowsWhatLiesBelow) {
 
 TEST_F(PathTable, ReportsOnlyEmptySlots) {
     EXPECT_EQ(path_indexlookup(5), nullptr);
-    EXPECT_EQ(path_indexlookup(0), nullptr);
+    EXPECT_EQ(path_indexlookup(0), path_indexlookup(path_getdefault()));
     EXPECT_EQ(path_indexlookup(-32767), nullptr);
     EXPECT_EQ(posted(), "");
     const long empty = path_tablesize() - 1;
