@@ -3,6 +3,7 @@
 #include "app/pending.h"
 #include "app/startup.h"
 #include "app/zubapplication.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"

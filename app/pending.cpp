@@ -14,9 +14,6 @@ WEAK void jwind_notifyprocessactive(long) {
 }
 WEAK void zub_cef_shutdown(long) {
 }
-WEAK long dropload(const char*, short) {
-    return 0;
-}
 
 WEAK void* zubworkspace_getglobal() {
     return nullptr;

@@ -9,7 +9,6 @@ void jmenu_startup();
 void fontpanel_refresh();
 void jwind_notifyprocessactive(long active);
 void zub_cef_shutdown(long flag);
-long dropload(const char* name, short path);
 
 void* zubworkspace_getglobal();
 void zubworkspace_notifymightquit(void* workspace);

@@ -7,11 +7,13 @@
 #include "app/translation.h"
 #include "app/zubapplication.h"
 #include "files/fontmap.h"
+#include "files/startupfiles.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/messaging/debugger.h"
 #include "platform/userlanguage.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/fileformat.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/path.h"
@@ -37,12 +39,15 @@ void zub_early_startup() {
     utils_init();
     obex_init();
     defer_init();
+    fileformat_init();
     path_init();
+    get_zubversion();
     translation_init();
     zub_initclass();
     global_eventnotifier_init();
     preferences_preload();
     eventcontext_begin(EVENTCONTEXT_STARTUP, EVENTVARIANT_NONE, nullptr, nullptr);
+    path_initprefs();
     translation_initpaths();
     simpleprefs_init();
 }
@@ -54,9 +59,16 @@ long zub_startup() {
     boxcolor_init();
     jpatcher_api_init();
     preferences_startup();
+    onecopy_init();
+    startup_load("init"); // before the path cache exists: these find no plug-ins by name
+    startup_load_from_packages("init");
+    path_buildcache();
+    startup_load("extensions");
+    startup_load_from_packages("extensions");
     sched_start();
     eventreporter_init();
     eventcontext_end();
+    path_setdefault(path_getapppath(), 0);
     return 0;
 }
 

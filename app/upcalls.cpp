@@ -12,5 +12,6 @@ void fill_upcalls() {
     g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
+    g_upcalls.quittask_install = quittask_install;
     g_upcalls.wind_advise_explain = wind_advise_explain;
 }

@@ -175,10 +175,13 @@ void fileformat_installsniffer(uint32_t type, fileformat_sniffer function, long 
 static long sniff_pattern(sysfile*, const uint8_t* bytes, long count, uint64_t,
                           const void* pattern) {
     const auto* wanted = (const uint16_t*)pattern;
-    for (long i = 0; i < count; ++i)
+    bool compared = false; // a few bytes that may have any value prove nothing
+    for (long i = 0; i < count; ++i) {
         if (wanted[i] != ANY && wanted[i] != bytes[i])
             return 0;
-    return count > 0;
+        compared |= wanted[i] != ANY;
+    }
+    return compared;
 }
 
 static long sniff_text(sysfile*, const uint8_t* bytes, long count, uint64_t, const void*) {

@@ -26,29 +26,27 @@ static const fs::path& home() {
     return made.path;
 }
 
-void FolderTest::SetUp() {
+TestFolder::TestFolder() {
     setenv("HOME", home().c_str(), 1);
     unsetenv("XDG_CONFIG_HOME");
-    KernelTest::SetUp();
     folder = temporary();
 }
 
-void FolderTest::TearDown() {
+TestFolder::~TestFolder() {
     fs::remove_all(folder);
-    KernelTest::TearDown();
 }
 
-void FolderTest::write(const std::string& name, const std::string& text) const {
+void TestFolder::write(const std::string& name, const std::string& text) const {
     fs::create_directories((folder / name).parent_path());
     std::ofstream(folder / name, std::ios::binary) << text;
 }
 
-std::string FolderTest::read(const std::string& name) const {
+std::string TestFolder::read(const std::string& name) const {
     std::ifstream file(folder / name, std::ios::binary);
     return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(none)";
 }
 
-t_pathid FolderTest::id(const std::string& name) const {
+t_pathid TestFolder::id(const std::string& name) const {
     fs::create_directories(folder / name);
     char pathname[PATH_NAME_SIZE], rest[FILE_NAME_SIZE];
     t_pathid found = 0;
@@ -57,7 +55,7 @@ t_pathid FolderTest::id(const std::string& name) const {
     return found;
 }
 
-std::string FolderTest::listing(const std::string& name) const {
+std::string TestFolder::listing(const std::string& name) const {
     std::vector<std::string> names;
     for (const auto& each : fs::recursive_directory_iterator(folder / name))
         names.push_back(each.path().lexically_relative(folder / name));

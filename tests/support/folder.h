@@ -7,10 +7,11 @@
 #include <filesystem>
 #include <string>
 
-class FolderTest : public KernelTest {
-protected:
-    void SetUp() override;
-    void TearDown() override;
+class TestFolder {
+public:
+    TestFolder();
+    ~TestFolder();
+    TestFolder(const TestFolder&) = delete;
 
     // Below the test's folder. Missing folders are made.
     void write(const std::string& name, const std::string& text) const;
@@ -21,3 +22,5 @@ protected:
 
     std::filesystem::path folder;
 };
+
+class FolderTest : public KernelTest, public TestFolder {};

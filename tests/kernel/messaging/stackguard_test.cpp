@@ -57,7 +57,7 @@ protected:
         static zubclass* c = [] {
             zubclass* made =
                 class_new("jpatcher", nullptr, nullptr, sizeof(small_patcher), nullptr, 0);
-            class_register(gensym("nobox"), made);
+            class_register(gensym("stackguardtest"), made);
             return made;
         }();
         patcher = (small_patcher*)object_alloc(c);

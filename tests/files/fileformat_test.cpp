@@ -1,0 +1,169 @@
+#include "tests/files/support/search.h"
+#include "tests/support/atoms.h"
+#include "zub/fileformat.h"
+#include "zub/filekind.h"
+#include "zub/symbol.h"
+
+#include <cstring>
+
+namespace {
+
+using FileFormat = FolderTest;
+
+std::string type_of(const std::string& name, t_pathid id,
+                    std::initializer_list<const char*> types = {}) {
+    std::vector<uint32_t> codes;
+    for (const char* each : types)
+        codes.push_back(type_code(each));
+    uint32_t type = 0;
+    if (!fileformat_filetype(name.c_str(), id, &type, codes.data(), (short)codes.size(), 1))
+        return "(none)";
+    char text[5];
+    fileformat_typetostring(type, text);
+    return text;
+}
+
+std::string sniffed(const std::string& data, const char* type = nullptr) {
+    uint32_t found = 0;
+    const uint32_t wanted = type ? type_code(type) : 0;
+    if (!fileformat_sniffdata(data.data(), data.size(), &found, &wanted, type ? 1 : 0))
+        return "(none)";
+    char text[5];
+    fileformat_typetostring(found, text);
+    return text;
+}
+
+std::string stripped(std::string name, std::initializer_list<const char*> types, long all = 0) {
+    std::vector<uint32_t> codes;
+    for (const char* each : types)
+        codes.push_back(type_code(each));
+    fileformat_stripsuffixnosub(name.data(), codes.data(), (short)codes.size(), all);
+    return name.c_str();
+}
+
+} // namespace
+
+TEST_F(FileFormat, LooksIntoFilesWhoseSuffixSeveralTypesShare) {
+    const struct {
+        const char* name;
+        std::string content;
+        const char* type;
+    } cases[] = {
+        {"text.pat", "zub v2;", "TEXT"},
+        {"binary.PAT", std::string("\2\0\0\0pzub", 8), "zubb"},
+        {"neither.pat", std::string("\1\0\0\0", 4), "zubb"}, // the first that has the suffix
+        {"sound.txt", "RIFF....WAVE", "TEXT"},               // the suffix decides
+        {"wave", std::string("RIFF\0\0\0\0WAVE", 12), "WAVE"},
+        {"x.unknown", "GIF\1", "GIFf"},
+        {"nothing", "\1\2\3", "(none)"},
+        {"folder.x/file", "", "(none)"},
+    };
+    for (const auto& c : cases) {
+        write(c.name, c.content);
+        if (strchr(c.name, '/'))
+            EXPECT_EQ(type_of("folder.x", id()), "fold");
+        else
+            EXPECT_EQ(type_of(c.name, id()), c.type) << c.name;
+    }
+    write("p.zbo/Contents/x", "");
+    EXPECT_EQ(type_of("p.zbo", id()), "iLaX");
+}
+
+TEST_F(FileFormat, KnowsTypesByTheirFirstBytes) {
+    const std::string cut = "FORM";
+    EXPECT_EQ(sniffed(cut), "TEXT");
+    EXPECT_EQ(sniffed(cut, "AIFF"), "AIFF");
+    EXPECT_EQ(sniffed(""), "TEXT");
+    EXPECT_EQ(sniffed("", "AIFF"), "(none)");
+    EXPECT_EQ(sniffed("caf\xE9\t\r\n"), "TEXT");
+    EXPECT_EQ(sniffed("\x80"), "(none)");
+    EXPECT_EQ(sniffed("\xFF\xD8\xFF\xE0\x01\x10JFIF"), "JPEG");
+    EXPECT_EQ(sniffed(std::string(16, ' ') + "\1"), "TEXT"); // only the beginning counts
+
+    // More positions than a file is read for.
+    std::vector<atom> pattern{symbol_atom("long"), long_atom(1), symbol_atom("b"),
+                              symbol_atom("*")};
+    pattern.resize(1000, symbol_atom("z"));
+    fileformat_definesniffer(nullptr, nullptr, (long)pattern.size(), pattern.data());
+    EXPECT_EQ(sniffed("\1b?" + std::string(400, 'z')), "long");
+    EXPECT_EQ(sniffed("\1b?" + std::string(20, 'z') + "y"), "(none)");
+}
+
+TEST_F(FileFormat, StripsSuffixesThatNamesMayGoWithout) {
+    EXPECT_EQ(stripped("x.zubpat", {"JSON"}), "x");
+    EXPECT_EQ(stripped("x.ZubPat", {"JSON"}), "x");
+    EXPECT_EQ(stripped("x.zubhelp", {"JSON"}), "x.zubhelp");
+    EXPECT_EQ(stripped("x.zubhelp", {"JSON"}, 1), "x");
+    EXPECT_EQ(stripped("x.zubpat", {"TEXT"}), "x.zubpat");
+    EXPECT_EQ(stripped("x.y.txt", {}), "x.y");
+    EXPECT_EQ(stripped("x", {"JSON"}), "x");
+
+    char suffix[64], base[FILE_NAME_SIZE];
+    fileformat_divide(".txt", suffix, base);
+    EXPECT_STREQ(base, ".txt");
+    fileformat_suffix((".txt." + std::string(200, 'x')).c_str(), suffix);
+    EXPECT_EQ(strlen(suffix), 63u);
+    const uint32_t text = type_code("TEXT");
+    fileformat_add(gensym(".zubref.xml"), gensym("TEXT"), 0, nullptr, gensym("reffile"));
+    fileformat_typesuffix("a.zubref.xml", suffix, &text, 1);
+    EXPECT_STREQ(suffix, ".zubref.xml");
+    fileformat_typesuffix("a.other.XML", suffix, &text, 1);
+    EXPECT_STREQ(suffix, ".xml");
+}
+
+TEST_F(FileFormat, RegistersASuffixOnceForEachType) {
+    fileformat_add(gensym(".one"), gensym("ab"), 0, gensym("first"), nullptr);
+    fileformat_add(gensym(".ONE"), gensym("ab  "), 0, gensym("second"), nullptr);
+    symbol *suffixes[8], *descriptions[8];
+    long count;
+    fileformat_typetosuffix_description(type_code("ab"), suffixes, descriptions, &count);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(descriptions[0]->name, "second");
+    symbol* name;
+    fileformat_filetypetosym(type_code("ab"), &name);
+    EXPECT_STREQ(name->name, "ab");
+}
+
+TEST_F(FileFormat, ListsTypesInTheirOrder) {
+    uint32_t types[TYPELIST_MOST];
+    short count;
+    typelist_make(types, 79, &count);
+    std::string names;
+    for (short i = 0; i < count; ++i) {
+        char text[5];
+        fileformat_typetostring(types[i], text);
+        names += text + std::string(" ");
+    }
+    EXPECT_EQ(names, "iLaX JSON zubb TEXT FxoX mPrj mZip mLsn mPak zb@c kdev mSnp ");
+    EXPECT_TRUE(typelist_included(type_code("kdev"), types, count));
+    EXPECT_FALSE(typelist_included(type_code("zb@s"), types, count));
+    EXPECT_TRUE(typelist_included(type_code("zb@s"), types, 0));
+}
+
+TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
+    const std::vector<atom> definition{symbol_atom("example"), symbol_atom("@parent"),
+                                       symbol_atom("patcher"), symbol_atom("@folder"),
+                                       symbol_atom("examples")};
+    filekind_define(nullptr, nullptr, (long)definition.size(), (atom*)definition.data());
+    const struct {
+        const char *folder, *kind;
+    } cases[] = {
+        {"examples", "example"},
+        {"examples/1/2/3", "example"},
+        {"examples/1/2/3/4", "patcher"},
+        {"other", "patcher"},
+    };
+    symbol* kind;
+    for (const auto& c : cases) {
+        write(std::string(c.folder) + "/a.zubpat", "{}");
+        EXPECT_EQ(filekind_getname("a.zubpat", id(c.folder), &kind), 0);
+        EXPECT_STREQ(kind->name, c.kind) << c.folder;
+    }
+    EXPECT_EQ(filekind_getname("examples", id(), &kind), -1);
+    EXPECT_STREQ(kind->name, "folder");
+    write("x.nothing", "\1");
+    EXPECT_EQ(filekind_getname("x.nothing", id(), &kind), -1);
+    EXPECT_STREQ(kind->name, "file");
+    EXPECT_EQ(filekind_getname_fromfilename("a.help", 0, &kind), 0);
+    EXPECT_STREQ(kind->name, "helpfile");
+}

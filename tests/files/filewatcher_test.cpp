@@ -1,0 +1,105 @@
+#include "tests/files/support/search.h"
+#include "zub/class.h"
+#include "zub/filewatcher.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string s_heard;
+
+void* owner() {
+    static zubclass* const type = [] {
+        zubclass* c = class_new("watcherowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            c,
+            (method) + [](void*, const char* name, long) -> void* {
+                s_heard += std::string("[") + name + "]";
+                return nullptr;
+            },
+            "filechanged", ATYPE_CANT, 0);
+        class_register(gensym("nobox"), c);
+        return c;
+    }();
+    s_heard.clear();
+    return object_alloc(type);
+}
+
+class FileWatcher : public SearchTest {
+protected:
+    // File dates are whole seconds: sets one that differs from all before.
+    void change(const std::string& name, int number) {
+        write(name, std::to_string(number));
+        fs::last_write_time(folder / name,
+                            fs::file_time_type::clock::now() - std::chrono::hours(number + 1));
+    }
+    // Notices come when the system gets to them, and each one starts the second anew.
+    void expect_heard(const std::string& all) {
+        for (int i = 0; i < 500 && s_heard != all; ++i) {
+            settle();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        settle();
+        EXPECT_EQ(s_heard, all);
+    }
+};
+
+} // namespace
+
+TEST_F(FileWatcher, TellsOfSeveralChangesOnce) {
+    write("a/x.txt", "0");
+    void* x = owner();
+    filewatcher* w = filewatcher_new(x, id("a"), "x.txt");
+    ASSERT_EQ(filewatcher_start(w), 0);
+    for (int i = 1; i <= 3; ++i) {
+        change("a/x.txt", i);
+        wait_for_notice();
+        pass_time(200);
+    }
+    sched_dequeue();
+    EXPECT_EQ(s_heard, "");
+    expect_heard("[x.txt]");
+
+    // An editor that saves a new file over the old one.
+    change("a/new", 5);
+    fs::rename(folder / "a/new", folder / "a/x.txt");
+    expect_heard("[x.txt][x.txt]");
+
+    change("a/x.txt", 6);
+    wait_for_notice();
+    filewatcher_stop(w);
+    settle();
+    EXPECT_EQ(s_heard, "[x.txt][x.txt]");
+    object_free(w);
+    object_free(x);
+}
+
+TEST_F(FileWatcher, TellsOfEveryChangeInAFolder) {
+    write("a/sub/x.txt", "");
+    void* x = owner();
+    filewatcher* w = filewatcher_new(x, id("a"), "sub");
+    ASSERT_EQ(filewatcher_start(w), 0);
+    ASSERT_EQ(filewatcher_start(w), 0);
+    fs::remove(folder / "a/sub/x.txt");
+    expect_heard("[]");
+    object_free(w);
+    object_free(x);
+}
+
+TEST_F(FileWatcher, RefusesWhatIsNotThere) {
+    void* x = owner();
+    for (const auto& [path, name] :
+         {std::pair<t_pathid, const char*>{12, "x"}, {id(), "missing"}}) {
+        filewatcher* w = filewatcher_new(x, path, name);
+        EXPECT_EQ(filewatcher_start(w), -1) << name;
+        object_free(w);
+    }
+    object_free(x);
+}
