@@ -178,6 +178,36 @@ void bare_list(benchmark::State& state) {
     }
 }
 
+constexpr int receivers = 1000;
+
+void* storing_end() {
+    return inlet_nth(make("int", {}), 1);
+}
+
+void send_to_receivers(benchmark::State& state) {
+    static outlet* const cord = [] {
+        for (int i = 0; i < receivers; ++i)
+            outlet_add(outlet_nth(make("receive", {word("bench")}), 0), storing_end());
+        outlet* out = outlet_new(nullptr, "int");
+        outlet_add(out, make("send", {word("bench")}));
+        return out;
+    }();
+    for (auto _ : state)
+        outlet_int(cord, 1);
+}
+
+void outlet_to_receivers(benchmark::State& state) {
+    static outlet* const out = [] {
+        start_objects();
+        outlet* made = outlet_new(nullptr, "int");
+        for (int i = 0; i < receivers; ++i)
+            outlet_add(made, storing_end());
+        return made;
+    }();
+    for (auto _ : state)
+        outlet_int(out, 1);
+}
+
 constexpr const char* arithmetic[] = {"($f1 * 2.5 + $f2) / ($f1 + 1.) - $f2 * 0.5",
                                       "(a * 2.5 + b) / (a + 1) - b * 0.5"};
 constexpr const char* functions[] = {"sin($f1) * 0.5 + sqrt($f2)", "sin(a) * 0.5 + sqrt(b)"};
@@ -219,3 +249,5 @@ YARDSTICK("expression of operators", evaluate<arithmetic>, "muParser",
           evaluate_muparser<arithmetic>, 2);
 YARDSTICK("expression with functions", evaluate<functions>, "muParser",
           evaluate_muparser<functions>, 2);
+YARDSTICK("send to 1,000 receivers", send_to_receivers, "outlet with 1,000 cords",
+          outlet_to_receivers, 4);
