@@ -76,7 +76,6 @@ static part_outlet ifthen_initmsg(ifthen* x, ifthen_part* part, const atom* firs
         }
     }
     for (atom& value : message) {
-        part->several |= value.type == ATYPE_COMMA;
         int8_t type;
         const long number = input_number(value, &type);
         if (!number)
@@ -89,6 +88,8 @@ static part_outlet ifthen_initmsg(ifthen* x, ifthen_part* part, const atom* firs
     part->message = binbuf_new();
     if (part->message)
         binbuf_set(part->message, nullptr, (long)message.size(), message.data());
+    for (const atom& value : message) // "," has become a comma by now
+        part->several |= value.type == ATYPE_COMMA;
     return out;
 }
 
