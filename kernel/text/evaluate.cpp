@@ -1,14 +1,14 @@
 #include "kernel/text/evaluate.h"
 
-#include "zub/atomlist.h"
-#include "zub/post.h"
-#include "zub/symbol.h"
-
 #include "kernel/containers/atomlist.h"
+#include "kernel/messaging/sends.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "kernel/text/textbuffer.h"
 #include "kernel/upcalls.h"
+#include "zub/atomlist.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -37,6 +37,18 @@ public:
         : at(atoms), end(atoms + count), argc(argc), argv(argv), longest(longest) {}
 
     void* run(void* receiver) {
+        if (!receiver || !is_outlet(receiver))
+            return run(receiver, nullptr);
+        outlet_send sending;
+        outlet_send* const outer = outlet_beginsend(&sending, (outlet*)receiver);
+        run(receiver, &sending);
+        outlet_endsend(outer);
+        return result;
+    }
+
+private:
+    // A message may free the outlet that the next one would go to: `sending` knows.
+    void* run(void* receiver, const outlet_send* sending) {
         while (at < end) {
             if (at->type == ATYPE_SEMI)
                 receiver = nullptr;
@@ -46,16 +58,19 @@ public:
             }
             if (receiver) {
                 send(receiver);
+                if (sending && !sending->from)
+                    while (at < end && at->type != ATYPE_SEMI)
+                        ++at;
             } else {
                 receiver = find_receiver(*at++);
                 if (!receiver)
                     skip();
+                sending = nullptr;
             }
         }
         return result;
     }
 
-private:
     void skip() {
         while (at < end && !ends_message(*at))
             ++at;
@@ -347,4 +362,5 @@ long ispound(const atom* value) {
     return name[0] == '#' && name[1] >= '0' && name[1] <= '9';
 }
 
-void helpstring() {}
+void helpstring() {
+}
