@@ -3,6 +3,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -106,22 +107,22 @@ static _jrgba* color_at(_jpatcher* x, long entry) {
     return (_jrgba*)((char*)x + s_colors[entry].offset);
 }
 
-// Attributes that follow the patcher, by the table of their class, which its copies share.
+// Attributes that follow the patcher, by class.
 struct follower {
     symbol* name;
     symbol* entry; // the patcher's attribute
 };
 
-static std::unordered_map<const _hashtab*, std::vector<follower>> s_followers;
+static std::unordered_map<const zubclass*, std::vector<follower>> s_followers;
 
 static const std::vector<follower>& followers_of(void* x) {
     static const std::vector<follower> none;
-    const auto known = s_followers.find(object_class(x)->attributes);
+    const auto known = s_followers.find(object_class(x));
     return known == s_followers.end() ? none : known->second;
 }
 
 static follower* follower_of(const zubclass* c, symbol* name) {
-    const auto known = s_followers.find(c->attributes);
+    const auto known = s_followers.find(c);
     if (known != s_followers.end())
         for (follower& f : known->second)
             if (f.name == name)
@@ -283,7 +284,7 @@ long attribute_isstyleattr(void* attribute) {
 
 long class_attr_setstyle(zubclass* c, const char* name) {
     if (!follower_of(c, gensym(name)))
-        s_followers[c->attributes].push_back({gensym(name), gensym(name)});
+        s_followers[c].push_back({gensym(name), gensym(name)});
     return class_attr_addattr_parse(c, name, "styleattr", "long"_sym, 0, "1");
 }
 
@@ -291,6 +292,20 @@ long class_attr_stylemap(zubclass* c, const char* name, const char* entry) {
     class_attr_setstyle(c, name);
     follower_of(c, gensym(name))->entry = gensym(entry);
     return KERR_NONE;
+}
+
+long class_addstyleattr(zubclass* c, const char* name, const char* label, const char* entry,
+                        long offset) {
+    class_addrow(c, {.name = name,
+                     .type = "float64",
+                     .offset = offset,
+                     .set = jgraphics_attr_setrgba,
+                     .size = 4,
+                     .category = "Color",
+                     .label = label,
+                     .style = "rgba",
+                     .marks = "paint save"});
+    return class_attr_stylemap(c, name, entry);
 }
 
 long object_attr_isstyleattr(void* x, symbol* name) {

@@ -19,11 +19,13 @@
 #include "zub/registry.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -86,13 +88,7 @@ static const char* text_in(_dictionary* d) {
 
 // Reads the text as atoms, with the patcher's arguments in place of "#1" and so on. The text as it
 // was typed stays in "frozen_text", or saving an abstraction would lose its placeholders.
-static void read_text(_jbox* x, _dictionary* d, const patcherarguments& arguments) {
-    const char* const text = text_in(d);
-    if (!text || !x->text)
-        return;
-    const char* name = "";
-    dictionary_getstring(d, "zubclass"_sym, &name);
-    x->newobjtext = name && !strcmp(name, "newobj");
+static void set_text(_jbox* x, const char* text, const patcherarguments& arguments) {
     char* from = (char*)text;
     atombuf_text_flags(&x->text, &from, (long)strlen(text),
                        x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0);
@@ -106,6 +102,28 @@ static void read_text(_jbox* x, _dictionary* d, const patcherarguments& argument
         object_free(frozen.value.as_obj);
     else
         object_attr_setinvisible(x, "frozen_text"_sym, 1);
+}
+
+static void read_text(_jbox* x, _dictionary* d, const patcherarguments& arguments) {
+    const char* const text = text_in(d);
+    if (!text || !x->text)
+        return;
+    const char* name = "";
+    dictionary_getstring(d, "zubclass"_sym, &name);
+    x->newobjtext = name && !strcmp(name, "newobj");
+    set_text(x, text, arguments);
+}
+
+void jbox_entertext(_jbox* x) {
+    if (!x->text || !x->textfield)
+        return;
+    const std::string text = (const char*)object_method(x->textfield, "getptr"_sym);
+    if (object_attr_get(x, "frozen_text"_sym)) {
+        jbox_freefrozentext(x);
+        object_deleteattr(x, "frozen_text"_sym);
+    }
+    set_text(x, text.c_str(), patcherarguments(x->patcher));
+    jbox_updatetextfield(x);
 }
 
 static bool is_placeholder(const atom& a) {

@@ -16,7 +16,6 @@ extern char g_zub_newobj_return_enters; // Return ends the editing of a text
 
 void jnewobj_initclass();
 void jnewobj_enter(_jnewobj* x); // makes the object anew from the typed text; may free the box
-long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv);
 long jnewobj_containspatcher(_jnewobj* x);
 symbol* jnewobj_classnamespace(_jnewobj* x);
 // Whoever types `name` gets this text instead.

@@ -47,7 +47,6 @@ struct _patcherview {
 extern "C" {
 void patcherview_initclass();
 
-t_jgraphics* patcherview_get_jgraphics(void* view);
 void patcherview_set_jgraphics(void* view, t_jgraphics* g);
 
 long patcherview_isboxselected(void* view, void* box);

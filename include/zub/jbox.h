@@ -192,6 +192,9 @@ void jbox_updatetextfield(_jbox* box);
 void jbox_updatetextfield_lock(_jbox* box, long lock, void* mutex);
 void jbox_updatetextfield_lockmutex(_jbox* box, void* mutex);
 void jbox_updatetextfield_safe(_jbox* box, long lock);
+// For the "enter" method of boxes that keep their text as atoms: takes over what the user typed.
+// Arguments of the patcher replace "#1" and so on; the file keeps the text as it was typed.
+void jbox_entertext(_jbox* box);
 void jbox_settextjustification(_jbox* box, long value); // 0 left, 1 centre, 2 right
 
 // Ask for a redraw, which comes a little later. Any thread.
@@ -228,6 +231,9 @@ long jbox_orderdecrement(_jbox* box);
 
 // --- Files
 
+// For the "stdargs" method of boxes with text: fills the box's record from the arguments of a line
+// in an old text file, which are x, y, width, font and the text.
+long jnewobj_stdargs(struct _dictionary* d, symbol* selector, long argc, atom* argv);
 // The box's record, as files hold it. Values equal to their default are left out.
 void jbox_appendtodictionary(_jbox* box, struct _dictionary* d);
 long jbox_isdefaultattribute(void* x, symbol* name);

@@ -2,7 +2,7 @@
 // are objects of the class "patcherview", made with the patcher as first argument.
 #pragma once
 
-#include "zub/geometry.h"
+#include "zub/jgraphics.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -15,6 +15,9 @@ typedef struct _jpatcher _jpatcher;
 #define VIEW_READ(type, kind, function, attribute) long function(void* view, type* value);
 #define VIEW_WRITE(type, kind, function, attribute) long function(void* view, const type* value);
 #include "zub/accessors_list.h"
+
+// Where a box draws while it gets "paint", from its corner; null at any other time.
+t_jgraphics* patcherview_get_jgraphics(void* view);
 
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
 void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);

@@ -22,6 +22,10 @@ void style_applydifferences(void* patcher, void* box, symbol* name, struct _dict
 long attribute_isstyleattr(void* attribute);
 long class_attr_setstyle(zubclass* c, const char* name);
 long class_attr_stylemap(zubclass* c, const char* name, const char* entry);
+// A colour of a box class, kept as a _jrgba at that offset of the instance: it follows the entry,
+// such as "bgcolor", until the user sets it, is saved with the box, and a change redraws the box.
+long class_addstyleattr(zubclass* c, const char* name, const char* label, const char* entry,
+                        long offset);
 long object_attr_isstyleattr(void* x, symbol* name);
 long object_attr_getinherited(void* x, symbol* name); // 1: the value comes from the style
 long object_attr_setinherited(void* x, symbol* name, long inherited, long notify);
