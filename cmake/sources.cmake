@@ -60,7 +60,8 @@ add_executable(relaunch ${unless_unfinished} app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 add_custom_target(program DEPENDS zub relaunch)
 
-# Plug-in bundles: each folder below externals/ is one shared object, which sees only include/.
+# Plug-in bundles, beside the program's, where it finds them: each folder below externals/ is one
+# shared object, which sees only include/.
 file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)
 foreach(folder ${externals})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.c ${folder}/*.cpp)
@@ -68,8 +69,11 @@ foreach(folder ${externals})
         get_filename_component(name ${folder} NAME)
         add_library(external_${name} MODULE ${unless_unfinished} ${sources})
         target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
+        target_compile_options(external_${name} PRIVATE
+                               $<$<COMPILE_LANGUAGE:C>:-Werror=implicit-function-declaration>)
         set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
-                              LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/externals)
+                              LIBRARY_OUTPUT_DIRECTORY
+                              "${CMAKE_BINARY_DIR}/program/externals/${name}.zbo/Contents/Linux")
         add_dependencies(program external_${name})
     endif()
 endforeach()
@@ -102,6 +106,14 @@ add_test_program(zub_model_tests "zub_model;zub_base;juce_core;juce_events;juce_
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests AND NOT ZUB_SANITIZE)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
+    set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS
+                                EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+    foreach(folder ${externals})
+        get_filename_component(name ${folder} NAME)
+        if(TARGET external_${name})
+            add_dependencies(zub_tests external_${name})
+        endif()
+    endforeach()
 endif()
 
 function(add_bench_program target layers)

@@ -1,0 +1,114 @@
+// button: a click, or any message, sends a bang and lights the button for a moment.
+#include "zub.h"
+
+#include <stdatomic.h>
+#include <stdbool.h>
+
+typedef struct button {
+    _jbox box;
+    outlet* out;
+    struct clock* clock; // ends the flash
+    atomic_bool lit;
+    _jrgba bgcolor;
+    _jrgba elementcolor;
+    _jrgba blinkcolor;
+} button;
+
+static zubclass* button_class;
+
+// The receivers may free the button: sending comes last.
+static void button_bang(button* x) {
+    if (!atomic_exchange(&x->lit, true)) {
+        jbox_redraw(&x->box);
+        clock_fdelay(x->clock, 120);
+    }
+    outlet_bang(x->out);
+}
+
+static void button_anything(button* x, symbol* selector, long argc, atom* argv) {
+    button_bang(x);
+}
+
+static void button_tick(button* x) {
+    x->lit = false;
+    jbox_redraw(&x->box);
+}
+
+static void button_mousedown(button* x, void* view, _pt point, long modifiers) {
+    button_bang(x);
+}
+
+static void button_paint(button* x, void* view) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    _rect r;
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    jgraphics_set_source_jrgba(g, &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
+    jgraphics_fill(g);
+
+    double size = 0.66 * (r.width < r.height ? r.width : r.height);
+    double left = (r.width - size) / 2, top = (r.height - size) / 2;
+    jgraphics_set_source_jrgba(g, x->lit ? &x->blinkcolor : &x->elementcolor);
+    jgraphics_ellipse(g, left, top, size, size);
+    jgraphics_fill(g);
+}
+
+static void button_assist(button* x, void* box, long kind, long index, char* text) {
+    strncpy_zero(text, kind == ASSIST_INLET ? "Any Message Sends a Bang" : "Bang", 512);
+}
+
+// A line of an old text file: x, y, size.
+static long button_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 3) {
+        atom rect[] = {argv[0], argv[1], argv[2], argv[2]};
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
+    }
+    return 0;
+}
+
+static void button_free(button* x) {
+    jbox_free(&x->box);
+    if (x->clock)
+        freeobject(x->clock);
+}
+
+static void* button_new(symbol* name, long argc, atom* argv) {
+    button* x = object_alloc(button_class);
+    if (!x)
+        return NULL;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growy, argc, argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->box.firstin = &x->box.header;
+    x->out = bangout(x);
+    x->clock = clock_new(x, (method)button_tick);
+    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    jbox_ready(&x->box);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("button", (method)button_new, (method)button_free, sizeof(button), NULL,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 24. 24.");
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(button, bgcolor));
+    class_addstyleattr(c, "elementcolor", "Button Color", "elementcolor",
+                       offsetof(button, elementcolor));
+    class_addstyleattr(c, "blinkcolor", "Blink Color", "color", offsetof(button, blinkcolor));
+
+    class_addmethod(c, (method)button_bang, "bang", 0);
+    class_addmethod(c, (method)button_bang, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)button_bang, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)button_anything, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)button_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)button_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)button_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)button_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)button_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    button_class = c;
+}

@@ -1,0 +1,130 @@
+// comment: a text in the patcher. Clicks pass through it. "set" replaces the text.
+#include "zub.h"
+
+#include <string.h>
+
+typedef struct comment {
+    _jbox box;
+    _jrgba bgcolor;
+} comment;
+
+static zubclass* comment_class;
+
+// Symbols as they are, without the quotes and backslashes of messages. Null without atoms.
+static char* comment_gettext(long argc, atom* argv) {
+    long size = 0;
+    char* text = NULL;
+    if (argc > 0)
+        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE);
+    return text;
+}
+
+static void comment_doset(comment* x, symbol* selector, long argc, atom* argv) {
+    char* text = comment_gettext(argc, argv);
+    object_method(x, gensym("settext"), text ? text : "");
+    if (text)
+        sysmem_freeptr(text);
+}
+
+static void comment_set(comment* x, symbol* selector, long argc, atom* argv) {
+    defer(x, (method)comment_doset, selector, argc, argv);
+}
+
+// Shows the text and the suffix, with as much of the text as fits the width.
+static void comment_setwithtruncation(comment* x, const char* text, long width,
+                                      const char* suffix) {
+    size_t length = strlen(text), room = length + strlen(suffix) + 1;
+    char* shown = sysmem_newptr((long)room);
+    t_jfont* font = jbox_createfont(x);
+    for (; shown; --length) {
+        while (length > 0 && ((unsigned char)text[length] & 0xc0) == 0x80)
+            --length; // not in the middle of a character
+        memcpy(shown, text, length);
+        strncpy_zero(shown + length, suffix, room - length);
+        double needed, height;
+        jfont_text_measure(font, shown, &needed, &height);
+        if (length == 0 || needed <= (double)width)
+            break;
+    }
+    jfont_destroy(font);
+    if (!shown)
+        return;
+    object_method(x, gensym("settext"), shown);
+    sysmem_freeptr(shown);
+}
+
+static void comment_paint(comment* x, void* view) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    _rect r;
+    if (!g || x->bgcolor.alpha == 0 || jbox_get_rect_for_view(x, view, &r))
+        return;
+    jgraphics_set_source_jrgba(g, &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
+    jgraphics_fill(g);
+}
+
+static void comment_assist(comment* x, void* box, long kind, long index, char* text) {
+    strncpy_zero(text, "\"set\" and a Text", 512);
+}
+
+// A line of an old text file. Unlike that of a message, the text is shown as it is.
+static long comment_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc > 0 && argv->type == ATYPE_SYM && argv->value.as_sym == gensym("twobytecomment")) {
+        --argc;
+        ++argv;
+    }
+    if (argc < 4)
+        return 0;
+    jnewobj_stdargs(d, name, argc, argv);
+    char* text = comment_gettext(argc - 4, argv + 4);
+    if (text) {
+        dictionary_appendstring(d, gensym("text"), text);
+        sysmem_freeptr(text);
+    }
+    return 0;
+}
+
+static void comment_free(comment* x) {
+    jbox_free(&x->box);
+}
+
+static void* comment_new(symbol* name, long argc, atom* argv) {
+    comment* x = object_alloc(comment_class);
+    if (!x)
+        return NULL;
+    if (jbox_new(&x->box,
+                 boxflag_drawfirstin | boxflag_noborder | boxflag_noclick | boxflag_textfield, argc,
+                 argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->box.firstin = &x->box.header;
+    object_attr_setchar(x->box.textfield, gensym("editwhenunlocked"), 1);
+    textfield_set_editonclick(x->box.textfield, 0);
+    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    jbox_ready(&x->box);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("comment", (method)comment_new, (method)comment_free, sizeof(comment),
+                            NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification |
+                          boxflag_noclick);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 150. 20.");
+    class_attr_setstyle(c, "fontname");
+    class_attr_setstyle(c, "fontface");
+    class_attr_setstyle(c, "fontsize");
+    class_attr_setstyle(c, "textjustification");
+    class_attr_setstyle(c, "textcolor");
+    class_addstyleattr(c, "bgcolor", "Background Color", "clearcolor", offsetof(comment, bgcolor));
+
+    class_addmethod(c, (method)comment_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)comment_setwithtruncation, "setwithtruncation", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    comment_class = c;
+}

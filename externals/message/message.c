@@ -1,0 +1,245 @@
+// message: sends its text when it is clicked, or gets a bang.
+//
+// A number or list does the same with its parts in place of $1 to $9. In the text a comma begins
+// the next message, and a semicolon one whose first word names the receiver. "set", "append" and
+// "prepend" change the text, as does whatever comes to the right inlet.
+#include "zub.h"
+
+#include <stdbool.h>
+#include <string.h>
+
+typedef struct message {
+    _jbox box; // its text is what the box shows and saves, on the main thread
+    outlet* out;
+    void* right; // the right inlet
+    long inlet;  // through which a message came
+    systhread_mutex* lock;
+    atombuf* text; // what is sent; any thread may change it under the lock
+    qelem* show;
+    bool pressed;
+    _jrgba bgcolor;
+    _jrgba clickcolor;
+} message;
+
+static zubclass* message_class;
+
+// Sends a copy of the text: what it causes may change the text, or free the box.
+static void message_send(message* x, long argc, atom* argv) {
+    struct {
+        int64_t count;
+        atom atoms[32];
+    } small; // laid out as an atombuf
+    atombuf* large = NULL;
+    systhread_mutex_lock(x->lock);
+    small.count = x->text->count;
+    if (small.count <= 32)
+        memcpy(small.atoms, x->text->atoms, (size_t)small.count * sizeof(atom));
+    else
+        large = atombuf_new(x->text->count, x->text->atoms);
+    systhread_mutex_unlock(x->lock);
+    if (large) {
+        atombuf_eval(large, argc, argv, x->out);
+        atombuf_free(large);
+    } else if (small.count <= 32) {
+        atombuf_eval((atombuf*)&small, argc, argv, x->out);
+    }
+}
+
+// --- The text
+
+static void message_show(message* x) {
+    systhread_mutex_lock(x->lock);
+    atombuf_replace(&x->box.text, NULL, x->text->count, x->text->atoms);
+    systhread_mutex_unlock(x->lock);
+    jbox_updatetextfield(&x->box);
+    jbox_redraw(&x->box);
+}
+
+static void message_changed(message* x) {
+    if (systhread_ismainthread())
+        message_show(x);
+    else
+        qelem_set(x->show);
+}
+
+static void message_set(message* x, symbol* selector, long argc, atom* argv) {
+    systhread_mutex_lock(x->lock);
+    atombuf_replace(&x->text, NULL, argc, argv);
+    systhread_mutex_unlock(x->lock);
+    message_changed(x);
+}
+
+static void message_append(message* x, symbol* selector, long argc, atom* argv) {
+    systhread_mutex_lock(x->lock);
+    atombuf_append(&x->text, NULL, argc, argv);
+    systhread_mutex_unlock(x->lock);
+    message_changed(x);
+}
+
+static void message_prepend(message* x, symbol* selector, long argc, atom* argv) {
+    systhread_mutex_lock(x->lock);
+    atombuf_prepend(&x->text, NULL, argc, argv);
+    systhread_mutex_unlock(x->lock);
+    message_changed(x);
+}
+
+// The user has typed.
+static void message_enter(message* x) {
+    jbox_entertext(&x->box);
+    systhread_mutex_lock(x->lock);
+    atombuf_replace(&x->text, NULL, x->box.text->count, x->box.text->atoms);
+    systhread_mutex_unlock(x->lock);
+}
+
+// --- Messages
+
+static void message_list(message* x, symbol* selector, long argc, atom* argv) {
+    if (proxy_getinlet(x))
+        message_set(x, selector, argc, argv);
+    else
+        message_send(x, argc, argv);
+}
+
+static void message_bang(message* x) {
+    atom bang;
+    atom_setsym(&bang, gensym("bang"));
+    message_list(x, NULL, proxy_getinlet(x) ? 1 : 0, &bang);
+}
+
+static void message_int(message* x, long value) {
+    atom a;
+    atom_setlong(&a, value);
+    message_list(x, NULL, 1, &a);
+}
+
+static void message_float(message* x, double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    message_list(x, NULL, 1, &a);
+}
+
+// The selector is the first part.
+static void message_anything(message* x, symbol* selector, long argc, atom* argv) {
+    atombuf* all = atombuf_new(argc + 1, NULL);
+    if (!all)
+        return;
+    atom_setsym(all->atoms, selector);
+    atom_copy(argc, argv, all->atoms + 1);
+    message_list(x, selector, argc + 1, all->atoms);
+    atombuf_free(all);
+}
+
+// --- The mouse, and looks
+
+static void message_mousedown(message* x, void* view, _pt point, long modifiers) {
+    x->pressed = true;
+    jbox_redraw(&x->box);
+    message_send(x, 0, NULL);
+}
+
+static void message_mouseup(message* x, void* view, _pt point, long modifiers) {
+    x->pressed = false;
+    jbox_redraw(&x->box);
+}
+
+static void message_paint(message* x, void* view) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    _rect r;
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    jgraphics_set_source_jrgba(g, x->pressed ? &x->clickcolor : &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 12, 12);
+    jgraphics_fill(g);
+    jgraphics_set_source_jrgba(g, &x->clickcolor);
+    jgraphics_set_line_width(g, 1);
+    jgraphics_rectangle_rounded(g, 0.5, 0.5, r.width - 1, r.height - 1, 11, 11);
+    jgraphics_stroke(g);
+}
+
+static void message_assist(message* x, void* box, long kind, long index, char* text) {
+    const char* inlets[] = {"Bang Sends the Message, Numbers Replace $1 to $9",
+                            "Anything Becomes the Message"};
+    strncpy_zero(text, kind == ASSIST_INLET ? inlets[index != 0] : "Message", 512);
+}
+
+// --- Life
+
+// A line of an old text file.
+static long message_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    return argc < 4 ? 0 : jnewobj_stdargs(d, name, argc, argv);
+}
+
+static void message_free(message* x) {
+    jbox_free(&x->box);
+    if (x->right)
+        freeobject(x->right);
+    if (x->show)
+        qelem_free(x->show);
+    if (x->text)
+        atombuf_free(x->text);
+    if (x->lock)
+        systhread_mutex_free(x->lock);
+}
+
+static void* message_new(symbol* name, long argc, atom* argv) {
+    message* x = object_alloc(message_class);
+    if (!x)
+        return NULL;
+    if (jbox_new(&x->box,
+                 boxflag_drawfirstin | boxflag_noborder | boxflag_textfield | boxflag_textatoms,
+                 argc, argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->box.firstin = &x->box.header;
+    x->text = x->box.text ? atombuf_new(x->box.text->count, x->box.text->atoms) : NULL;
+    systhread_mutex_new(&x->lock, 0);
+    x->show = qelem_new(x, (method)message_show);
+    x->right = proxy_new(x, 1, &x->inlet);
+    x->out = outlet_new(x, NULL);
+    if (!x->text || !x->lock || !x->show) {
+        object_free(x);
+        return NULL;
+    }
+    object_attr_setchar(x->box.textfield, gensym("editwhenunlocked"), 1);
+    textfield_set_editonclick(x->box.textfield, 0);
+    textfield_set_autofixwidth(x->box.textfield, 1);
+    textfield_set_wantsreturn(x->box.textfield, 0);
+    textfield_set_textmargins(x->box.textfield, 6, 4, 6, 4);
+    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    jbox_ready(&x->box);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("message", (method)message_new, (method)message_free, sizeof(message),
+                            NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 40. 22.");
+    class_attr_setstyle(c, "fontname");
+    class_attr_setstyle(c, "fontface");
+    class_attr_setstyle(c, "fontsize");
+    class_attr_setstyle(c, "textjustification");
+    class_attr_stylemap(c, "textcolor", "textcolor_inverse");
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(message, bgcolor));
+    class_addstyleattr(c, "clickcolor", "Click Color", "accentcolor",
+                       offsetof(message, clickcolor));
+
+    class_addmethod(c, (method)message_bang, "bang", 0);
+    class_addmethod(c, (method)message_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)message_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)message_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)message_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)message_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)message_append, "append", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)message_prepend, "prepend", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)message_enter, "enter", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_mouseup, "mouseup", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    message_class = c;
+}

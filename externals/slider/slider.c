@@ -1,0 +1,228 @@
+// slider: a handle that is moved along a track and sends its place, 0 to 127 at first.
+//
+// It lies flat when the box is wider than high, else it stands. "set" moves it silently.
+#include "zub.h"
+
+#include <stdatomic.h>
+#include <stdbool.h>
+
+enum { KNOB_NONE, KNOB_BAR, KNOB_ROUNDEDBAR, KNOB_CIRCLE };
+
+typedef struct slider {
+    _jbox box;
+    outlet* out;
+    atomic_long value;
+    long size;      // how many values there are
+    long min;       // the first of them
+    long thickness; // of the track, in percent of the box
+    long knobshape;
+    _jrgba bgcolor;
+    _jrgba elementcolor;
+    _jrgba knobcolor;
+} slider;
+
+static zubclass* slider_class;
+
+static long slider_within(slider* x, long value) {
+    long last = x->min + (x->size > 1 ? x->size - 1 : 0);
+    return value < x->min ? x->min : value > last ? last : value;
+}
+
+static void slider_change(slider* x, long value) {
+    value = slider_within(x, value);
+    if (atomic_exchange(&x->value, value) == value)
+        return;
+    jbox_redraw(&x->box);
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void slider_bang(slider* x) {
+    outlet_int(x->out, slider_within(x, x->value));
+}
+
+static void slider_int(slider* x, long value) {
+    slider_change(x, value);
+    slider_bang(x);
+}
+
+static void slider_float(slider* x, double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    slider_int(x, atom_getlong(&a));
+}
+
+static void slider_set(slider* x, symbol* selector, long argc, atom* argv) {
+    if (argc > 0)
+        slider_change(x, atom_getlong(argv));
+}
+
+// The knob's middle moves from `margin` to the length of the box less `margin`.
+static double slider_margin(_rect r) {
+    return (r.width > r.height ? r.height : r.width) / 2;
+}
+
+static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (jbox_get_rect_for_view(x, view, &r))
+        return;
+    bool flat = r.width > r.height;
+    double margin = slider_margin(r), length = (flat ? r.width : r.height) - 2 * margin;
+    double place = ((flat ? point.x : r.height - point.y) - margin) / (length > 1 ? length : 1);
+    place = place < 0 ? 0 : place > 1 ? 1 : place;
+    long value = x->min + (long)(place * (double)(x->size - 1) + 0.5);
+    if (value != x->value)
+        slider_int(x, value);
+}
+
+static void slider_mousedown(slider* x, void* view, _pt point, long modifiers) {
+    object_notify(x, gensym("slider_mousedown"), NULL);
+    slider_mousedrag(x, view, point, modifiers);
+}
+
+static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
+    object_notify(x, gensym("slider_mouseup"), NULL);
+}
+
+static void slider_paint(slider* x, void* view) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    _rect r;
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    bool flat = r.width > r.height;
+    double margin = slider_margin(r), length = flat ? r.width : r.height;
+    double breadth = 2 * margin, track = breadth * (double)x->thickness / 100;
+    double share =
+        x->size > 1 ? (double)(slider_within(x, x->value) - x->min) / (double)(x->size - 1) : 0;
+    double middle = margin + share * (length - 2 * margin);
+
+    jgraphics_set_source_jrgba(g, &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
+    jgraphics_fill(g);
+
+    // What follows is drawn as if the slider lay flat.
+    jgraphics_save(g);
+    if (!flat) {
+        jgraphics_matrix upright;
+        jgraphics_matrix_init(&upright, 0, 1, 0, -1, 0, r.height);
+        jgraphics_transform(g, &upright);
+    }
+    double start = margin - track / 2, top = (breadth - track) / 2;
+    jgraphics_set_source_jrgba(g, &x->elementcolor);
+    jgraphics_rectangle_rounded(g, start, top, length - 2 * start, track, track, track);
+    jgraphics_fill(g);
+    jgraphics_set_source_jrgba(g, &x->knobcolor);
+    jgraphics_rectangle_rounded(g, start, top, middle - start + track / 2, track, track, track);
+    jgraphics_fill(g);
+    double knob = 0.7 * breadth;
+    if (x->knobshape == KNOB_CIRCLE)
+        jgraphics_ellipse(g, middle - knob / 2, (breadth - knob) / 2, knob, knob);
+    else if (x->knobshape == KNOB_ROUNDEDBAR)
+        jgraphics_rectangle_rounded(g, middle - knob / 4, (breadth - knob) / 2, knob / 2, knob,
+                                    knob / 4, knob / 4);
+    else if (x->knobshape == KNOB_BAR)
+        jgraphics_rectangle(g, middle - knob / 4, (breadth - knob) / 2, knob / 2, knob);
+    jgraphics_fill(g);
+    jgraphics_restore(g);
+}
+
+static void slider_assist(slider* x, void* box, long kind, long index, char* text) {
+    strncpy_zero(text, kind == ASSIST_INLET ? "Number Moves the Slider" : "Place of the Slider",
+                 512);
+}
+
+static long slider_getvalueof(slider* x, long* count, atom** atoms) {
+    char allocated;
+    if (atom_alloc(count, atoms, &allocated))
+        return KERR_OUT_OF_MEMORY;
+    return atom_setlong(*atoms, slider_within(x, x->value));
+}
+
+static long slider_setvalueof(slider* x, long count, atom* atoms) {
+    if (count > 0)
+        slider_int(x, atom_getlong(atoms));
+    return KERR_NONE;
+}
+
+static void slider_jsave(slider* x, _dictionary* d) {
+    if (x->value)
+        dictionary_appendlong(d, common_sym(value), x->value);
+}
+
+// A line of an old text file: x, y, width, height, size.
+static long slider_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 4)
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
+    if (argc >= 5)
+        dictionary_appendatom(d, gensym("size"), argv + 4);
+    return 0;
+}
+
+static void slider_free(slider* x) {
+    jbox_free(&x->box);
+}
+
+static void* slider_new(symbol* name, long argc, atom* argv) {
+    slider* x = object_alloc(slider_class);
+    if (!x)
+        return NULL;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->box.firstin = &x->box.header;
+    x->out = intout(x);
+    x->size = 128;
+    x->thickness = 20;
+    x->knobshape = KNOB_CIRCLE;
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    long value;
+    dictionary_getdeflong(d, common_sym(value), &value, 0);
+    x->value = slider_within(x, value);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void slider_addsetting(zubclass* c, const char* name, const char* label,
+                              const char* standard, double min, double max, long offset) {
+    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
+    attr_addfilterset_clip(attribute, min, max, 1, 1);
+    class_addattr(c, attribute);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "\"%s\"", label);
+    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("slider", (method)slider_new, (method)slider_free, sizeof(slider), NULL,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
+    slider_addsetting(c, "size", "Number of Values", "128", 1, 1e9, offsetof(slider, size));
+    slider_addsetting(c, "min", "First Value", "0", -1e9, 1e9, offsetof(slider, min));
+    slider_addsetting(c, "thickness", "Track Thickness", "20", 0, 100, offsetof(slider, thickness));
+    slider_addsetting(c, "knobshape", "Knob Shape", "3", KNOB_NONE, KNOB_CIRCLE,
+                      offsetof(slider, knobshape));
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(slider, bgcolor));
+    class_addstyleattr(c, "elementcolor", "Track Color", "elementcolor",
+                       offsetof(slider, elementcolor));
+    class_addstyleattr(c, "knobcolor", "Knob Color", "color", offsetof(slider, knobcolor));
+
+    class_addmethod(c, (method)slider_bang, "bang", 0);
+    class_addmethod(c, (method)slider_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)slider_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)slider_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)slider_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_mousedrag, "mousedrag", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_mouseup, "mouseup", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    slider_class = c;
+}

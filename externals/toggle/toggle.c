@@ -1,0 +1,149 @@
+// toggle: a switch that sends 1 and 0.
+//
+// A click or a bang turns it over, a number sets it, and all of these send the new state. "set"
+// changes it silently.
+#include "zub.h"
+
+#include <stdatomic.h>
+#include <stdbool.h>
+
+typedef struct toggle {
+    _jbox box;
+    outlet* out;
+    atomic_bool on;
+    _jrgba bgcolor;
+    _jrgba uncheckedcolor;
+    _jrgba checkedcolor;
+} toggle;
+
+static zubclass* toggle_class;
+
+static void toggle_change(toggle* x, bool on) {
+    if (atomic_exchange(&x->on, on) == on)
+        return;
+    jbox_redraw(&x->box);
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void toggle_int(toggle* x, long value) {
+    toggle_change(x, value != 0);
+    outlet_int(x->out, value != 0);
+}
+
+static void toggle_float(toggle* x, double value) {
+    toggle_int(x, value != 0);
+}
+
+static void toggle_bang(toggle* x) {
+    toggle_int(x, !x->on);
+}
+
+static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
+    toggle_change(x, argc > 0 && atom_getfloat(argv) != 0);
+}
+
+static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
+    toggle_bang(x);
+}
+
+static void toggle_paint(toggle* x, void* view) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    _rect r;
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    jgraphics_set_source_jrgba(g, &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
+    jgraphics_fill(g);
+
+    double size = r.width < r.height ? r.width : r.height;
+    double middle = r.width / 2, half = 0.22 * size;
+    jgraphics_set_source_jrgba(g, x->on ? &x->checkedcolor : &x->uncheckedcolor);
+    jgraphics_set_line_width(g, 0.12 * size);
+    jgraphics_set_line_cap(g, 1);
+    jgraphics_move_to(g, middle - half, r.height / 2 - half);
+    jgraphics_line_to(g, middle + half, r.height / 2 + half);
+    jgraphics_move_to(g, middle + half, r.height / 2 - half);
+    jgraphics_line_to(g, middle - half, r.height / 2 + half);
+    jgraphics_stroke(g);
+}
+
+static void toggle_assist(toggle* x, void* box, long kind, long index, char* text) {
+    strncpy_zero(
+        text, kind == ASSIST_INLET ? "Bang Turns Over, Number Sets" : "1 When On, 0 When Off", 512);
+}
+
+static long toggle_getvalueof(toggle* x, long* count, atom** atoms) {
+    char allocated;
+    if (atom_alloc(count, atoms, &allocated))
+        return KERR_OUT_OF_MEMORY;
+    return atom_setlong(*atoms, x->on);
+}
+
+static long toggle_setvalueof(toggle* x, long count, atom* atoms) {
+    if (count > 0)
+        toggle_int(x, atom_getfloat(atoms) != 0);
+    return KERR_NONE;
+}
+
+static void toggle_jsave(toggle* x, _dictionary* d) {
+    if (x->on)
+        dictionary_appendlong(d, common_sym(value), 1);
+}
+
+// A line of an old text file: x, y, size.
+static long toggle_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 3) {
+        atom rect[] = {argv[0], argv[1], argv[2], argv[2]};
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
+    }
+    return 0;
+}
+
+static void toggle_free(toggle* x) {
+    jbox_free(&x->box);
+}
+
+static void* toggle_new(symbol* name, long argc, atom* argv) {
+    toggle* x = object_alloc(toggle_class);
+    if (!x)
+        return NULL;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growy, argc, argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->box.firstin = &x->box.header;
+    x->out = intout(x);
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    long on;
+    dictionary_getdeflong(d, common_sym(value), &on, 0);
+    x->on = on != 0;
+    jbox_ready(&x->box);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("toggle", (method)toggle_new, (method)toggle_free, sizeof(toggle), NULL,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 24. 24.");
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(toggle, bgcolor));
+    class_addstyleattr(c, "uncheckedcolor", "Unchecked Color", "elementcolor",
+                       offsetof(toggle, uncheckedcolor));
+    class_addstyleattr(c, "checkedcolor", "Checked Color", "color", offsetof(toggle, checkedcolor));
+
+    class_addmethod(c, (method)toggle_bang, "bang", 0);
+    class_addmethod(c, (method)toggle_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)toggle_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)toggle_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)toggle_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    toggle_class = c;
+}

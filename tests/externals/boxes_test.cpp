@@ -1,0 +1,371 @@
+// The boxes that come as plug-ins, in patchers, views and files.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <dlfcn.h>
+#include <sstream>
+
+static const char* const names[] = {"button", "comment", "flonum", "message",
+                                    "number", "slider",  "toggle"};
+
+class Boxes : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static const bool loaded = [] {
+            for (const std::string name : names) {
+                const std::string file =
+                    EXTERNALS_FOLDER "/" + name + ".zbo/Contents/Linux/" + name + ".so";
+                void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+                EXPECT_TRUE(code) << dlerror();
+                if (code)
+                    ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
+            }
+            return true;
+        }();
+        (void)loaded;
+        patcher = new_patcher();
+    }
+
+    void TearDown() override {
+        EXPECT_EQ(posted(), "");
+        ViewTest::TearDown();
+    }
+
+    // What the boxes sent since the last call: "int 3, bang".
+    static std::string sent() {
+        std::istringstream lines(::heard());
+        std::string all;
+        for (std::string line; std::getline(lines, line);)
+            all += (all.empty() ? "" : ", ") + line.substr(line.find(": ") + 2);
+        return all;
+    }
+
+    _jbox* new_box(const char* name, const char* json = "{}") {
+        _jbox* const box = ViewTest::new_box(patcher, name, json);
+        if (outlet* const out = jbox_getoutlet(box, 0))
+            outlet_add(out, receiver_new(name));
+        return box;
+    }
+
+    static _dictionary* save(_jbox* box) {
+        _dictionary* const d = dictionary_new();
+        jbox_appendtodictionary(box, d);
+        return d;
+    }
+
+    static std::string text_of(_jbox* box) {
+        return (const char*)object_method(box->textfield, "getptr"_sym);
+    }
+
+    static void type(_jbox* box, const char* characters) {
+        const auto key = (long (*)(void*, void*, long, long, long))zgetfn(box, "key"_sym);
+        for (; *characters; ++characters)
+            key(box, nullptr, *characters, 0, *characters);
+    }
+
+    _jpatcher* patcher = nullptr;
+};
+
+TEST_F(Boxes, AnswerMessages) {
+    const struct {
+        const char* name;
+        const char* json;
+        std::vector<const char*> messages;
+        const char* answers;
+    } cases[] = {
+        {"button", "{}", {"bang", "5", "2.5", "1 2", "foo 1"}, "bang, bang, bang, bang, bang"},
+        {"toggle", "{}", {"bang", "bang", "7", "0.5", "0"}, "int 1, int 0, int 1, int 1, int 0"},
+        {"toggle", "{}", {"set 1", "bang"}, "int 0"},
+        {"number", "{}", {"3.7", "-5", "set 9", "bang", "4 5"}, "int 3, int -5, int 9, int 4"},
+        {"number", "{}", {"9007199254740993"}, "int 9007199254740993"},
+        {"number", R"({"minimum": 2, "maximum": 4})", {"1", "3", "5"}, "int 2, int 3, int 4"},
+        {"flonum", "{}", {"3", "0.25", "set 9.5", "bang"}, "float 3, float 0.25, float 9.5"},
+        {"slider", "{}", {"300", "-1", "set 64", "bang"}, "int 127, int 0, int 64"},
+        {"slider", R"({"min": 10, "size": 5})", {"300", "0"}, "int 14, int 10"},
+        {"message", R"({"text": "5"})", {"bang"}, "int 5"},
+        {"message", R"({"text": "a $1, $2 $1, $1-b"})", {"3 x"}, "a 3, x 3, 3-b"},
+        {"message", R"({"text": "$1"})", {"foo", "2.5"}, "foo, float 2.5"},
+        {"message", "{}", {"set a $1", "append 2", "prepend b", "7"}, "b a 7 2"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + " " + c.json + " " + c.messages[0]);
+        _jbox* const box = new_box(c.name, c.json);
+        for (const char* message : c.messages)
+            send_text(box, 0, message);
+        EXPECT_EQ(sent(), c.answers);
+    }
+}
+
+TEST_F(Boxes, KeepTheirStateInFiles) {
+    const struct {
+        const char* name;
+        const char* json;
+        const char* message;
+        const char* key;
+        const char* value;
+    } cases[] = {
+        {"toggle", "{}", "set 1", "value", "1"},
+        {"number", R"({"maximum": 50})", "set 70", "value", "50"},
+        {"flonum", "{}", "set 0.5", "value", "0.50"},
+        {"slider", R"({"size": 1000})", "set 700", "value", "700"},
+        {"message", R"({"text": "old"})", "set a $1 b, c", "text", "a $1 b, c"},
+        {"comment", R"({"text": "one; two"})", "", "text", "one; two"},
+        {"comment", "{}", "set \"a b\" 5", "text", "a b 5"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + " " + c.message);
+        _jbox* const box = new_box(c.name, c.json);
+        if (*c.message)
+            send_text(box, 0, c.message);
+        _dictionary* d = save(box);
+        object_free(box);
+        dictionary_appendobject_flags(d, "#P"_sym, patcher, KFLAG_REF);
+        atom argument;
+        atom_setobj(&argument, d);
+        auto* const again = (_jbox*)object_new_typed("box"_sym, gensym(c.name), 1, &argument);
+        object_free(d);
+        d = save(again);
+        atom value;
+        ASSERT_EQ(dictionary_getatom(d, gensym(c.key), &value), 0);
+        EXPECT_STREQ(value.type == ATYPE_OBJ ? string_getptr((_string*)value.value.as_obj)
+                                             : atom_string(&value),
+                     c.value);
+        object_free(d);
+    }
+    EXPECT_EQ(sent(), ""); // loading sends nothing
+}
+
+TEST_F(Boxes, FollowTheMouse) {
+    new_box("button", R"({"patching_rect": [0, 0, 20, 20]})");
+    new_box("toggle", R"({"patching_rect": [30, 0, 20, 20]})");
+    new_box("message", R"({"patching_rect": [60, 0, 40, 22], "text": "hello"})");
+    new_box("number", R"({"patching_rect": [110, 0, 50, 22]})");
+    new_box("slider", R"({"patching_rect": [0, 50, 120, 20], "size": 101})");
+    _patcherview* const view = show(patcher);
+    const struct {
+        double x, y, to_x, to_y;
+        const char* sent;
+    } cases[] = {
+        {10, 10, 10, 10, "bang"},
+        {40, 10, 40, 10, "int 1"},
+        {80, 10, 80, 10, "hello"},
+        {130, 10, 130, 10, ""},
+        {130, 10, 130, 5, "int 5"},
+        {130, 10, 130, 40, "int -25"},
+        {60, 60, 500, 60, "int 50, int 100"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.x);
+        press(view, c.x, c.y);
+        if (c.to_x != c.x || c.to_y != c.y)
+            drag(view, c.to_x, c.to_y);
+        release(view, c.to_x, c.to_y);
+        EXPECT_EQ(sent(), c.sent);
+    }
+}
+
+TEST_F(Boxes, DragTheDigitUnderTheMouse) {
+    new_box("flonum", R"({"patching_rect": [0, 0, 100, 22], "value": 1.25})");
+    _patcherview* const view = show(patcher);
+    const struct {
+        double x;
+        const char* sent;
+    } cases[] = {
+        {16, "float 3.25"}, // two units up
+        {90, "float 3.27"},
+    };
+    for (const auto& c : cases) {
+        press(view, c.x, 12);
+        drag(view, c.x, 10);
+        release(view, c.x, 10);
+        EXPECT_EQ(sent(), c.sent);
+    }
+}
+
+TEST_F(Boxes, TakeTypedNumbers) {
+    const struct {
+        const char* name;
+        const char* typed;
+        const char* sent;
+    } cases[] = {
+        {"number", "12", ""},
+        {"number", "-12\r", "int -12"},
+        {"number", "12\b\b34x.5\r", "int 345"},
+        {"number", "12\x1b\r", ""},
+        {"number", "-\r", ""},
+        {"number", "7\r\x1e", "int 7, int 8"},
+        {"flonum", "1.2.5\r", "float 1.25"},
+    };
+    for (const auto& c : cases) {
+        type(new_box(c.name), c.typed);
+        EXPECT_EQ(sent(), c.sent) << c.typed;
+    }
+}
+
+TEST_F(Boxes, MayBeFreedByWhatTheySend) {
+    for (const char* name : {"button", "toggle", "message", "number", "flonum", "slider"}) {
+        SCOPED_TRACE(name);
+        _jbox* const box = ViewTest::new_box(patcher, name, R"({"text": "a, b"})");
+        receiver* const last = receiver_new("last");
+        receiver_react(last, [box, done = false]() mutable {
+            if (!std::exchange(done, true))
+                object_free(box);
+        });
+        outlet_add(jbox_getoutlet(box, 0), last);
+        send_text(box, 0, "bang");
+        EXPECT_NE(sent(), "");
+    }
+}
+
+TEST_F(Boxes, LightUpForAMoment) {
+    _jbox* const box = new_box("button", R"({"patching_rect": [0, 0, 20, 20],
+        "elementcolor": [0, 0, 0, 1], "blinkcolor": [1, 1, 1, 1]})");
+    _patcherview* const view = show(patcher);
+    const auto light = [&] { return paint(view).getPixelAt(10, 10).getBrightness(); };
+    EXPECT_LT(light(), 0.1);
+    send_text(box, 0, "bang");
+    EXPECT_GT(light(), 0.9);
+    pass_time(1000);
+    EXPECT_LT(light(), 0.1);
+    EXPECT_EQ(sent(), "bang");
+}
+
+TEST_F(Boxes, ChangeMessagesOnAnyThread) {
+    _jbox* const box = new_box("message", R"({"text": "old"})");
+    elsewhere([box] {
+        send_text(box, 0, "set new");
+        send_text(box, 0, "bang");
+    });
+    EXPECT_EQ(sent(), "new");
+    sched_dequeue();
+    EXPECT_EQ(text_of(box), "new");
+}
+
+TEST_F(Boxes, KeepThePlaceholdersOfAbstractions) {
+    atom arguments[] = {long_atom(1001), long_atom(7)}; // #0 and #1
+    object_addattr_atoms(patcher, "arguments", "atom"_sym, 0, 2, arguments);
+    _jbox* const box = new_box("message", R"({"text": "a #1"})");
+    const struct {
+        const char* typed;
+        const char* sent;
+        const char* kept; // null: nothing but the text
+    } cases[] = {
+        {"a #1", "a 7", "a #1"},
+        {"b #1", "b 7", "b #1"},
+        {"c", "c", nullptr},
+        {"#1 d", "list 7 d", "#1 d"},
+    };
+    for (const auto& c : cases) {
+        object_method(box, "settext"_sym, c.typed);
+        object_method(box, "enter"_sym);
+        send_text(box, 0, "bang");
+        EXPECT_EQ(sent(), c.sent);
+        void* const kept = object_attr_get(box, "frozen_text"_sym)
+                               ? object_attr_getobj(box, "frozen_text"_sym)
+                               : nullptr;
+        ASSERT_EQ(kept != nullptr, c.kept != nullptr) << c.typed;
+        if (kept) {
+            EXPECT_STREQ(string_getptr((_string*)kept), c.kept);
+        }
+    }
+}
+
+TEST_F(Boxes, CutCommentsToAWidth) {
+    _jbox* const box = new_box("comment");
+    object_method(box, "setwithtruncation"_sym, "a text of some length", 60, " ▾");
+    const std::string text = text_of(box);
+    EXPECT_TRUE(text.starts_with("a t") && text.ends_with(" ▾") && text.size() < 20) << text;
+    object_method(box, "setwithtruncation"_sym, "äöüäöü", 1, "…");
+    EXPECT_EQ(text_of(box), "…");
+}
+
+TEST_F(Boxes, ComeFromOldTextFiles) {
+    const struct {
+        const char* name;
+        std::vector<atom> line;
+        _rect rect;
+        const char* text;
+    } cases[] = {
+        {"button", {long_atom(1), long_atom(2), long_atom(15), long_atom(0)}, {1, 2, 15, 15}, ""},
+        {"toggle", {long_atom(1), long_atom(2), long_atom(15), long_atom(0)}, {1, 2, 15, 15}, ""},
+        {"number", {long_atom(1), long_atom(2), long_atom(35)}, {1, 2, 35, 0}, ""},
+        {"slider",
+         {long_atom(1), long_atom(2), long_atom(18), long_atom(99), long_atom(64)},
+         {1, 2, 18, 99},
+         ""},
+        {"message",
+         {long_atom(1), long_atom(2), long_atom(80), long_atom(196617), symbol_atom("hi"),
+          long_atom(5)},
+         {1, 2, 80, 0},
+         "hi 5"},
+        {"comment",
+         {long_atom(1), long_atom(2), long_atom(80), long_atom(196617), symbol_atom("a;b")},
+         {1, 2, 80, 0},
+         "a;b"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<atom> line = c.line;
+        auto* const box =
+            (_jbox*)jpatcher_newinstance(patcher, gensym(c.name), (long)line.size(), line.data());
+        ASSERT_EQ(object_classname(box), gensym(c.name));
+        const _rect& r = box->patching_rect;
+        EXPECT_TRUE(r.x == c.rect.x && r.y == c.rect.y && r.width == c.rect.width);
+        EXPECT_TRUE(c.rect.height == 0 || r.height == c.rect.height);
+        EXPECT_EQ(box->textfield ? text_of(box) : "", c.text);
+    }
+}
+
+TEST_F(Boxes, LookLikeOneFamily) {
+    const struct {
+        const char* name;
+        const char* json;
+    } boxes[] = {
+        {"comment", R"({"patching_rect": [20, 14, 200, 20], "text": "Click, drag and type:"})"},
+        {"button", R"({"patching_rect": [20, 50, 24, 24]})"},
+        {"button", R"({"patching_rect": [52, 50, 24, 24]})"},
+        {"toggle", R"({"patching_rect": [90, 50, 24, 24]})"},
+        {"toggle", R"({"patching_rect": [122, 50, 24, 24], "value": 1})"},
+        {"message", R"({"patching_rect": [160, 50, 90, 22], "text": "hello $1"})"},
+        {"newobj", R"({"patching_rect": [262, 50, 70, 22], "text": "metro 500"})"},
+        {"number", R"({"patching_rect": [20, 90, 50, 22], "value": 127})"},
+        {"flonum", R"({"patching_rect": [90, 90, 60, 22], "value": 0.125})"},
+        {"number", R"({"patching_rect": [160, 90, 36, 22], "value": 1234567})"},
+        {"number", R"({"patching_rect": [210, 90, 90, 22], "fontsize": 20, "value": 48})"},
+        {"slider", R"({"patching_rect": [20, 130, 160, 20], "value": 40})"},
+        {"slider", R"({"patching_rect": [340, 20, 20, 140], "value": 100})"},
+        {"slider", R"({"patching_rect": [370, 20, 20, 140]})"},
+        {"button", R"({"patching_rect": [200, 130, 60, 60]})"},
+        {"toggle", R"({"patching_rect": [270, 130, 60, 60], "value": 1})"},
+        {"message",
+         R"({"patching_rect": [20, 165, 100, 22], "text": "a longer message that wraps"})"},
+    };
+    _jbox* first = nullptr;
+    for (const auto& b : boxes) {
+        _jbox* const box = new_box(b.name, b.json);
+        if (!first && !strcmp(b.name, "button"))
+            first = box;
+    }
+    _patcherview* const view = show(patcher, 410, 230);
+    send_text(first, 0, "bang");
+    ViewTest::save(paint(view, 2), "locked.png");
+    patcherview_set_locked(view, 0);
+    ViewTest::save(paint(view, 2), "unlocked.png");
+    sent();
+    posted();
+}
