@@ -107,22 +107,22 @@ static _jrgba* color_at(_jpatcher* x, long entry) {
     return (_jrgba*)((char*)x + s_colors[entry].offset);
 }
 
-// Attributes that follow the patcher, by class.
+// Attributes that follow the patcher, by the table of their class, which its copies share.
 struct follower {
     symbol* name;
     symbol* entry; // the patcher's attribute
 };
 
-static std::unordered_map<const zubclass*, std::vector<follower>> s_followers;
+static std::unordered_map<const _hashtab*, std::vector<follower>> s_followers;
 
 static const std::vector<follower>& followers_of(void* x) {
     static const std::vector<follower> none;
-    const auto known = s_followers.find(object_class(x));
+    const auto known = s_followers.find(object_class(x)->attributes);
     return known == s_followers.end() ? none : known->second;
 }
 
 static follower* follower_of(const zubclass* c, symbol* name) {
-    const auto known = s_followers.find(c);
+    const auto known = s_followers.find(c->attributes);
     if (known != s_followers.end())
         for (follower& f : known->second)
             if (f.name == name)
@@ -284,7 +284,7 @@ long attribute_isstyleattr(void* attribute) {
 
 long class_attr_setstyle(zubclass* c, const char* name) {
     if (!follower_of(c, gensym(name)))
-        s_followers[c].push_back({gensym(name), gensym(name)});
+        s_followers[c->attributes].push_back({gensym(name), gensym(name)});
     return class_attr_addattr_parse(c, name, "styleattr", "long"_sym, 0, "1");
 }
 

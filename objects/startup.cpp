@@ -39,4 +39,8 @@ void objects_init() {
     g_upcalls.opened_new = opened_new;
     g_upcalls.qpicture_new = qpicture_new;
     g_upcalls.tabfromhandle = tabfromhandle;
+    g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
+    g_upcalls.loadbang_dequeue = loadbang_dequeue;
+    g_upcalls.loadbang_patcher = loadbang_patcher;
+    g_upcalls.opened_load = opened_load;
 }

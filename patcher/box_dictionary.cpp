@@ -444,6 +444,5 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
         dictionary_appendsym(d, "jspainterfile"_sym, painter);
     if (const method save = zgetfn(x, "jsave"_sym))
         save(x, d);
-    if (x->bogus)
-        jbogus_appendkept(x, d);
+    jbogus_appendkept(x, d);
 }

@@ -90,6 +90,8 @@ symbol* jpatcher_getfilepath(void* patcher) {
     if (!x)
         return ps_;
     symbol* const filename = x->filename ? x->filename : ps_;
+    if (filename == ps_ && x->path < 0)
+        return ps_; // only its folder is known
     symbol *found = path_name(x->path, filename->name), *name = nullptr;
     long folder = 0;
     if (x->path >= 0 && device_place(x, &folder, &name))

@@ -246,6 +246,7 @@ TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
 
 TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     write("folder/inside", "");
+    const std::string file = folder / "folder/inside", logs = folder / "folder", shown = "s" + logs;
     const struct {
         const char* name;
         atom set;
@@ -263,6 +264,8 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
         {"crashrecovery", symbol_atom("Never"), "sNever"},
         {"crashrecovery", symbol_atom("Always"), "sAlways"},
         {"n4z_debug_log_folder", symbol_atom("no such folder"), "s"},
+        {"n4z_debug_log_folder", symbol_atom(file.c_str()), "s"},
+        {"n4z_debug_log_folder", symbol_atom(logs.c_str()), shown.c_str()},
         {"glengine", symbol_atom("gl2"), "sgl2"},
     };
     for (const auto& each : cases) {

@@ -6,13 +6,12 @@
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
+#include "zub/fileformat.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
 
 #include <algorithm>
 #include <vector>
-
-extern "C" __attribute__((weak)) void fileformat_init(); // left out while it is missing
 
 namespace {
 
@@ -45,8 +44,7 @@ class Translation : public ApplicationTest {
 protected:
     void SetUp() override {
         ApplicationTest::SetUp();
-        if (fileformat_init)
-            fileformat_init();
+        fileformat_init();
         support = path_getsupportpath();
         path_setsupportpath(id("support"));
     }
@@ -151,9 +149,7 @@ TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
     EXPECT_STREQ(str_tr("Open"), "Open"); // not yet
     start();
     EXPECT_STREQ(str_tr("Open"), "Öffnen");
-    if (fileformat_init) { // who knows that ".txt" is text
-        EXPECT_STREQ(str_tr("Close"), "Schließen");
-    }
+    EXPECT_STREQ(str_tr("Close"), "Schließen");
     EXPECT_STREQ(str_tr("Unknown"), "Unknown");
     EXPECT_EQ(symbol_tr(nullptr), nullptr);
     EXPECT_EQ(String_tr("Open"), juce::String::fromUTF8("Öffnen"));
@@ -223,8 +219,6 @@ TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
     write_settings("translation2.zubpref", R"({"current_translation": "de"})");
     for (const char* name : {"help", "docs", "tours"})
         path_addpath(id(std::string("support/") + name), 1, 0);
-    if (!s_pathlist_search)
-        GTEST_SKIP() << "there is no search path yet";
     start();
     translation_initpaths();
 
@@ -255,9 +249,6 @@ TEST_F(Translation, LabelsElementsOfTheInterface) {
         {"class": "editor", "elements": [{"id": "open", "label": "Open"}, {"id": "plain"}, 5]},
         {"class": "empty"}, {"elements": [{"id": "x", "label": "X"}]}, 7]})");
     write_settings("translation2.zubpref", R"({"current_translation": "de"})");
-    t_pathid interfaces = 0;
-    if (path_sysnameinpath("interfaces", &interfaces))
-        GTEST_SKIP() << "folders of the application are not found yet";
     start();
     localize_init();
     const struct {

@@ -11,6 +11,7 @@
 #include "zub/dictionary.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -50,10 +51,12 @@ TEST_F(Loading, RenamesPastedBoxesAndJoinsTheirCords) {
 }
 
 TEST_F(Loading, BangsNothingBeforeItsTime) {
+    g_loader_inlowload = 1; // as while a file is read
     _jpatcher* const p = new_patcher(R"({"boxes": [
         {"box": {"zubclass": "testbox", "id": "obj-1"}},
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "p a", "patcher": {"boxes": [
             {"box": {"zubclass": "testbox", "id": "obj-3"}}]}}}]})");
+    g_loader_inlowload = 0;
     EXPECT_EQ(banged(), "imbed obj-3");
     jpatcher_loadbang(p);
     EXPECT_EQ(banged(), "loadbang obj-1");
