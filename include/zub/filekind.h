@@ -44,6 +44,17 @@ void filekind_getnames(long* count, symbol*** names); // sorted
 void filekind_seticonfileforname(symbol* kind, symbol* iconfile);
 symbol* filekind_geticonfileforname(symbol* kind); // null when there is no such kind
 
+// The picture of a kind, or of a file named like it; null when there is none. Without a kind, that
+// of files of no kind. Free it with jgraphics_surface_destroy.
+struct t_jsurface* filekind_nametoicon(symbol* kind);
+
+// What keeps the pictures.
+typedef struct filekind_ui filekind_ui;
+void filekind_ui_initclass(void);
+filekind_ui* filekind_ui_new(symbol* kind);
+void filekind_ui_free(filekind_ui* icon);
+void filekind_ui_shutdown(void);
+
 #ifdef __cplusplus
 }
 #endif
