@@ -13,6 +13,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
+#include "zub/registry.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -177,6 +178,35 @@ TEST_F(Boxes, FollowTheMouse) {
         release(view, c.to_x, c.to_y);
         EXPECT_EQ(sent(), c.sent);
     }
+}
+
+// Palettes wait for these.
+TEST_F(Boxes, TellWhenASliderIsHeldAndMoved) {
+    struct listener {
+        object ob;
+    };
+    static std::string told;
+    static zubclass* const listeners = [] {
+        zubclass* c =
+            class_new("boxlistener", nullptr, nullptr, sizeof(listener), nullptr, ATYPE_NOTHING);
+        const auto notify = +[](void*, symbol*, symbol* message, void*, void*) {
+            told += std::string(message->name) + " ";
+        };
+        class_addmethod(c, (method)notify, "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    _jbox* const box = new_box("slider", R"({"patching_rect": [0, 0, 120, 20]})");
+    void* const client = object_alloc(listeners);
+    object_attach_byptr(client, box);
+    _patcherview* const view = show(patcher);
+    press(view, 60, 10);
+    drag(view, 60, 10); // nothing new
+    release(view, 60, 10);
+    EXPECT_EQ(told, "slider_mousedown modified slider_mouseup ");
+    object_detach_byptr(client, box);
+    object_free(client);
+    sent();
 }
 
 TEST_F(Boxes, DragTheDigitUnderTheMouse) {
@@ -353,17 +383,24 @@ TEST_F(Boxes, LookLikeOneFamily) {
         {"button", R"({"patching_rect": [200, 130, 60, 60]})"},
         {"toggle", R"({"patching_rect": [270, 130, 60, 60], "value": 1})"},
         {"message",
-         R"({"patching_rect": [20, 165, 100, 22], "text": "a longer message that wraps"})"},
+         R"({"patching_rect": [20, 165, 100, 22], "linecount": 2,
+                        "text": "a longer message that wraps"})"},
     };
-    _jbox* first = nullptr;
+    _jbox *first = nullptr, *typed = nullptr;
     for (const auto& b : boxes) {
         _jbox* const box = new_box(b.name, b.json);
         if (!first && !strcmp(b.name, "button"))
             first = box;
+        if (!typed && !strcmp(b.name, "number"))
+            typed = box;
     }
     _patcherview* const view = show(patcher, 410, 230);
     send_text(first, 0, "bang");
     ViewTest::save(paint(view, 2), "locked.png");
+    press(view, 200, 60);
+    press(view, 50, 102);
+    type(typed, "12");
+    ViewTest::save(paint(view, 2), "inuse.png");
     patcherview_set_locked(view, 0);
     ViewTest::save(paint(view, 2), "unlocked.png");
     sent();
