@@ -51,9 +51,21 @@ WEAK void templates_getfilenames(long* count, symbol*** names) {
 }
 WEAK void jwind_refreshscrollbarmode() {
 }
-WEAK void zub_overdrive(void*, long) {
-}
 WEAK void zub_relaunchzub() {
     cocoa_utils_relaunchzub();
 }
+WEAK void zub_refreshall() {
+}
+WEAK long jmenu_command_setstate(const char*, long) {
+    return -1;
+}
+WEAK long jmenu_command_enable(const char*, long) {
+    return -1;
+}
+
+#define X(step)                                                                                    \
+    WEAK void step() {                                                                             \
+    }
+PENDING_STEPS(X)
+#undef X
 }

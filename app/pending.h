@@ -25,6 +25,55 @@ symbol* templates_getdefaultname(symbol* key);
 void templates_setdefaultname(symbol* name, symbol* key);
 void templates_getfilenames(long* count, symbol*** names); // a new array, or none
 void jwind_refreshscrollbarmode();
-void zub_overdrive(void* attribute, long on);
 void zub_relaunchzub();
+void zub_refreshall(); // sends "refresh" to every window
+long jmenu_command_setstate(const char* name, long state);
+long jmenu_command_enable(const char* name, long on);
 }
+
+// Steps of start-up and shut-down.
+#define PENDING_STEPS(X)                                                                           \
+    X(machoglue_init)                                                                              \
+    X(sketch_image_init)                                                                           \
+    X(object_refpage_init)                                                                         \
+    X(xmltree_init)                                                                                \
+    X(parameter_init)                                                                              \
+    X(dictobj_initclass)                                                                           \
+    X(project_init)                                                                                \
+    X(filepreferences_initclass)                                                                   \
+    X(remotezubpathsync_initclass)                                                                 \
+    X(xpcoll_init)                                                                                 \
+    X(fontinfo_init)                                                                               \
+    X(zubpcre_init)                                                                                \
+    X(fileutils_init)                                                                              \
+    X(syscrypto_init)                                                                              \
+    X(key_initclass)                                                                               \
+    X(keyup_initclass)                                                                             \
+    X(itm_initclass)                                                                               \
+    X(sysmidi_initclass)                                                                           \
+    X(sysmidi_ui_initclass)                                                                        \
+    X(sysmidi_createinstance)                                                                      \
+    X(sysmidi_initdrivers)                                                                         \
+    X(packages_startup)                                                                            \
+    X(db_init)                                                                                     \
+    X(interface_init)                                                                              \
+    X(prototype_init5)                                                                             \
+    X(bitwrap_init)                                                                                \
+    X(object_refpage_free)                                                                         \
+    X(project_shutdown)                                                                            \
+    X(unibrowser_communicator_shutdown)                                                            \
+    X(swatches_shutdown)                                                                           \
+    X(fontpanel_shutdown)                                                                          \
+    X(fileutils_saveprefs)                                                                         \
+    X(userhistory_save)                                                                            \
+    X(jwind_close_temporaries)                                                                     \
+    X(zubwindow_shutdown)                                                                          \
+    X(patcherview_uninitjuce)                                                                      \
+    X(bitwrap_quit)                                                                                \
+    X(machoglue_close)
+
+#define X(step) void step();
+extern "C" {
+PENDING_STEPS(X)
+}
+#undef X

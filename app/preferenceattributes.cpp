@@ -1,5 +1,6 @@
 // The application's own preferences. Most keep no value here: they read and write the setting of
 // the module that they belong to.
+#include "app/overdrive.h"
 #include "app/pending.h"
 #include "app/preferences.h"
 #include "app/quit.h"
@@ -303,7 +304,7 @@ long debuggingport_set(void*, void*, long count, atom* atoms) {
 
 struct valued {
     const char *name, *type, *label, *category, *style;
-    void *get, *set;     // null: the attribute keeps the value
+    void *get, *set;               // null: the attribute keeps the value
     const char* choices = nullptr; // translated when the style is "enumindex"
     int basic = 0, order = 0;
     long flags = 0;

@@ -1,83 +1,328 @@
 #include "app/startup.h"
 
+#include "app/console.h"
 #include "app/desktop.h"
 #include "app/keys.h"
+#include "app/pending.h"
 #include "app/preferences.h"
 #include "app/quit.h"
 #include "app/translation.h"
+#include "app/zub.h"
 #include "app/zubapplication.h"
+#include "files/fileref.h"
 #include "files/fontmap.h"
+#include "files/searchpath.h"
 #include "files/startupfiles.h"
 #include "kernel/codecs/charset.h"
+#include "kernel/codecs/json.h"
 #include "kernel/messaging/debugger.h"
+#include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
+#include "patcher/defaults.h"
+#include "platform/bundle.h"
+#include "platform/desktop.h"
 #include "platform/userlanguage.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
+#include "zub/globalsymbol.h"
+#include "zub/inlet.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/sysinfo.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
+#include "zub/typedmess.h"
 
+#include <chrono>
+#include <clocale>
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <span>
 
-void zub_early_startup() {
-    fill_upcalls();
-    desktop_init();
-    userlanguage_read();
-    signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
+int8_t g_zub_safemode;
+void (*g_startup_step)(const char* name);
+
+static int64_t g_plug_audiooptions, g_plug_midioptions;
+static void* g_plug_extraoptions;
+static bundle* s_zubaudio_bundle; // the audio engine's
+
+namespace {
+
+struct step {
+    const char* name;
+    void (*run)();
+};
+#define STEP(...)                                                                                  \
+    {                                                                                              \
+#__VA_ARGS__, [] { (void)(__VA_ARGS__); }                                                  \
+    }
+
+void run(std::span<const step> steps) {
+    for (const step& each : steps) {
+        if (g_startup_step)
+            g_startup_step(each.name);
+        each.run();
+    }
+}
+
+// "step" and the milliseconds since the time in ZUB_STARTED (in microseconds since 1970).
+void log_step(const char* name) {
+    static const double started = atof(getenv("ZUB_STARTED"));
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    cpost("step %.2f %s\n", std::chrono::duration<double, std::milli>(now).count() - started / 1000,
+          name);
+}
+
+void install_wakeups() {
     sched_set_triggerschedpollmethod(zubapplication_triggerschedpoll);
     sched_set_triggerscheddequeuemethod(zubapplication_triggerscheddequeue);
     sysqelem_set_triggersysqelemdequeuemethod(zubapplication_triggersysqelemdequeue);
-    systhread_init();
-    mess_init();
-    utils_init();
-    obex_init();
-    defer_init();
-    fileformat_init();
-    path_init();
-    get_zubversion();
-    translation_init();
-    zub_initclass();
-    global_eventnotifier_init();
-    preferences_preload();
+}
+
+// Numbers are written the same for every user. The user's own locale goes out of the environment,
+// too: the windows set the process's locale from there again and again.
+void set_locale() {
+    userlanguage_read();
+    unsetenv("LANG");
+    for (const char* locale : {"en_US.UTF-8", "C.UTF-8"})
+        if (setlocale(LC_ALL, locale)) {
+            setenv("LC_ALL", locale, 1);
+            return;
+        }
+}
+
+void begin_startup() {
     eventcontext_begin(EVENTCONTEXT_STARTUP, EVENTVARIANT_NONE, nullptr, nullptr);
-    path_initprefs();
-    translation_initpaths();
-    simpleprefs_init();
+}
+
+// --- The audio engine
+
+void ad_load() {
+    const std::string frameworks = bundle_frameworks(bundle_main());
+    if (!std::filesystem::is_directory(frameworks)) {
+        post("unable to get frameworks URL to load audio lib!");
+        return;
+    }
+    s_zubaudio_bundle = bundle_get(frameworks + "/ZubAudioAPI.framework");
+    if (!s_zubaudio_bundle) {
+        post("unable to create bundle for audio lib!");
+        return;
+    }
+    bundle_load(s_zubaudio_bundle);
+    if (void* const init = bundle_function(s_zubaudio_bundle, "z_sysinit"))
+        ((void (*)(long))init)(0);
+    else
+        post("unable to get init function from audio lib!");
+}
+
+void ad_release() {
+    s_zubaudio_bundle = nullptr;
+}
+
+// ---
+
+void open_standalone(void*, symbol*, long, atom*) {
+    single_checkappforfiles();
+}
+
+void show_clue() {
+    if (preferences_getlong("cluewindow_startup"))
+        object_method("zub"_sym->thing, "showclue"_sym);
+}
+
+void log_language() {
+    char *code = nullptr, *name = nullptr;
+    translation_getpreferredlanguage(&code, &name);
+    cpost("code: %s, name %s\n", code ? code : "", name ? name : "");
+    sysmem_freeptr(code);
+    sysmem_freeptr(name);
+}
+
+} // namespace
+
+void detect_safemode() {
+    constexpr long wanted = HELD_SHIFT | HELD_ALT | HELD_CTRL;
+    if ((g_desktop.heldmodifiers() & wanted) != wanted)
+        return;
+    g_zub_safemode = 1;
+    cpost("Zub: safemode enabled\n");
+}
+
+void sysabout_getversion(char* text) {
+    snprintf(text, 512, "Version " ZUB_VERSION " (64-bit linux)");
+}
+
+void plug_setoptions(int64_t audio, int64_t midi, void* extra) {
+    g_plug_audiooptions = audio;
+    g_plug_midioptions = midi;
+    g_plug_extraoptions = extra;
+}
+
+void plug_getoptions(int64_t* audio, int64_t* midi, void** extra) {
+    *audio = g_plug_audiooptions;
+    *midi = g_plug_midioptions;
+    *extra = g_plug_extraoptions;
+}
+
+void qdv_init() {
+}
+
+void qdv_idle() {
+    sched_dequeue();
+}
+
+void zub_early_startup() {
+    signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
+    if (!g_startup_step && getenv("ZUB_STARTED"))
+        g_startup_step = log_step;
+    fill_upcalls();
+    console_init();
+    char version[1024] = "";
+    sysabout_getversion(version);
+    cpost("Zub is starting: %s\n", version);
+    static const step steps[] = {
+        STEP(install_wakeups()),
+        STEP(set_locale()),
+        STEP(desktop_init()),
+        STEP(detect_safemode()),
+        STEP(path_getappfileref()),
+        STEP(machoglue_init()),
+        STEP(plug_setoptions(1, 1, nullptr)),
+        STEP(sysinfo_acquire()),
+        STEP(systhread_init()),
+        STEP(mess_init()),
+        STEP(utils_init()),
+        STEP(defer_init()),
+        STEP(obex_init()),
+        STEP(sketch_image_init()),
+        STEP(object_refpage_init()),
+        STEP(xmltree_init()),
+        STEP(parameter_init()),
+        STEP(dictobj_initclass()),
+        STEP(project_init()),
+        STEP(charset_init()),
+        STEP(filepreferences_initclass()),
+        STEP(jsonreader_initclass()),
+        STEP(jsonwriter_initclass()),
+        STEP(msg_stack_init()),
+        STEP(sysinfo_getappname()),
+        STEP(fileformat_init()),
+        STEP(remotezubpathsync_initclass()),
+        STEP(path_init()),
+        STEP(get_zubversion()),
+        STEP(translation_init()),
+        STEP(objects_init()),
+        STEP(m_obj_init()),
+        STEP(global_eventnotifier_init()),
+        STEP(preferences_preload()),
+        STEP(eventcontext_startup()),
+        STEP(begin_startup()),
+        STEP(path_initprefs()),
+        STEP(translation_initpaths()),
+        STEP(simpleprefs_init()),
+    };
+    run(steps);
 }
 
 long zub_startup() {
-    fontmap_init();
-    sched_init();
-    sched_ui_init();
-    boxcolor_init();
-    jpatcher_api_init();
-    preferences_startup();
-    onecopy_init();
-    startup_load("init"); // before the path cache exists: these find no plug-ins by name
-    startup_load_from_packages("init");
-    path_buildcache();
-    startup_load("extensions");
-    startup_load_from_packages("extensions");
-    sched_start();
-    eventreporter_init();
-    eventcontext_end();
-    path_setdefault(path_getapppath(), 0);
+    static const step steps[] = {
+        STEP(path_copyexamples()),
+        STEP(path_tempfolder()),
+        STEP(xpcoll_init()),
+        STEP(fontinfo_init()),
+        STEP(fontmap_init()),
+        STEP(zubpcre_init()),
+        STEP(sched_init()),
+        STEP(sched_ui_init()),
+        STEP(fileutils_init()),
+        STEP(boxcolor_init()),
+        STEP(jpatcher_api_init()),
+        STEP(preferences_startup()),
+        STEP(syscrypto_init()),
+        STEP(onecopy_init()),
+        STEP(key_initclass()),
+        STEP(keyup_initclass()),
+        STEP(itm_initclass()),
+        STEP(startup_load("init")),
+        STEP(startup_load_from_packages("init")),
+        STEP(sysmidi_initclass()),
+        STEP(sysmidi_ui_initclass()),
+        STEP(sysmidi_createinstance()),
+        STEP(sysmidi_initdrivers()),
+        STEP(ad_load()),
+        STEP(path_buildcache()),
+        STEP(proxy_initclass()),
+        STEP(packages_startup()),
+        STEP(startup_load("extensions")),
+        STEP(db_init()),
+        STEP(interface_init()),
+        STEP(startup_load_from_packages("extensions")),
+        STEP(defaults_startup()),
+        STEP(sched_start()),
+        STEP(prototype_init5()),
+        STEP(bitwrap_init()),
+        STEP(internals_initclass()),
+        STEP(globalsymbol_initclass()),
+    };
+    static const step last_steps[] = {
+        STEP(show_clue()),        STEP(avauthchecker_init()),
+        STEP(log_language()),     STEP(eventreporter_init()),
+        STEP(eventcontext_end()), STEP(path_setdefault(path_getapppath(), 0)),
+    };
+    run(steps);
+    if (single_check()) {
+        single_open();
+        defer_low("zub"_sym->thing, (method)open_standalone, nullptr, 0, nullptr);
+        eventcontext_end();
+        return 0;
+    }
+    run(last_steps);
     return 0;
 }
 
+void zub_startup_phase2() {
+    dropload_markready();
+}
+
 void zub_shutdown() {
-    obex_shutdown();
-    preferences_shutdown();
-    simpleprefs_shutdown();
-    sched_close();
-    path_deletetempfiles();
-    quittask_exec();
+    // What is saved here still uses objects, so the first step takes no classes away.
+    static const step steps[] = {
+        STEP(obex_shutdown()),
+        STEP(object_refpage_free()),
+        STEP(project_shutdown()),
+        STEP(unibrowser_communicator_shutdown()),
+        STEP(preferences_shutdown()),
+        STEP(simpleprefs_shutdown()),
+        STEP(defaults_shutdown()),
+        STEP(swatches_shutdown()),
+        STEP(fontpanel_shutdown()),
+        STEP(fileutils_saveprefs()),
+        STEP(path_saveprefpaths()),
+        STEP(recent_save()),
+        STEP(userhistory_save()),
+        STEP(sched_close()),
+        STEP(jwind_close_temporaries()),
+        STEP(path_deletetempfiles()),
+        STEP(quittask_exec()),
+        STEP(systhread_shutdown()),
+        STEP(zubwindow_shutdown()),
+        STEP(patcherview_uninitjuce()),
+        STEP(bitwrap_quit()),
+        STEP(fileformat_shutdown()),
+        STEP(ad_release()),
+        STEP(machoglue_close()),
+    };
+    run(steps);
     cpost("Zub is quitting\n");
 }

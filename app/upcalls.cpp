@@ -1,5 +1,6 @@
 #include "kernel/upcalls.h"
 
+#include "app/overdrive.h"
 #include "app/startup.h"
 #include "zub/keys.h"
 #include "zub/preferences.h"
@@ -13,5 +14,7 @@ void fill_upcalls() {
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
     g_upcalls.quittask_install = quittask_install;
+    g_upcalls.zub_lockoverdrive = zub_lockoverdrive;
+    g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.wind_advise_explain = wind_advise_explain;
 }

@@ -43,6 +43,8 @@ find_sources(upper_sources "" ${upper_folders})
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
+set_source_files_properties(app/startup.cpp PROPERTIES
+                            COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
@@ -53,7 +55,7 @@ target_link_libraries(zub libzub)
 # In a bundle, which stands in a folder of its own: that folder and all below it are searched.
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
-configure_file(app/Info.json "${bundle}/Info.json" COPYONLY)
+configure_file(app/Info.json "${bundle}/Info.json" @ONLY)
 file(MAKE_DIRECTORY "${bundle}/Resources")
 # Opens the program again after it has quit.
 add_executable(relaunch ${unless_unfinished} app/relaunch/main.cpp)

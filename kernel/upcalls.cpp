@@ -9,7 +9,7 @@
 
 #include <cstring>
 
-static const char* name_in_console(void* x) {
+const char* console_name(void* x) {
     if (!x || object_isnogood(x))
         return "";
     symbol* name = nullptr;
@@ -25,9 +25,9 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
     while (length && (text[length - 1] == '\r' || text[length - 1] == '\n'))
         text[--length] = 0;
     if (kind == POST_KIND_ERROR)
-        error_dispatch(x, name_in_console(x), text);
+        error_dispatch(x, console_name(x), text);
     else if (kind == POST_KIND_POST)
-        post_dispatch(x, name_in_console(x), text);
+        post_dispatch(x, console_name(x), text);
 }
 
 static void post_obtrusive_error(void*, void* owner, const char* text, void*) {

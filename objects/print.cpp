@@ -125,10 +125,11 @@ static void print_dictionary(print* x, symbol* name) {
     }
 }
 
-static symbol* print_postname(print* x) {
+static void print_postname(print* x, symbol** name) {
     if (x->name.type != ATYPE_SYM)
-        return gensym(atom_string(&x->name));
-    return x->name.value.as_sym == "print"_sym ? ps_ : x->name.value.as_sym;
+        *name = gensym(atom_string(&x->name));
+    else
+        *name = x->name.value.as_sym == "print"_sym ? ps_ : x->name.value.as_sym;
 }
 
 static void print_dblclick(print*) {

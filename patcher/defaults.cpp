@@ -1,5 +1,7 @@
 #include "patcher/defaults.h"
 
+#include "files/filetags.h"
+#include "files/preferencefolder.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
@@ -9,11 +11,15 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/format.h"
 #include "zub/hashtab.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -459,4 +465,46 @@ void* defaults_getinstance() {
     if (!"defs"_sym->thing)
         "defs"_sym->thing = defaults_new();
     return "defs"_sym->thing;
+}
+
+// Files: what packages define, and what the user chose.
+
+static constexpr char FILE_NAME[] = "defaults.zubdefaults";
+static _dictionary *s_file, *s_values; // as they were restored
+
+static void read_definitions(void* x, t_pathid folder) {
+    folderstate* const state = path_openfolder(folder);
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE];
+    while (state && path_foldernextfile(state, &type, name, 0)) {
+        _dictionary* d = nullptr;
+        if (type != filetype("JSON") || dictionary_read(name, folder, &d) || !d)
+            continue;
+        defaults_defineall(x, d);
+        object_free(d);
+    }
+    if (state)
+        path_closefolder(state);
+}
+
+void defaults_startup() {
+    void* const x = defaults_getinstance();
+    if (_linklist* folders = g_upcalls.packages_createsubpathlist("default-definitions", 0)) {
+        for (const linklistelem* e = folders->head; e; e = e->next)
+            read_definitions(x, (t_pathid)(intptr_t)e->thing);
+        object_free(folders);
+    }
+    t_pathid folder = 0;
+    if (!preferences_path(nullptr, 1, &folder))
+        preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
+}
+
+void defaults_shutdown() {
+    t_pathid folder = 0;
+    if (void* const x = "defs"_sym->thing; x && s_changed && !preferences_path(nullptr, 1, &folder))
+        preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
+                             PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
+    if (s_file)
+        object_free(s_file);
+    s_file = s_values = nullptr;
 }

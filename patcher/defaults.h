@@ -7,7 +7,9 @@
 #include "patcher/patcher.h"
 
 extern "C" {
-void* defaults_getinstance(); // made on first use
+void* defaults_getinstance();                            // made on first use
+void defaults_startup();                                 // reads them, after the packages are known
+void defaults_shutdown();                                // writes them when they changed
 void defaults_defineall(void* defaults, _dictionary* d); // reads {"definitions": [...]}
 
 void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol* style,

@@ -26,6 +26,12 @@ struct _dictionary;
       (const char* name, const char* type, const char* label, const char* style,                   \
        const char* category, long attrflags, method getter, method setter, long flags),            \
       nullptr)                                                                                     \
+    X(long, preferences_restore,                                                                   \
+      (void* x, const char* name, symbol* key, t_pathid path, _dictionary** file,                  \
+       _dictionary** values),                                                                      \
+      -1)                                                                                          \
+    X(void, preferences_savefile,                                                                  \
+      (void* x, symbol* key, const char* name, t_pathid path, long flags), )                       \
     X(void, quittask_install, (method function, void* argument), )                                 \
     X(long, zubdebug_setformat, (const char* name, const char* format, ...), 0)                    \
     X(long, zubdebug_isenabled, (), 0)                                                             \

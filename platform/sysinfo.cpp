@@ -1,28 +1,29 @@
 #include "zub/sysinfo.h"
 
-#include "platform/bundle.h"
 #include "zub/charset.h"
 #include "zub/class.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <filesystem>
 #include <string>
 
-static std::string s_appname;
+static std::string s_appname = "Zub";
 
+// Comes before the kernel: the bundle's information can't be read yet.
 void sysinfo_acquire() {
-    if (s_appname.empty())
-        s_appname = bundle_info_text(bundle_main(), "CFBundleExecutable");
-    if (s_appname.empty())
-        s_appname = "Zub";
+    std::error_code failed;
+    const auto program = std::filesystem::read_symlink("/proc/self/exe", failed);
+    if (!failed && program.has_filename())
+        s_appname = program.filename();
+}
+
+void sysinfo_getappname() {
     char* composed = nullptr;
     if (zubstring_conform(s_appname.c_str(), long(s_appname.size()), &composed, nullptr)) {
         s_appname = composed;
         sysmem_freeptr(composed);
     }
-}
-
-void sysinfo_getappname() {
     gensym("__#appname#__")->thing = s_appname.data();
 }
 

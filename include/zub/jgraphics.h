@@ -342,6 +342,12 @@ void boxcolor_setcolor(long index, const uint16_t* rgb, long save);
 long boxcolor_rgb2index(const uint16_t* rgb); // -1 when it isn't in the palette
 void palette_getcolor(t_jgraphics* g, long index, uint16_t* rgb);
 
+// --- Retired settings: each says so in the console
+
+void jgraphics_setdebugrepaints(long on);
+void jgraphics_setcoalescerepaintrectangles(long on);
+void jgraphics_settriggerrepaintsfrommainthread(long on);
+
 // --- Popup menus and keys
 
 typedef struct t_jpopupmenu t_jpopupmenu;

@@ -1,6 +1,6 @@
 #include "app/MainThreadEventHandler.h"
 #include "app/ZubApplication.h"
-#include "app/startup.h"
+#include "app/zub.h"
 #include "app/zubapplication.h"
 #include "kernel/messaging/debugger.h"
 #include "tests/support/scheduler.h"
@@ -156,7 +156,7 @@ TEST_F(Pump, HoldsMessagesBackWhileTheDebuggerTraces) {
 }
 
 TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
-    zub_initclass();
+    m_obj_init();
     zubapplication_init();
     void* application = gensym("zubapplication")->thing;
     sched_set_triggerscheddequeuemethod(zubapplication_triggerscheddequeue);

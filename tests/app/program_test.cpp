@@ -1,40 +1,60 @@
-// The program as a whole, on a display that nobody sees.
+#include "tests/app/support/program.h"
+
 #include <gtest/gtest.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <string>
+#include <csignal>
+#include <fstream>
 
-TEST(Program, OpensItsArgumentsAndQuits) {
-    const auto zub = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
-                     "program/Zub 8.app/Contents/Linux/zub";
-    if (!std::filesystem::exists(zub))
-        GTEST_SKIP() << "the program is not built";
-    setenv("ZUB_PROGRAM", zub.c_str(), 1);
-    FILE* run = popen(R"sh(xvfb-run -a sh -c '
-        cd "$(mktemp -d)"
-        "$ZUB_PROGRAM" missing.zubpat -x /sms 8080 late.zubpat 2> log &
-        while kill -0 $! && ! grep -q "unable to open" log; do sleep 0.1; done
-        kill -INT $!
-        wait $!
-        echo "exit $?"
-        echo "from $PWD"
-        cat log
-        rm -r "$PWD"
-    ')sh",
-                      "r");
-    ASSERT_NE(run, nullptr);
-    std::string output;
-    for (int c; (c = fgetc(run)) != EOF;)
-        output += static_cast<char>(c);
-    pclose(run);
-    const size_t from = output.find("from ") + 5;
-    const std::string folder = output.substr(from, output.find('\n', from) - from);
-    EXPECT_NE(output.find("exit 0\n"), std::string::npos) << output;
-    EXPECT_NE(output.find("Zub: unable to open " + folder + "/missing.zubpat\n"), std::string::npos)
-        << output;
-    EXPECT_EQ(output.find("late.zubpat"), std::string::npos) << output;
+namespace fs = std::filesystem;
+
+class ProgramTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!Program::isBuilt())
+            GTEST_SKIP() << "the program is not built";
+    }
+
+    static std::string example(const std::string& name) {
+        return fs::current_path() / "examples" / (name + ".zubpat");
+    }
+};
+
+TEST_F(ProgramTest, OpensItsArgumentsAndQuits) {
+    Program zub({"missing.zubpat", "-x", "/sms", "8080", "late.zubpat"});
+    EXPECT_TRUE(zub.logs("Zub: unable to open " + (zub.folder / "missing.zubpat").string() + "\n"))
+        << zub.log;
+    EXPECT_EQ(zub.end(SIGINT), 0);
+    EXPECT_EQ(zub.log.find("late.zubpat"), std::string::npos) << zub.log;
+}
+
+TEST_F(ProgramTest, PlaysTheExamples) {
+    const struct {
+        const char* name;
+        const char* log;
+    } examples[] = {
+        {"counter", "count: 1\ncount: 2\ncount: 3\ncount: 4\n"
+                    "count: 5\ncount: 6\ncount: 7\ncount: 8\n"},
+        {"chord", "chord: 60 64 67\n"},
+        {"melody", "note: 60\nnote: 62\nnote: 64\nnote: 60\nnote: 64\nnote: 60\nnote: 64\n"},
+        {"channels", "other: 5 64 90\ndrums: 36 127\npiano: 60 100\n"},
+        {"harmony", "bass: 60\nfifth: 79\nvoice: 72\n"},
+    };
+    for (const auto& each : examples) {
+        SCOPED_TRACE(each.name);
+        Program zub({example(each.name)});
+        EXPECT_TRUE(zub.logs(each.log)) << zub.log;
+        EXPECT_EQ(zub.end(SIGINT), 0);
+        EXPECT_EQ(zub.patcherLog(), each.log);
+    }
+}
+
+TEST_F(ProgramTest, QuitsWhenAPatcherTellsItTo) {
+    const fs::path file = fs::temp_directory_path() / "zub_quits.txt";
+    std::ofstream(file) << "zub v2;\nzub quit;\n";
+    Program zub({example("counter"), file});
+    EXPECT_EQ(zub.end(0), 0);
+    EXPECT_NE(zub.log.find("Zub is quitting\n"), std::string::npos) << zub.log;
+    fs::remove(file);
 }
 
 TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {

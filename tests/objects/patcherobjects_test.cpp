@@ -262,7 +262,9 @@ TEST_F(PatcherObjects, PrintWritesToTheConsole) {
     for (const auto& [box, name] :
          {std::pair("print", ""), {"print foo", "foo"}, {"print 5", "5"}}) {
         void* x = object_from_text(box);
-        EXPECT_EQ(object_method(x, gensym("postname")), gensym(name));
+        symbol* answer = nullptr;
+        object_method(x, gensym("postname"), &answer);
+        EXPECT_EQ(answer, gensym(name));
         freeobject(x);
     }
     void* x = object_from_text("print @time 1 @deltatime 1");

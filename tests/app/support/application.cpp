@@ -1,6 +1,7 @@
 #include "tests/app/support/application.h"
 
 #include "app/startup.h"
+#include "app/zub.h"
 #include "files/preferencefolder.h"
 #include "platform/desktop.h"
 #include "zub/qelem.h"
@@ -33,7 +34,7 @@ void ApplicationTest::SetUp() {
     FolderTest::SetUp();
     defer_init();
     fill_upcalls();
-    zub_initclass();
+    m_obj_init();
     t_pathid id = 0;
     ASSERT_EQ(preferences_path(nullptr, 1, &id), 0);
     char path[PATH_NAME_SIZE];

@@ -1,0 +1,19 @@
+// The messages of the object "zub" are rows that stand beside what they do: each source gives its
+// own, and zub.cpp puts them together.
+#pragma once
+
+#include "zub/base.h"
+
+#include <cstdint>
+#include <span>
+
+struct command {
+    const char* selector;
+    method function; // its first argument is the object "zub"
+    int8_t types[5]; // as for class_addmethod; the rest are 0
+};
+
+std::span<const command> scheduler_commands(); // time, quitting and redraws
+std::span<const command> file_commands();      // file types, names and the search path
+std::span<const command> kernel_commands();    // looks into the kernel
+std::span<const command> ignored_commands();   // retired ones: they do nothing, and post nothing

@@ -1,0 +1,25 @@
+#include "app/console.h"
+
+#include "kernel/messaging/post.h"
+#include "kernel/messaging/systemlog.h"
+#include "kernel/upcalls.h"
+
+#include <string>
+
+static decltype(g_upcalls.poststring) s_poststring;
+
+// "name: text", or the text alone when it belongs to nobody. Any thread.
+static void log_line(void* x, long kind, long flags, char* text) {
+    std::string line = console_name(x);
+    if (!line.empty())
+        line += ": ";
+    cocoa_utils_outputdebugstring((line + text).c_str());
+    s_poststring(x, kind, flags, text); // on to those who listen to errors
+}
+
+void console_init() {
+    if (g_upcalls.poststring == log_line)
+        return;
+    s_poststring = g_upcalls.poststring;
+    g_upcalls.poststring = log_line;
+}

@@ -1,0 +1,66 @@
+// Messages to the application that lines of start-up files consist of: they tell which files there
+// are, and what is in them.
+#include "app/commands.h"
+#include "files/fontmap.h"
+#include "files/searchpath.h"
+#include "zub/atom.h"
+#include "zub/fileformat.h"
+#include "zub/filekind.h"
+#include "zub/nametab.h"
+#include "zub/path.h"
+#include "zub/symbol.h"
+
+#include <vector>
+
+// Suffix and type, then flags, description and kinds.
+static void zub_fileformat(void*, symbol*, long argc, atom* argv) {
+    if (argc < 2 || argv[0].type != ATYPE_SYM || argv[1].type != ATYPE_SYM)
+        return;
+    const long flags = argc > 2 && argv[2].type == ATYPE_LONG ? atom_getlong(argv + 2) : 0;
+    symbol* const description = argc > 3 ? atom_getsym(argv + 3) : gensym("");
+    std::vector<symbol*> kinds;
+    for (long i = 4; i < argc; ++i)
+        kinds.push_back(atom_getsym(argv + i));
+    if (kinds.empty())
+        kinds.push_back(gensym(""));
+    fileformat_addmulti(argv[0].value.as_sym, argv[1].value.as_sym, flags, description,
+                        long(kinds.size()), kinds.data());
+}
+
+static void zub_objectfile(void*, symbol* objectname, symbol* filename, symbol* helpname,
+                           symbol* helptab) {
+    nametab_add(objectname, filename, helpname, helptab);
+}
+
+std::span<const command> file_commands() {
+    static const command rows[] = {
+        {"dumppathcache", (method)path_dumppathcache, {}},
+        {"pathtest", (method)zub_pathtest, {ATYPE_DEFSYM, ATYPE_DEFLONG}},
+        {"sendapppath", (method)zub_sendapppath, {ATYPE_SYM}},
+        {"setsearchpath", (method)zub_setsearchpath, {ATYPE_GIMME}},
+        {"setsearchpath_nonrecursive", (method)zub_setsearchpath_nonrecursive, {ATYPE_GIMME}},
+        {"sethelppath", (method)zub_sethelppath, {ATYPE_DEFSYM}},
+        {"setactionpath", (method)zub_setactionpath, {ATYPE_DEFSYM}},
+        {"fileformat", (method)zub_fileformat, {ATYPE_GIMME}},
+        {"definesniffer", (method)fileformat_definesniffer, {ATYPE_GIMME}},
+        {"definekind", (method)filekind_define, {ATYPE_GIMME}},
+        {"dumpkinds", (method)filekind_dump, {}},
+        {"fontmap", (method)fontmap_add, {ATYPE_SYM, ATYPE_SYM}},
+        {"genericfontmap", (method)fontmap_addgeneric, {ATYPE_SYM, ATYPE_SYM}},
+        {"savefontmap", (method)fontmap_addsave, {ATYPE_SYM, ATYPE_SYM}},
+        {"genericsavefontmap", (method)fontmap_addsavegeneric, {ATYPE_SYM, ATYPE_SYM}},
+        {"objectfile", (method)zub_objectfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFSYM, ATYPE_DEFSYM}},
+        {"classnamehelpcategory",
+         (method)nametab_defineclassnamehelpcategory,
+         {ATYPE_SYM, ATYPE_SYM}},
+        {"texthelpcategory", (method)nametab_definetexthelpcategory, {ATYPE_SYM, ATYPE_SYM}},
+        {"taghelpcategory", (method)nametab_definetaghelpcategory, {ATYPE_SYM, ATYPE_SYM}},
+        {"generalhelpcategory", (method)nametab_definegeneralhelpcategory, {ATYPE_SYM, ATYPE_SYM}},
+        {"categoryhelp",
+         (method)nametab_definehelpnameforcategory,
+         {ATYPE_SYM, ATYPE_SYM, ATYPE_SYM}},
+        {"recentfile", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
+        {"recentproject", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
+    };
+    return rows;
+}

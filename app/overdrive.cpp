@@ -1,0 +1,32 @@
+#include "app/overdrive.h"
+
+#include "app/pending.h"
+#include "app/preferences.h"
+#include "zub/timerthread.h"
+
+static int8_t g_zub_lockpreempt; // locks that are out
+static int8_t g_zub_savepreempt; // the state before the first of them
+
+void zub_overdrive(void*, long on) {
+    sched_preempt(g_zub_preempt != 0, on != 0);
+    g_zub_wantpreempt = g_zub_preempt = on != 0;
+    jmenu_command_setstate("overdrive", on);
+    jmenu_command_enable("overdrive", g_zub_lockpreempt == 0);
+}
+
+void zub_setoverdrive(long on) {
+    preferences_setlong("overdrive", on != 0);
+}
+
+void zub_lockoverdrive(void*, long on) {
+    if (g_zub_lockpreempt++ == 0)
+        g_zub_savepreempt = g_zub_preempt;
+    else if (g_zub_preempt)
+        on = 1;
+    zub_setoverdrive(on);
+}
+
+void zub_unlockoverdrive(void*, long) {
+    if (g_zub_lockpreempt > 0 && --g_zub_lockpreempt == 0)
+        zub_setoverdrive(g_zub_savepreempt);
+}

@@ -1,0 +1,14 @@
+#include "zub/jgraphics.h"
+#include "zub/post.h"
+
+void jgraphics_setdebugrepaints(long) {
+    post("debugrepaints message is no longer supported!");
+}
+
+void jgraphics_setcoalescerepaintrectangles(long) {
+    post("coalescerepaintrectangles message is no longer supported!");
+}
+
+void jgraphics_settriggerrepaintsfrommainthread(long) {
+    post("triggerrepaintsfrommainthread message is no longer supported!");
+}

@@ -1,0 +1,113 @@
+// Start-up happens once in a process, so these tests run in processes of their own.
+#include "app/startup.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "platform/desktop.h"
+#include "tests/support/folder.h"
+#include "zub/preferences.h"
+#include "zub/timerthread.h"
+
+#include <gtest/gtest.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <clocale>
+#include <cstdlib>
+
+namespace {
+
+std::string s_steps;
+
+class StartUp : public testing::Test {
+protected:
+    void SetUp() override {
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        char name[] = "/tmp/zub_startup.XXXXXX";
+        home = mkdtemp(name);
+        setenv("HOME", home.c_str(), 1);
+    }
+    void TearDown() override { std::filesystem::remove_all(home); }
+
+    std::filesystem::path home;
+};
+
+// Ends the process: 0 when nothing failed.
+[[noreturn]] void finish() {
+    _exit(testing::Test::HasFailure());
+}
+
+} // namespace
+
+TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
+    const auto test = [] {
+        juce::ScopedJuceInitialiser_GUI juce;
+        g_startup_step = [](const char* name) { s_steps += std::string(name) + " "; };
+        const auto steps = [] { return std::exchange(s_steps, {}); };
+        zub_early_startup();
+        EXPECT_EQ(steps(),
+                  "install_wakeups() set_locale() desktop_init() detect_safemode() "
+                  "path_getappfileref() machoglue_init() plug_setoptions(1, 1, nullptr) "
+                  "sysinfo_acquire() systhread_init() mess_init() utils_init() defer_init() "
+                  "obex_init() sketch_image_init() object_refpage_init() xmltree_init() "
+                  "parameter_init() dictobj_initclass() project_init() charset_init() "
+                  "filepreferences_initclass() jsonreader_initclass() jsonwriter_initclass() "
+                  "msg_stack_init() sysinfo_getappname() fileformat_init() "
+                  "remotezubpathsync_initclass() path_init() get_zubversion() translation_init() "
+                  "objects_init() m_obj_init() global_eventnotifier_init() preferences_preload() "
+                  "eventcontext_startup() begin_startup() path_initprefs() translation_initpaths() "
+                  "simpleprefs_init() ");
+        EXPECT_EQ(zub_startup(), 0);
+        EXPECT_EQ(steps(),
+                  "path_copyexamples() path_tempfolder() xpcoll_init() fontinfo_init() "
+                  "fontmap_init() zubpcre_init() sched_init() sched_ui_init() fileutils_init() "
+                  "boxcolor_init() jpatcher_api_init() preferences_startup() syscrypto_init() "
+                  "onecopy_init() key_initclass() keyup_initclass() itm_initclass() "
+                  "startup_load(\"init\") startup_load_from_packages(\"init\") "
+                  "sysmidi_initclass() sysmidi_ui_initclass() sysmidi_createinstance() "
+                  "sysmidi_initdrivers() ad_load() path_buildcache() proxy_initclass() "
+                  "packages_startup() startup_load(\"extensions\") db_init() interface_init() "
+                  "startup_load_from_packages(\"extensions\") defaults_startup() sched_start() "
+                  "prototype_init5() bitwrap_init() internals_initclass() "
+                  "globalsymbol_initclass() show_clue() avauthchecker_init() log_language() "
+                  "eventreporter_init() eventcontext_end() "
+                  "path_setdefault(path_getapppath(), 0) ");
+        zub_shutdown();
+        EXPECT_EQ(steps(),
+                  "obex_shutdown() object_refpage_free() project_shutdown() "
+                  "unibrowser_communicator_shutdown() preferences_shutdown() "
+                  "simpleprefs_shutdown() defaults_shutdown() swatches_shutdown() "
+                  "fontpanel_shutdown() fileutils_saveprefs() path_saveprefpaths() recent_save() "
+                  "userhistory_save() sched_close() jwind_close_temporaries() "
+                  "path_deletetempfiles() quittask_exec() systhread_shutdown() "
+                  "zubwindow_shutdown() patcherview_uninitjuce() bitwrap_quit() "
+                  "fileformat_shutdown() ad_release() machoglue_close() ");
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0),
+                "unable to get frameworks URL to load audio lib!");
+}
+
+TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
+    const auto test = [] {
+        setenv("LANG", "de_DE.UTF-8", 1);
+        zub_early_startup();
+        EXPECT_EQ(getenv("LANG"), nullptr);
+        EXPECT_STREQ(setlocale(LC_ALL, nullptr), getenv("LC_ALL"));
+        EXPECT_STREQ(localeconv()->decimal_point, ".");
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(StartUp, IsSafeWithThreeKeysHeld) {
+    static long held;
+    const auto before = std::exchange(g_desktop.heldmodifiers, [] { return held; });
+    for (long keys : {HELD_SHIFT | HELD_ALT, HELD_SHIFT | HELD_CTRL | HELD_CAPSLOCK,
+                      HELD_ALT | HELD_CTRL, HELD_SHIFT | HELD_ALT | HELD_CTRL}) {
+        held = keys;
+        g_zub_safemode = 0;
+        detect_safemode();
+        EXPECT_EQ(g_zub_safemode, keys == (HELD_SHIFT | HELD_ALT | HELD_CTRL)) << keys;
+    }
+    g_zub_safemode = 0;
+    g_desktop.heldmodifiers = before;
+}

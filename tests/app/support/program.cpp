@@ -1,0 +1,120 @@
+#include "tests/app/support/program.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+static constexpr int patience = 20'000; // ms
+
+static fs::path program() {
+    return fs::read_symlink("/proc/self/exe").parent_path() /
+           "program/Zub 8.app/Contents/Linux/zub";
+}
+
+// For all programs of this run. The server ends with the tests.
+static const std::string& display() {
+    static const std::string name = [] {
+        int numbers[2];
+        if (pipe(numbers))
+            return std::string();
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            dup2(open("/dev/null", O_WRONLY), 2);
+            const std::string place = std::to_string(numbers[1]);
+            execlp("Xvfb", "Xvfb", "-displayfd", place.c_str(), "-screen", "0", "1280x800x24",
+                   nullptr);
+            _exit(127);
+        }
+        close(numbers[1]);
+        std::string number;
+        for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
+            number += c;
+        close(numbers[0]);
+        return ":" + number;
+    }();
+    return name;
+}
+
+bool Program::isBuilt() {
+    return fs::exists(program());
+}
+
+Program::Program(const std::vector<std::string>& arguments) {
+    char name[] = "/tmp/zub_program.XXXXXX";
+    folder = fs::canonical(mkdtemp(name));
+    const std::string file = program(), screen = display();
+    std::vector<char*> words{const_cast<char*>(file.c_str())};
+    for (const std::string& argument : arguments)
+        words.push_back(const_cast<char*>(argument.c_str()));
+    words.push_back(nullptr);
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC))
+        return;
+    process = fork();
+    if (process == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        dup2(ends[1], 2);
+        setenv("DISPLAY", screen.c_str(), 1);
+        setenv("HOME", folder.c_str(), 1);
+        unsetenv("XDG_CONFIG_HOME");
+        if (chdir(folder.c_str()) == 0)
+            execv(file.c_str(), words.data());
+        _exit(127);
+    }
+    close(ends[1]);
+    output = ends[0];
+}
+
+Program::~Program() {
+    if (process > 0)
+        end(SIGKILL);
+    close(output);
+    fs::remove_all(folder);
+}
+
+bool Program::read() {
+    pollfd waiting{output, POLLIN, 0};
+    char text[4096];
+    const ssize_t count = poll(&waiting, 1, patience) == 1 ? ::read(output, text, sizeof text) : 0;
+    if (count > 0)
+        log.append(text, size_t(count));
+    return count > 0;
+}
+
+bool Program::logs(const std::string& text) {
+    while (log.find(text) == std::string::npos)
+        if (!read())
+            return false;
+    return true;
+}
+
+int Program::end(int signal) {
+    if (signal)
+        kill(process, signal);
+    while (read())
+        ;
+    int status = 0;
+    if (waitpid(process, &status, WNOHANG) ==
+        0) { // it closed its log and hangs, or is about to end
+        for (int i = 0; i < 100 && waitpid(process, &status, WNOHANG) == 0; ++i)
+            usleep(10'000);
+        if (kill(process, 0) == 0) {
+            kill(process, SIGKILL);
+            waitpid(process, &status, 0);
+        }
+    }
+    process = 0;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+std::string Program::patcherLog() const {
+    size_t from = log.find("code: ");
+    from = from == std::string::npos ? 0 : log.find('\n', from) + 1;
+    return log.substr(from, log.find("Zub is quitting") - from);
+}

@@ -1,0 +1,33 @@
+// The program itself, run on a display that nobody sees.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+class Program {
+public:
+    static bool isBuilt();
+
+    // Starts it in a new folder, which is its home, too.
+    explicit Program(const std::vector<std::string>& arguments);
+    ~Program(); // ends it when it still runs
+    Program(const Program&) = delete;
+
+    // Waits until the log holds the text. False when the program ends before, or hangs.
+    bool logs(const std::string& text);
+    // Waits for its end, after sending it a signal unless that is 0. The exit status, or -1.
+    int end(int signal);
+
+    // What it has logged from the end of its start to the beginning of its end.
+    std::string patcherLog() const;
+
+    std::string log;
+    std::filesystem::path folder;
+
+private:
+    bool read(); // more of the log; false at its end
+
+    int process = 0;
+    int output = -1;
+};

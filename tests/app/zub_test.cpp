@@ -1,0 +1,140 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/app/support/application.h"
+#include "tests/support/receiver.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/format.h"
+#include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+
+#include <vector>
+
+namespace {
+
+class Zub : public ApplicationTest {
+protected:
+    void SetUp() override {
+        ApplicationTest::SetUp();
+        "answers"_sym->thing = answers = receiver_new("answers");
+        pollthrottle = sched_getpollthrottle();
+        queuethrottle = sched_setqueuethrottle(-1, nullptr);
+        sysqelemthrottle = sysqelem_setthrottle(-1, nullptr);
+        heard();
+    }
+    void TearDown() override {
+        "answers"_sym->thing = nullptr;
+        freeobject(answers);
+        sched_setpollthrottle(pollthrottle, nullptr);
+        sched_setqueuethrottle(queuethrottle, nullptr);
+        sysqelem_setthrottle(sysqelemthrottle, nullptr);
+        ApplicationTest::TearDown();
+    }
+
+    static void send(const std::string& message) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, message.c_str());
+        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+    }
+
+    receiver* answers;
+    long pollthrottle, queuethrottle, sysqelemthrottle;
+};
+
+} // namespace
+
+TEST_F(Zub, TakesSettingsOfTheSchedulerWithinTheirLimits) {
+    const struct {
+        const char* set;
+        const char* get;
+        const char* answer;
+    } cases[] = {
+        {"interval 5", "sendinterval", "float 5"},
+        {"interval 0.5", "sendinterval", "float 5"},
+        {"interval 25", "sendinterval", "float 5"},
+        {"interval 20", "sendinterval", "float 20"},
+        {"interval 1", "sendinterval", "float 1"},
+        {"seteventinterval 5", "geteventinterval", "int 5"},
+        {"seteventinterval 0", "geteventinterval", "int 5"},
+        {"seteventinterval 2", "geteventinterval", "int 2"},
+        {"setslop 30", "getslop", "float 30"},
+        {"setslop 0.5", "getslop", "float 30"},
+        {"setslop 25", "getslop", "float 25"},
+        {"setpollthrottle 17", "getpollthrottle", "int 17"},
+        {"setpollthrottle 0", "getpollthrottle", "int 17"},
+        {"setpollthrottle 20", "getpollthrottle", "int 20"},
+        {"setqueuethrottle 12", "getqueuethrottle", "int 12"},
+        {"setqueuethrottle -1", "getqueuethrottle", "int 12"},
+        {"setqueuethrottle 10", "getqueuethrottle", "int 10"},
+        {"setsysqelemthrottle 900", "getsysqelemthrottle", "int 900"},
+        {"setsysqelemthrottle 0", "getsysqelemthrottle", "int 900"},
+        {"setsysqelemthrottle 1000", "getsysqelemthrottle", "int 1000"},
+        {"refreshrate 50", "getrefreshrate", "float 50"},
+        {"refreshrate 0", "getrefreshrate", "float 50"},
+        {"refreshrate 30", "getrefreshrate", "float 30"},
+        {"enablerefresh 0", "getenablerefresh", "int 0"},
+        {"enablerefresh 7", "getenablerefresh", "int 1"},
+        {"preempt 3", "checkpreempt", "int 1"},
+        {"preempt 0", "checkpreempt", "int 0"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.set);
+        send(c.set);
+        send(std::string(c.get) + " answers");
+        EXPECT_EQ(heard(), std::string("answers: ") + c.answer);
+        send(std::string(c.get) + " nobody");
+    }
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
+    void* const zub = "zub"_sym->thing;
+    const auto lock = [&](long on) { object_method(zub, "lockoverdrive"_sym, on); };
+    const auto unlock = [&] { object_method(zub, "unlockoverdrive"_sym, 0); };
+    for (long before : {0, 1}) {
+        SCOPED_TRACE(before);
+        preferences_setlong("overdrive", before);
+        lock(1);
+        EXPECT_EQ(g_zub_preempt, 1);
+        lock(0);
+        EXPECT_EQ(g_zub_preempt, 1);
+        unlock();
+        EXPECT_EQ(g_zub_preempt, 1);
+        unlock();
+        EXPECT_EQ(g_zub_preempt, before);
+        unlock(); // one too many
+        EXPECT_EQ(preferences_getlong("overdrive"), before);
+    }
+    preferences_setlong("overdrive", 0);
+}
+
+TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
+    for (const char* message : {"zub a 1 2.5", "db.search", "db.search x", "v2", "stop", "stop 1",
+                                "setzubwindowsize 1 2 3 4", "setencrypt a", "vbl.nothing"})
+        send(message);
+    EXPECT_EQ(posted(), "doesn't understand \"vbl.nothing\"");
+    typedmess("vbl"_sym->thing, "start"_sym, 0, nullptr);
+    EXPECT_EQ(posted(), "") << "the video library is missing";
+    send("debugrepaints 1");
+    EXPECT_EQ(posted(), "debugrepaints message is no longer supported!");
+    send("goto 1 1 1904");
+    EXPECT_EQ(posted(), "0");
+}
+
+TEST_F(Zub, LetsMessagesSetOnlyWhatIsForThem) {
+    void* const zub = "zub"_sym->thing;
+    send("mixerlatency 45");
+    EXPECT_EQ(object_attr_getfloat(zub, "mixerlatency"_sym), 45);
+    send("mixerlatency 30");
+    EXPECT_EQ(posted(), "");
+    send("fontpanelfontname Courier");
+    EXPECT_NE(posted(), "");
+    EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), ""_sym);
+    object_attr_setsym(zub, "fontpanelfontname"_sym, "Courier"_sym);
+    EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), "Courier"_sym);
+}
