@@ -10,8 +10,12 @@
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
+#include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
 
 const char* g_zubapp_commandline;
 
@@ -43,6 +47,29 @@ juce::Component* findIn(juce::Component* component, juce::Point<int> point,
     return predicate(component) ? component : nullptr;
 }
 
+int s_signals[2]; // a pipe from the handler to the event loop
+
+// Whoever ends the program from outside gets everything saved, too. Only the event loop can do
+// that: a signal may come in the middle of anything.
+void quitOnSignals() {
+    if (pipe2(s_signals, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    juce::LinuxEventLoop::registerFdCallback(s_signals[0], [](int pipe) {
+        char signal;
+        if (read(pipe, &signal, 1) == 1)
+            juce::JUCEApplicationBase::quit();
+    });
+    struct sigaction action {};
+    action.sa_handler = [](int) {
+        const int before = errno;
+        (void)!write(s_signals[1], "", 1);
+        errno = before;
+    };
+    action.sa_flags = SA_RESTART;
+    for (int number : {SIGINT, SIGTERM, SIGHUP})
+        sigaction(number, &action, nullptr);
+}
+
 } // namespace
 
 bool ZubApplication::moreThanOneInstanceAllowed() {
@@ -52,6 +79,7 @@ bool ZubApplication::moreThanOneInstanceAllowed() {
 }
 
 void ZubApplication::initialise(const juce::String&) {
+    quitOnSignals();
     const juce::StringArray arguments = getCommandLineParameterArray();
     juce::Desktop::getInstance().addFocusChangeListener(this);
     const juce::String joined = arguments.joinIntoString(" ");

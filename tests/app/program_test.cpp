@@ -43,7 +43,7 @@ TEST_F(ProgramTest, PlaysTheExamples) {
         SCOPED_TRACE(each.name);
         Program zub({example(each.name)});
         EXPECT_TRUE(zub.logs(each.log)) << zub.log;
-        EXPECT_EQ(zub.end(SIGINT), 0);
+        EXPECT_EQ(zub.end(SIGTERM), 0);
         EXPECT_EQ(zub.patcherLog(), each.log);
     }
 }
