@@ -144,9 +144,9 @@ static void connection_appendclient(connection* x, void* client) {
     if (!x->next_function)
         return;
     void** link;
-    void* last = x->first_client;
-    while (void* next = successor(x, last, &link))
-        last = next;
+    for (void* each = x->first_client; each; each = successor(x, each, &link))
+        if (each == client)
+            return; // chained to itself, it would be told for ever
     if (link)
         *link = client;
 }

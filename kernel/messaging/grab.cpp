@@ -85,8 +85,9 @@ struct GrabMessage {
 };
 
 struct FanMessage : GrabMessage {
+    // Whoever listens without an outlet has no cords to answer through.
     void deliver(dll* c, bool traced) const {
-        if (announce(c, traced))
+        if (is_outlet(c->target) && announce(c, traced))
             outlet_substmess((outlet*)c->target, grab, name, argc, argv);
     }
 };

@@ -18,6 +18,22 @@ zubclass* s_inlet_class;
 
 typedef void* (*float_method)(void*, double);
 
+// A list on its way to the inlets of an object, one atom each. Any of them may free the others, or
+// the object.
+struct shared_list {
+    void* object; // null once it was freed
+    inlet* next;
+    shared_list* outer;
+};
+
+static thread_local constinit shared_list* s_shared_lists;
+
+void stdlist_forget(void* object) {
+    for (shared_list* list = s_shared_lists; list; list = list->outer)
+        if (list->object == object)
+            list->object = nullptr;
+}
+
 // An inlet chain may begin with an element that only holds the owner's extension.
 static bool is_container(const inlet* x) {
     return x && !is_inlet(x);
@@ -235,6 +251,9 @@ void inlet_delete(void* p) {
 }
 
 void inlet_free(inlet* x) {
+    for (shared_list* list = s_shared_lists; list; list = list->outer)
+        if (list->next == x)
+            list->next = x->next;
     if (x->extensions)
         obex_free(x->extensions);
     while (x->back_connections)
@@ -324,6 +343,22 @@ void inlet_notify(inlet* x, outlet* from, dll* connection) {
 
 // Default methods.
 
+// False when the object was freed meanwhile.
+static bool share_list(void* x, long argc, const atom* argv) {
+    shared_list list = {x, ((object*)x)->inlets, s_shared_lists};
+    s_shared_lists = &list;
+    for (; argc > 0 && list.next && !is_container(list.next); --argc, ++argv) {
+        inlet* in = list.next;
+        list.next = in->next;
+        if (argv->type == ATYPE_LONG)
+            inlet_int(in, argv->value.as_long);
+        else if (argv->type == ATYPE_FLOAT)
+            inlet_float(in, argv->value.as_float);
+    }
+    s_shared_lists = list.outer;
+    return list.object;
+}
+
 void* stdlist(void* x, symbol* selector, short argc, atom* argv) {
     if (argc <= 0)
         return nullptr;
@@ -332,15 +367,8 @@ void* stdlist(void* x, symbol* selector, short argc, atom* argv) {
     if (method list = zgetfn(x, ps_list))
         return list(x, selector, (long)argc, argv);
 
-    inlet* in = ((object*)x)->inlets;
-    if (is_container(in))
-        in = nullptr;
-    for (long i = 1; i < argc && in; ++i, in = in->next) {
-        if (argv[i].type == ATYPE_LONG)
-            inlet_int(in, argv[i].value.as_long);
-        else if (argv[i].type == ATYPE_FLOAT)
-            inlet_float(in, argv[i].value.as_float);
-    }
+    if (argc > 1 && !share_list(x, argc - 1, argv + 1))
+        return nullptr;
     if (argv->type == ATYPE_LONG)
         return getfn(x, ps_int)(x, argv->value.as_long);
     if (argv->type == ATYPE_FLOAT)

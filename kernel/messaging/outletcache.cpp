@@ -29,7 +29,7 @@ void outlet_cache_init() {
     }
 }
 
-// Keeps the old block when there is no memory for a new one: then only as many atoms fit.
+// Returns how many atoms are kept: none without memory for a new block.
 static long store_atoms(outlet* x, long argc, const atom* argv) {
     if (argc < 2) {
         sysmem_freeptr(std::exchange(x->cached_atoms, nullptr));

@@ -321,6 +321,7 @@ static void free_full(object* x, zubclass* c) {
     free_owned_scheduler(x, s);
     if (c->flags & CLASS_FLAG_PROXIES)
         proxy_forgetowner(x);
+    stdlist_forget(x);
     free_chain(x->outlets);
     free_chain(x->inlets);
     eventcontext_purge(x);

@@ -77,6 +77,7 @@ protected:
 TEST_F(NamedConnections, TellClientsAboutServers) {
     EXPECT_EQ(join('a'), nullptr);
     EXPECT_EQ(join('b'), nullptr);
+    EXPECT_EQ(join('b'), nullptr); // again
     connection_server(at('s'), key);
     EXPECT_EQ(take(), "a+s b+s ");
     EXPECT_EQ(join('c'), at('s'));

@@ -111,6 +111,31 @@ TEST_F(Inlets, ShareAListTheObjectLast) {
     EXPECT_EQ(heard() + posted(), "");
 }
 
+TEST_F(Inlets, ShareAListThoughAnAtomFreesOthers) {
+    atom atoms[4];
+    for (long i = 0; i < 4; ++i)
+        atom_setlong(&atoms[i], i);
+    receiver* x = make("x", Understands::numbers);
+    intin(x, 3);
+    inlet* second = intin(x, 2);
+    intin(x, 1);
+    outlet* out = outlet_new(make("sender"), nullptr);
+    outlet_add(out, x);
+    receiver_react(x, [&] {
+        if (second)
+            inlet_delete(std::exchange(second, nullptr));
+    });
+    outlet_list(out, nullptr, 4, atoms);
+    EXPECT_EQ(heard(), "x: in1 1\nx: in3 2\nx: int 0");
+
+    receiver_react(x, [&] {
+        outlet_rm(out, x);
+        free_now(x);
+    });
+    outlet_list(out, nullptr, 4, atoms);
+    EXPECT_EQ(heard() + posted(), "x: in1 1");
+}
+
 // The extension hangs on the first inlet, or on a container when there is none.
 TEST_F(Inlets, KeepTheObjectsExtension) {
     receiver* x = make("x", Understands::numbers);
