@@ -197,7 +197,6 @@ void c_new(symbol* name, method free_function, long size, short tiny, short noin
     record->type.size = size;
     record->type.tiny = tiny != 0;
     record->type.noinlet = noinlet != 0;
-    g_upcalls.object_refpage_get_class_info_fromclassname(name);
 }
 
 void addmess(method function, const char* selector, int type, ...) {
@@ -393,7 +392,8 @@ void c_qnew() {
     c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
     c_addmess((method)vpatcher_new, gensym("vpatcher"), ATYPE_LONG, ATYPE_LONG, ATYPE_LONG,
               ATYPE_LONG, 0);
-    c_addmess((method)late<&kernel_upcalls::vpreset_new>::call, gensym("vpreset"), ATYPE_DEFLONG, 0);
+    c_addmess((method)late<&kernel_upcalls::vpreset_new>::call, gensym("vpreset"), ATYPE_DEFLONG,
+              0);
     c_addmess((method)late<&kernel_upcalls::qpicture_new>::call, gensym("picture"), ATYPE_GIMME, 0);
     c_addmess((method)late<&kernel_upcalls::comlet_new>::call, gensym("comlet"), ATYPE_GIMME, 0);
     c_addmess((method)late<&kernel_upcalls::real_new>::call, gensym("f"), ATYPE_DEFFLOAT, 0);
@@ -406,8 +406,10 @@ void c_qnew() {
     c_addmess((method)vtable_new, gensym("vtable"), ATYPE_GIMME, 0);
     c_addmess((method)late<&kernel_upcalls::midiseq_new>::call, gensym("seq"), ATYPE_GIMME, 0);
     c_addmess((method)late<&kernel_upcalls::stripnote_new>::call, gensym("stripnote"), 0);
-    c_addmess((method)late<&kernel_upcalls::setclock_new>::call, gensym("setclock"), ATYPE_GIMME, 0);
-    c_addmess((method)late<&kernel_upcalls::opened_new>::call, gensym("opened"), ATYPE_DEFSYM, ATYPE_DEFSYM, 0);
+    c_addmess((method)late<&kernel_upcalls::setclock_new>::call, gensym("setclock"), ATYPE_GIMME,
+              0);
+    c_addmess((method)late<&kernel_upcalls::opened_new>::call, gensym("opened"), ATYPE_DEFSYM,
+              ATYPE_DEFSYM, 0);
 }
 
 void zub_internals_init() {

@@ -94,6 +94,7 @@ __attribute__((noinline)) messlist* find_other_entry(void* target, zubclass* c, 
             }
         }
     }
+    // The name of an attribute that users may not touch is a message like any other.
     return !exact || refused ? anything_entry(c) : nullptr;
 }
 
@@ -657,7 +658,7 @@ int object_setvalueof(void* target, long count, atom* atoms) {
 
 static bool answers(void* target, symbol* selector) {
     method function = headless(target) ? nullptr : object_getmethod(target, selector);
-    return function && function != (method)method_false;
+    return function && function != (method)method_false && function != (method)nullfn;
 }
 
 int object_getvalueof_ext(void* target, long* count, atom** atoms, void* extra) {

@@ -296,6 +296,12 @@ TEST_F(Typedmess, DecoratorsAnswerForAnObject) {
     EXPECT_EQ(object_method_direct_getmethod(front, gensym("words")), (method)probe_words);
     EXPECT_EQ(object_method_direct_getobject(front, gensym("words")), x);
     EXPECT_EQ(object_method_direct_getobject(x, gensym("words")), x);
+    long count = 0;
+    atom* value = nullptr;
+    EXPECT_EQ(object_getvalueof_ext(front, &count, &value, nullptr), 0);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(value[0].value.as_sym->name, "object (probe)");
+    sysmem_freeptr(value);
     freeobject(front);
 }
 
