@@ -7,6 +7,7 @@
 #include "kernel/text/textbuffer.h"
 #include "kernel/upcalls.h"
 #include "zub/atomlist.h"
+#include "zub/object.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
 
@@ -37,7 +38,7 @@ public:
         : at(atoms), end(atoms + count), argc(argc), argv(argv), longest(longest) {}
 
     void* run(void* receiver) {
-        if (!receiver || !is_outlet(receiver))
+        if (object_isnogood(receiver) || !is_outlet(receiver))
             return run(receiver, nullptr);
         outlet_send sending;
         outlet_send* const outer = outlet_beginsend(&sending, (outlet*)receiver);

@@ -4,6 +4,7 @@
 #include "tests/support/kernel.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/symbol.h"
 
 #include <functional>
@@ -120,6 +121,19 @@ TEST_F(Evaluate, SendsWhatTheBufferHeldAtTheStart) {
     atombuf_eval(text, 0, nullptr, receiver);
     EXPECT_EQ(heard, "a|b");
     atombuf_free(text);
+}
+
+TEST_F(Evaluate, SendsNoMoreThroughAnOutletThatAMessageFreed) {
+    outlet* const out = outlet_new(receiver, nullptr);
+    outlet_add(out, receiver);
+    on_message = [out] { outlet_delete(out); };
+    const atom atoms[] = {symbol_atom("a"), typed_atom(ATYPE_COMMA, 0), symbol_atom("b")};
+    atombuf* const messages = atombuf_new(3, atoms);
+    atombuf_eval(messages, 0, nullptr, out);
+    atombuf_free(messages);
+    on_message = nullptr;
+    EXPECT_EQ(heard, "a");
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Evaluate, LimitsMessagesOfBuffersOnly) {
