@@ -7,6 +7,7 @@
 #include "patcher/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
+#include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/style.h"
@@ -123,8 +124,11 @@ CLASSES(X)
 #undef X
 
 void jpatcher_registerfileformats() {
+    atom format[2];
+    atom_setsym(format, ".json"_sym);
+    atom_setsym(format + 1, "JSON"_sym);
     if (void* application = "zub"_sym->thing)
-        object_method(application, "fileformat"_sym, ".json"_sym, "JSON"_sym);
+        object_method_typed(application, "fileformat"_sym, 2, format, nullptr);
 }
 
 static void fill_upcalls() {

@@ -1,9 +1,12 @@
+#include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -137,4 +140,16 @@ TEST_F(Zub, LetsMessagesSetOnlyWhatIsForThem) {
     EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), ""_sym);
     object_attr_setsym(zub, "fontpanelfontname"_sym, "Courier"_sym);
     EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), "Courier"_sym);
+}
+
+TEST_F(Zub, LearnsWhatFilesAre) {
+    send("fileformat .verse VERS 0 \"A Verse\"");
+    EXPECT_EQ(fileformat_suffixtotype(".verse"), filetype("VERS"));
+    send("fileformat .half");
+    EXPECT_EQ(fileformat_suffixtotype(".half"), 0u);
+    send("objectfile rhyme verses");
+    char filename[FILE_NAME_SIZE];
+    EXPECT_EQ(nametab_filename(filename, "rhyme"_sym), 1);
+    EXPECT_STREQ(filename, "verses");
+    EXPECT_EQ(posted(), "");
 }

@@ -27,8 +27,8 @@ static const std::string& display() {
             prctl(PR_SET_PDEATHSIG, SIGTERM);
             dup2(open("/dev/null", O_WRONLY), 2);
             const std::string place = std::to_string(numbers[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", place.c_str(), "-screen", "0", "1280x800x24",
-                   nullptr);
+            execlp("Xvfb", "Xvfb", "-displayfd", place.c_str(), "-noreset", "-screen", "0",
+                   "1280x800x24", nullptr);
             _exit(127);
         }
         close(numbers[1]);
