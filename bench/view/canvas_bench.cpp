@@ -166,4 +166,4 @@ static void look_at_bounds(benchmark::State& state) {
     }
 }
 YARDSTICK("find the cord under the mouse among 5,000", find_cord, "one loop over their bounds",
-          look_at_bounds, 4);
+          look_at_bounds, 1.5);
