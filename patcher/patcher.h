@@ -229,6 +229,10 @@ void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 void patcher_forget(void* x);
 void patcher_dropnotices(void* subject); // that wait for the main thread
 
+// For its windows. The title is the name when it has none.
+symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle);
+void* jpatcher_forbidclose(_jpatcher* x); // the object because of which it can't close, or null
+
 // Boxes that the patcher has just made.
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
 

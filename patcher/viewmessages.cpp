@@ -1,13 +1,17 @@
 // The messages of a patcher that make its views, show them and reach them.
 
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/attr.h"
 #include "zub/patcherview.h"
+#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
@@ -134,6 +138,22 @@ void jpatcher_openparent(_jpatcher* x) {
 
 void jpatcher_opentoppatcher(_jpatcher* x) {
     object_method(jpatcher_get_toppatcher(x), "vis"_sym);
+}
+
+// An object that waits in the middle of a message, while somebody looks at it in the debugger.
+void* jpatcher_forbidclose(_jpatcher* x) {
+    if (!msg_stack_objectcount() || !x->boxes)
+        return nullptr;
+    for (const linklistelem* e = x->boxes->head; e; e = e->next) {
+        void* const held = e->thing ? jbox_get_object(e->thing) : nullptr;
+        if (!held || !msg_stack_contains_object(held))
+            continue;
+        object_error((object*)held, "%s",
+                     g_upcalls.str_tr(
+                         "patcher cannot be closed because objects are in use by debugger"));
+        return held;
+    }
+    return nullptr;
 }
 
 symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle) {

@@ -23,8 +23,6 @@
 #include <utility>
 #include <vector>
 
-extern "C" symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle);
-
 static zubclass* s_view_class;
 
 // --- Telling the boxes. Any of them may change the patcher meanwhile.
@@ -241,7 +239,7 @@ static void patcherview_okclose(_patcherview* x, char*, short* answer) {
 }
 
 static void* patcherview_forbidclose(_patcherview* x) {
-    return object_method(x->patcher, "forbidclose"_sym);
+    return jpatcher_forbidclose(x->patcher);
 }
 
 static void patcherview_close(_patcherview* x) {
