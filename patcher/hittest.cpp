@@ -29,8 +29,8 @@ static bool is_inside(const _rect& r, double x, double y) {
     return x >= r.x && y >= r.y && x < r.x + r.width && y < r.y + r.height;
 }
 
-// Boxes that contain the point come first, from the top of the stack; then the nearer ones, from its
-// bottom. A point on a box's right or lower edge is at distance 0, but not inside.
+// Boxes that contain the point come first, from the top of the stack; then the nearer ones, from
+// its bottom. A point on a box's right or lower edge is at distance 0, but not inside.
 static candidate judge(_jbox* box, const _rect& rect, long place, double x, double y) {
     if (is_inside(rect, x, y))
         return {box, -1, -place};

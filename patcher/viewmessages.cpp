@@ -6,10 +6,10 @@
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
-#include "zub/attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -148,9 +148,9 @@ void* jpatcher_forbidclose(_jpatcher* x) {
         void* const held = e->thing ? jbox_get_object(e->thing) : nullptr;
         if (!held || !msg_stack_contains_object(held))
             continue;
-        object_error((object*)held, "%s",
-                     g_upcalls.str_tr(
-                         "patcher cannot be closed because objects are in use by debugger"));
+        object_error(
+            (object*)held, "%s",
+            g_upcalls.str_tr("patcher cannot be closed because objects are in use by debugger"));
         return held;
     }
     return nullptr;

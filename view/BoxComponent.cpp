@@ -55,10 +55,9 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
     const juce::Component& parent = *getParentComponent();
     const juce::Point<int> corner =
         zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - getPosition();
-    const juce::Point<int> end =
-        zoomController.canvasToComponentPosition(parent, rect.x + rect.width,
-                                                 rect.y + rect.height) -
-        getPosition();
+    const juce::Point<int> end = zoomController.canvasToComponentPosition(
+                                     parent, rect.x + rect.width, rect.y + rect.height) -
+                                 getPosition();
 
     _patcherview* const view = canvas.getView();
     t_jgraphics* const before = view->graphics;

@@ -88,9 +88,8 @@ void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
                                                const juce::MouseWheelDetails& wheel) {
     typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
     const Target target = canvas.targetAt(e);
-    const auto turn = target.kind == HIT_CONTENTS
-                          ? (wheelmethod)zgetfn(target.box, "mousewheel"_sym)
-                          : nullptr;
+    const auto turn =
+        target.kind == HIT_CONTENTS ? (wheelmethod)zgetfn(target.box, "mousewheel"_sym) : nullptr;
     if (!turn) {
         juce::Component::mouseWheelMove(e, wheel); // the viewport scrolls
         return;
@@ -117,8 +116,9 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     content->addAndMakeVisible(*reference);
     reference->setBounds(-ZoomController::origin, -ZoomController::origin, reference_size,
                          reference_size);
-    for (juce::Component* layer : {(juce::Component*)boxLayer.get(), (juce::Component*)lineLayer.get(),
-                                   &toolsLayer, &hideWhenDraggingLayer}) {
+    for (juce::Component* layer :
+         {(juce::Component*)boxLayer.get(), (juce::Component*)lineLayer.get(), &toolsLayer,
+          &hideWhenDraggingLayer}) {
         reference->addAndMakeVisible(layer);
         layer->setBounds(reference->getLocalBounds());
     }
@@ -299,9 +299,9 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
             used = used.getUnion(component->getBounds());
     const _rect& span = view->minimumviewspan;
     if (span.width > 0)
-        used = used.getUnion({zoomController.canvasToWorld(span.x, span.y),
-                              zoomController.canvasToWorld(span.x + span.width,
-                                                           span.y + span.height)});
+        used = used.getUnion(
+            {zoomController.canvasToWorld(span.x, span.y),
+             zoomController.canvasToWorld(span.x + span.width, span.y + span.height)});
     if (used.isEmpty())
         used = {origin, origin, 1, 1};
     const int margin = juce::roundToInt(BoxComponent::getMargin() * getZoomFactor());
@@ -366,8 +366,7 @@ void PatcherComponent::updateVisibility(_jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
-    const bool visible =
-        !(box->hidden && getLocked()) && (box->presentation || !getPresentation());
+    const bool visible = !(box->hidden && getLocked()) && (box->presentation || !getPresentation());
     if (!visible)
         boxSelection.deselect(component);
     component->setVisible(visible);

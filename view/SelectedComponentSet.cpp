@@ -93,7 +93,7 @@ void SelectedComponentSet::notifySelectionChanged(SelectableComponent* c) {
     symbol* const type = c->getType();
     if (type != "box"_sym)
         c->toFront(false);
-    object_attr_touch(canvas.getView(), type == "box"_sym ? "selectedboxes"_sym
-                                                          : "selectedlines"_sym);
+    object_attr_touch(canvas.getView(),
+                      type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);
     canvas.notifySelectionChanged(type);
 }

@@ -5,8 +5,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Turns canvas units into whole pixels of the reference component, in which canvas point (0, 0) lies
-// at `origin`, so that there is room on each side.
+// Turns canvas units into whole pixels of the reference component, in which canvas point (0, 0)
+// lies at `origin`, so that there is room on each side.
 class ZoomController {
 public:
     explicit ZoomController(juce::Component& referenceComponent) : reference(referenceComponent) {}

@@ -34,8 +34,7 @@ static void tell_boxes(_patcherview* x, symbol* message) {
         if (e->thing && zgetfn(e->thing, message))
             boxes.push_back((_jbox*)e->thing);
     for (_jbox* box : boxes)
-        if (x->patcher && x->patcher->boxes &&
-            linklist_objptr2index(x->patcher->boxes, box) >= 0)
+        if (x->patcher && x->patcher->boxes && linklist_objptr2index(x->patcher->boxes, box) >= 0)
             object_method(box, message, x);
 }
 
@@ -285,8 +284,8 @@ static void patcherview_getdefext(_patcherview* x, char* extension) {
     const uint32_t type = jpatcher_filetype(x->patcher);
     if (type != json_type)
         fileformat_typetofirstsuffix(type, &suffix);
-    strcpy(extension, suffix && suffix != ps_ && strlen(suffix->name) < 32 ? suffix->name
-                                                                           : ".zubpat");
+    strcpy(extension,
+           suffix && suffix != ps_ && strlen(suffix->name) < 32 ? suffix->name : ".zubpat");
 }
 
 // --- The window
@@ -605,10 +604,7 @@ static void add_attributes(zubclass* c) {
          .type = "float64",
          .get = get_visiblecanvasrect,
          .set = set_visiblecanvasrect},
-        {.name = "minimumviewspan",
-         .type = "float64",
-         .offset = FIELD(minimumviewspan),
-         .size = 4},
+        {.name = "minimumviewspan", .type = "float64", .offset = FIELD(minimumviewspan), .size = 4},
         {.name = "enablehscroll",
          .type = "char",
          .offset = FIELD(enablehscroll),
@@ -789,8 +785,8 @@ void patcherview_set_jgraphics(void* view, t_jgraphics* g) {
 
 long patcherview_isboxselected(void* view, void* box) {
     const auto* x = (_patcherview*)view;
-    const BoxComponent* const component = x && x->canvas ? x->canvas->boxComponentFromBox(box)
-                                                         : nullptr;
+    const BoxComponent* const component =
+        x && x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
     return component && component->isSelected();
 }
 

@@ -22,7 +22,7 @@ struct _patcherview {
     t_jgraphics* graphics; // of the paint in progress
     _rect rect;            // of the content on the screen, while no holder knows better
     double zoomfactor;
-    symbol* title;    // instead of the patcher's; null: none
+    symbol* title; // instead of the patcher's; null: none
     symbol* toolbarid;
     object* captionowner;
     object* findmaster;

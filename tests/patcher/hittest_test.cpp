@@ -25,8 +25,8 @@ TEST_F(HitTest, FindsTheUpperBoxThatTakesTheClick) {
         double x, y;
         const char* hit;
     } cases[] = {
-        {30, 30, "top 1 0"}, {50, 30, "below 1 0"}, {60, 60, "below 1 0"}, {75, 10, "nothing"},
-        {500, 500, "nothing"},
+        {30, 30, "top 1 0"}, {50, 30, "below 1 0"}, {60, 60, "below 1 0"},
+        {75, 10, "nothing"}, {500, 500, "nothing"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);

@@ -1,13 +1,12 @@
-#include "tests/view/support/view.h"
-
 #include "kernel/object/symbol_literal.h"
+#include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
-#include "zub/object_attr.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -47,8 +46,8 @@ static _jbox* add(_jpatcher* p, const char* id, double x, double y, const char* 
 // The upper boxes last.
 static std::string stack(_patcherview* view) {
     std::string ids;
-    juce::Component* const layer = view->canvas->boxComponentFromBox(
-        view->patcher->boxes->head->thing)->getParentComponent();
+    juce::Component* const layer =
+        view->canvas->boxComponentFromBox(view->patcher->boxes->head->thing)->getParentComponent();
     for (juce::Component* c : layer->getChildren())
         ids += std::string(((_jbox*)((BoxComponent*)c)->getObject())->id->name) + " ";
     return ids;
@@ -94,9 +93,9 @@ TEST_F(PatcherView, ShowsEveryChangeInAllViewsAtOnce) {
     for (_patcherview* view : views) {
         EXPECT_EQ(stack(view), "low lower ");
         const int zoom = (int)view->zoomfactor, origin = ZoomController::origin;
-        EXPECT_EQ(view->canvas->boxComponentFromBox(low)->getBounds(),
-                  juce::Rectangle<int>(origin + 93 * zoom, origin + 73 * zoom, 74 * zoom,
-                                       34 * zoom));
+        EXPECT_EQ(
+            view->canvas->boxComponentFromBox(low)->getBounds(),
+            juce::Rectangle<int>(origin + 93 * zoom, origin + 73 * zoom, 74 * zoom, 34 * zoom));
         double x, y;
         jpatchline_getstartpoint(line, &x, &y);
         EXPECT_TRUE(view->canvas->lineComponentFromLine(line)->getBounds().contains(

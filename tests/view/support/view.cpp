@@ -185,8 +185,21 @@ static juce::MouseEvent event_at(_patcherview* view, double x, double y, int fla
         held = flags;
     }
     const juce::Time now = juce::Time::getCurrentTime();
-    return {juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys(held),
-            1, 0, 0, 0, 0, &content, &content, now, down, now, 1, false};
+    return {juce::Desktop::getInstance().getMainMouseSource(),
+            position,
+            juce::ModifierKeys(held),
+            1,
+            0,
+            0,
+            0,
+            0,
+            &content,
+            &content,
+            now,
+            down,
+            now,
+            1,
+            false};
 }
 
 void ViewTest::press(_patcherview* view, double x, double y, int flags) {
