@@ -420,8 +420,9 @@ long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long 
     if (!d || !value)
         return KERR_GENERIC;
     atom stored = *value;
+    void* clone = nullptr;
     if (flags == KFLAG_CLONE && stored.type == ATYPE_OBJ && stored.value.as_obj) {
-        if (void* const clone = object_clone(stored.value.as_obj)) {
+        if ((clone = object_clone(stored.value.as_obj))) {
             stored.value.as_obj = clone;
         } else {
             cpost("dictionary_appendatom_flags: non-clonable object; class is %s",
@@ -429,7 +430,10 @@ long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long 
             flags = KFLAG_REF;
         }
     }
-    return store(d, key, stored, flags);
+    const long result = store(d, key, stored, flags);
+    if (result && clone)
+        object_free(clone);
+    return result;
 }
 
 long dictionary_appendatom(_dictionary* d, symbol* key, atom* value) {

@@ -75,9 +75,12 @@ const char* copy_entry(_dictionary_entry* entry, _dictionary* target) {
     void* x = entry->value.value.as_obj;
     const bool is_object = !(entry->flags & KFLAG_MEMORY) && header_alive(x);
     atom copy = {ATYPE_OBJ, {.as_obj = is_object ? object_clone(x) : nullptr}};
-    dictionary_appendatom_flags(target, entry->key, &copy, 0);
-    if (copy.value.as_obj)
+    const long failed = dictionary_appendatom_flags(target, entry->key, &copy, 0);
+    if (copy.value.as_obj) {
+        if (failed)
+            object_free(copy.value.as_obj);
         return nullptr;
+    }
     return is_object ? object_classname(x)->name : "<NULL>";
 }
 

@@ -14,6 +14,7 @@
 #include "zub/sysmem.h"
 
 #include <cstddef>
+#include <set>
 #include <utility>
 
 // A view without a window. Its attributes are fields that anybody may set.
@@ -36,7 +37,11 @@ static void write_down(const char* kind, atom* atoms, const char* id) {
     s_notified += std::string(kind) + atom_getsym(atoms)->name + id;
 }
 
-static void hear_patcher(testview*, symbol*, long, atom* atoms) {
+static std::set<testview*> s_views; // that live
+
+static void hear_patcher(testview* view, symbol*, long, atom* atoms) {
+    if (atom_getsym(atoms) == "free"_sym)
+        view->patcher = nullptr;
     write_down("patcher ", atoms, "");
 }
 
@@ -59,6 +64,7 @@ static long set_visible(testview* view, void*, long count, atom* atoms) {
 static void* view_new(symbol*, long count, atom* atoms) {
     auto* view = (testview*)object_alloc(s_view_class);
     view->patcher = (_jpatcher*)atom_getobj(atoms);
+    s_views.insert(view);
     view->locked = view->patcher->askedlocked;
     view->zoomfactor = 1;
     view->viewownswindow = count < 2;
@@ -68,6 +74,9 @@ static void* view_new(symbol*, long count, atom* atoms) {
 }
 
 static void view_free(testview* view) {
+    s_views.erase(view);
+    if (!view->patcher)
+        return;
     object_attr_setchar(view, "visible"_sym, 0);
     jpatcher_unlinkview(view->patcher, view);
 }
@@ -178,6 +187,8 @@ void PatcherTest::TearDown() {
                 object_free(view);
             object_free(x);
         }
+    while (!s_views.empty())
+        object_free(*s_views.begin());
     pass_time(0); // what they deferred
     SchedulerTest::TearDown();
 }
