@@ -72,4 +72,5 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
+#include "zub/words.h"
 #include "zub/zubstring.h"

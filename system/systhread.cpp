@@ -1,5 +1,6 @@
 #include "system/systhread.h"
 
+#include "kernel/text/wholechars.h"
 #include "zub/post.h"
 
 #include <algorithm>
@@ -71,7 +72,10 @@ void introduce_self() {
     thread_local forget_at_exit forget;
     (void)forget;
     std::lock_guard hold(threads().lock);
-    threads().threads[pthread_self()].tid = static_cast<pid_t>(syscall(SYS_gettid));
+    thread_info& info = threads().threads[pthread_self()];
+    info.tid = static_cast<pid_t>(syscall(SYS_gettid));
+    if (info.priority != 0) // somebody was faster than the thread
+        apply_nice(info);
 }
 
 struct thread_start {
@@ -174,11 +178,8 @@ long systhread_equal(systhread* a, systhread* b) {
 long systhread_set_name(const char* name) {
     char shortened[16]; // the system takes no more
     size_t length = strnlen(name, sizeof shortened);
-    if (length == sizeof shortened) {
-        length = sizeof shortened - 1;
-        while (length > 0 && (name[length] & 0xc0) == 0x80)
-            --length;
-    }
+    if (length == sizeof shortened)
+        length = whole_characters(name, sizeof shortened - 1);
     memcpy(shortened, name, length);
     shortened[length] = 0;
     return pthread_setname_np(pthread_self(), shortened);

@@ -164,7 +164,7 @@ bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool
         listhold hold(slot, listhold::writing);
         if (entry_find(x, slot, key) != entry)
             return false;
-        if (!releasing)
+        if (!releasing || ((x->flags | entry->flags) & kept))
             entry->value = nullptr;
         e = elem_holding(slot, entry->place, entry);
         if (!e)

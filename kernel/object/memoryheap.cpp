@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <utility>
 
 short g_zub_memislow = 0;
 
@@ -13,9 +14,17 @@ namespace {
 
 systhread_mutex* s_pools; // guards the arenas and lists of all heaps, and the list of thread caches
 
+bool s_tell_low;          // memory ran short, and nobody was told yet
+
+// Tells without the lock: whoever shows the line may need small blocks.
 struct hold_pools {
     hold_pools() { systhread_mutex_newlock(&s_pools, SYSTHREAD_MUTEX_NORMAL); }
-    ~hold_pools() { systhread_mutex_unlock(s_pools); }
+    ~hold_pools() {
+        const bool tell = std::exchange(s_tell_low, false);
+        systhread_mutex_unlock(s_pools);
+        if (tell)
+            post("setting g_zub_memislow");
+    }
 };
 
 struct free_block {
@@ -79,8 +88,7 @@ void* take(memoryheap* heap, long size) {
     }
     make_spare(heap);
     if (heap->spare == nullptr && heap->current + size > heap->lowwater) {
-        if (g_zub_debug)
-            post("setting g_zub_memislow");
+        s_tell_low = g_zub_debug != 0;
         __atomic_store_n(&g_zub_memislow, 1, __ATOMIC_RELAXED);
     }
     if (heap->current + size > heap->end) {

@@ -190,7 +190,13 @@ long object_obex_chuck(void* x, symbol* key) {
 long object_obex_dumpout(void* x, symbol* selector, long count, atom* atoms) {
     void* out = nullptr;
     const long result = object_obex_lookup(x, common_sym(dumpout), &out);
-    return out ? outlet_anything(out, selector, (short)count, atoms) : result;
+    if (!out)
+        return result;
+    if (count < 0 || count > INT16_MAX) {
+        object_error(x, "message too long: %ld atoms", count);
+        return KERR_GENERIC;
+    }
+    return outlet_anything(out, selector, (short)count, atoms);
 }
 
 // Freeing.
@@ -542,8 +548,10 @@ void* mutex_object_new(long flags) {
     static std::once_flag once;
     std::call_once(once, mutex_object_init);
     auto* x = (mutex_object*)object_alloc(mutex_class);
-    if (x)
-        systhread_mutex_new(&x->mutex, flags);
+    if (x && systhread_mutex_new(&x->mutex, flags)) {
+        freeobject(x);
+        return nullptr;
+    }
     return x;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kernel/messaging/systemlog.h"
 #include "kernel/numbers.h"
+#include "kernel/text/wholechars.h"
 #include "zub/semver.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -15,17 +16,6 @@
 int8_t g_zub_floatcorrect = 1;
 
 constexpr size_t symbol_capacity = 32768; // longest text of a symbol, with its final zero
-
-size_t whole_characters(const char* text, size_t length) {
-    size_t lead = length;
-    while (lead > 0 && length - lead < 3 && (text[lead - 1] & 0xC0) == 0x80)
-        --lead;
-    if (lead == 0)
-        return length;
-    const unsigned char first = text[lead - 1];
-    const size_t needed = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC0 ? 2 : 1;
-    return needed > length - lead + 1 ? lead - 1 : length;
-}
 
 // Copies as much of the text as fits and ends it.
 static void copy_cut(char* destination, const char* source, size_t size) {

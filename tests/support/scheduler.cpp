@@ -13,6 +13,23 @@
 // The whole run has one time: it never goes back, from test to test either.
 static double s_now;
 
+// Runs what earlier tests left for the main thread, however much it is.
+static void empty_queues() {
+    static bool more;
+    const auto ask = [] { more = true; };
+    sched_set_triggerscheddequeuemethod(ask);
+    sysqelem_set_triggersysqelemdequeuemethod(ask);
+    int passes = 0;
+    do {
+        more = false;
+        sched_dequeue();
+        sysqelem_dequeue();
+    } while (more && ++passes < 1000);
+    sched_set_triggerscheddequeuemethod(nullptr);
+    sysqelem_set_triggersysqelemdequeuemethod(nullptr);
+    EXPECT_FALSE(more) << "an earlier test left work that never ends";
+}
+
 void SchedulerTest::SetUp() {
     KernelTest::SetUp();
     static const bool started = [] {
@@ -21,6 +38,8 @@ void SchedulerTest::SetUp() {
         return true;
     }();
     (void)started;
+    empty_queues();
+    posted();
     s_now = std::max(s_now, systimer_gettime()) + 1000;
     pass_time(0);
 }

@@ -1,4 +1,5 @@
-// For tests that need the scheduler: time passes when the test says so, never by itself.
+// For tests that need the scheduler: time passes when the test says so, never by itself. Each test
+// starts with empty queues.
 #pragma once
 
 #include "tests/support/kernel.h"

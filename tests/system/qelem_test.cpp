@@ -36,7 +36,6 @@ class Queues : public SchedulerTest {
 protected:
     void SetUp() override {
         SchedulerTest::SetUp();
-        sched_dequeue(); // what others left
         s_log.clear();
         s_wakeups = 0;
         sched_set_triggerscheddequeuemethod([] { ++s_wakeups; });

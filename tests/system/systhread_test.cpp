@@ -8,6 +8,7 @@
 #include <functional>
 #include <future>
 #include <limits>
+#include <sys/resource.h>
 #include <thread>
 #include <vector>
 
@@ -72,6 +73,26 @@ TEST(Threads, RememberTheirPriority) {
             }
         },
         -10);
+}
+
+TEST(Threads, TakeAPriorityThatIsSetBeforeTheyBegin) {
+    struct {
+        std::promise<void> set;
+        int nice = 0;
+    } shared;
+    systhread* thread = nullptr;
+    ASSERT_EQ(systhread_create(
+                  (method) + [](decltype(shared)* s) -> void* {
+                      s->set.get_future().wait();
+                      s->nice = getpriority(PRIO_PROCESS, 0); // of this thread
+                      return nullptr;
+                  },
+                  &shared, 0, 0, 0, &thread),
+              0);
+    EXPECT_EQ(systhread_setpriority(thread, -30), 0);
+    shared.set.set_value();
+    systhread_join(thread, nullptr);
+    EXPECT_EQ(shared.nice, 19);
 }
 
 TEST(Threads, HaveAStackLimitInsideTheirStack) {

@@ -128,6 +128,11 @@ TEST_F(HashTable, FreesTheValuesItOwns) {
     EXPECT_EQ(counted::alive, 1);
     object_free(x);
     table = hashtab_new(0);
+    void* const lent = sysmem_newptr(8);
+    hashtab_storeflags(table, a, lent, KFLAG_MEMORY | KFLAG_REF);
+    hashtab_delete(table, a);
+    EXPECT_EQ(sysmem_ptrsize(lent), 8u); // a freed block has lost its size
+    sysmem_freeptr(lent);
     hashtab_storeflags(table, a, sysmem_newptr(8), KFLAG_MEMORY); // left to the leak checker
 }
 

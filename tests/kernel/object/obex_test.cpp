@@ -5,6 +5,7 @@
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -115,6 +116,17 @@ TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
     EXPECT_EQ(s_heard, "attr_added attr_modified attr_deleted ");
     object_sticky_clear(x, common_sym(attributes), nullptr);
     EXPECT_EQ(object_attributes(x), nullptr);
+    freeobject(x);
+}
+
+TEST_F(Extensions, RefuseToDumpMoreThanAMessageHolds) {
+    void* x = object_alloc(plain_class(false));
+    std::vector<atom> atoms(40000);
+    EXPECT_EQ(object_obex_dumpout(x, gensym("level"), 40000, atoms.data()), KERR_GENERIC);
+    EXPECT_EQ(posted(), ""); // there is no outlet
+    object_obex_storeflags(x, common_sym(dumpout), outlet_new(x, nullptr), KFLAG_REF);
+    EXPECT_EQ(object_obex_dumpout(x, gensym("level"), 40000, atoms.data()), KERR_GENERIC);
+    EXPECT_EQ(posted(), "message too long: 40000 atoms");
     freeobject(x);
 }
 
