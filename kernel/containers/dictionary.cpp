@@ -431,7 +431,7 @@ long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long 
         }
     }
     const long result = store(d, key, stored, flags);
-    if (result && clone)
+    if (result && clone && !dictionary_hasentry(d, key))
         object_free(clone);
     return result;
 }

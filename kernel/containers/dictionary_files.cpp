@@ -77,7 +77,7 @@ const char* copy_entry(_dictionary_entry* entry, _dictionary* target) {
     atom copy = {ATYPE_OBJ, {.as_obj = is_object ? object_clone(x) : nullptr}};
     const long failed = dictionary_appendatom_flags(target, entry->key, &copy, 0);
     if (copy.value.as_obj) {
-        if (failed)
+        if (failed && !dictionary_hasentry(target, entry->key))
             object_free(copy.value.as_obj);
         return nullptr;
     }
