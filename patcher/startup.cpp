@@ -123,7 +123,7 @@
 CLASSES(X)
 #undef X
 
-void jpatcher_registerfileformats() {
+extern "C" void jpatcher_registerfileformats() {
     atom format[2];
     atom_setsym(format, ".json"_sym);
     atom_setsym(format + 1, "JSON"_sym);
