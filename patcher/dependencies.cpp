@@ -41,7 +41,7 @@ long jpatcher_finddependency(void* entry, void* key, void*) {
     return a->name == b->name && (!b->type || a->type == b->type);
 }
 
-void jpatcher_updatedependencies(_jpatcher* x) {
+extern "C" void jpatcher_updatedependencies(_jpatcher* x) {
     void* editor = nullptr;
     object_obex_lookup(x, "dependencies_editor"_sym, &editor);
     if (editor)

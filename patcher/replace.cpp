@@ -62,7 +62,7 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
                       : jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, 0, 1);
 }
 
-void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
+extern "C" void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
     jpatcher_boxnotify(x, box, "free"_sym);
     object_free(box);
 }
