@@ -84,7 +84,18 @@ void sysfile_setobject(sysfile* file, void* owner) {
     file->owner = owner;
 }
 
+// A block doesn't know its size: it can only get shorter.
+static uint64_t memory_size(const sysfile* file) {
+    return file->flags & SYSFILE_BLOCK ? file->start + file->length
+                                       : sysmem_handlesize(file->memory);
+}
+
 long sysfile_subfile(sysfile* file, uint64_t start, uint64_t length) {
+    if (file->memory) { // the window may come from a file that lies about its sizes
+        const uint64_t size = memory_size(file);
+        start = std::min(start, size);
+        length = std::min(length, size - start);
+    }
     file->flags |= SYSFILE_WINDOW;
     file->start = start;
     file->length = length;
@@ -184,10 +195,7 @@ long sysfile_geteof(sysfile* file, uint64_t* length) {
 long sysfile_seteof(sysfile* file, uint64_t length) {
     if (!file->memory)
         return ftruncate(file->descriptor, length) ? disk_error(errno) : (long)KERR_NONE;
-    // A block doesn't know its size: it can only get shorter.
-    const uint64_t room =
-        file->flags & SYSFILE_BLOCK ? file->start + file->length : sysmem_handlesize(file->memory);
-    if (file->start + length > room)
+    if (length > memory_size(file) - file->start)
         return KERR_GENERIC;
     file->length = length;
     file->position = std::min(file->position, length);
@@ -212,7 +220,9 @@ long sysfile_setpos(sysfile* file, long mode, int64_t offset) {
     else if (mode == SYSFILE_FROMEND)
         if (const long code = sysfile_geteof(file, &from))
             return code;
-    const int64_t position = (int64_t)from + offset;
+    int64_t position;
+    if (__builtin_add_overflow((int64_t)from, offset, &position))
+        position = INT64_MAX;
     if (!bounded) {
         if (position < 0)
             return -40; // before the start

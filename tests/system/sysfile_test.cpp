@@ -86,6 +86,17 @@ TEST_F(SysFile, WindowHidesTheRestOfTheFile) {
     EXPECT_EQ(read_some(file, 80), "0:" + std::string(50, 'w'));
     EXPECT_EQ(read_some(file, 80), "-39:");
     sysfile_close(file);
+
+    char block[] = "0123456789";
+    ASSERT_EQ(sysfile_openptrsize(block, 10, 0, &file), 0);
+    sysfile_subfile(file, 6, 1000); // more than there is
+    EXPECT_EQ(read_some(file, 80), "0:6789");
+    EXPECT_EQ(sysfile_setpos(file, SYSFILE_FROMSTART, 1), 0);
+    EXPECT_EQ(sysfile_setpos(file, SYSFILE_FROMHERE, INT64_MAX), 0);
+    EXPECT_EQ(position(file), 4);
+    sysfile_subfile(file, 1000, 1);
+    EXPECT_EQ(read_some(file, 80), "0:");
+    sysfile_close(file);
 }
 
 TEST_F(SysFile, ReadsText) {
