@@ -338,7 +338,9 @@ long path_copytotempfile(const char* name, t_pathid id, t_pathid* tempid, char* 
     with_item(name, id, [&](pathobject* folder, const char* leaf) {
         return pathobject_getfileinfo(folder, leaf, &info, nullptr, 0, 0);
     });
-    const char* dot = strrchr(name, '.');
+    char leaf[FILE_NAME_SIZE];
+    path_namefrompathname(name, leaf);
+    const char* dot = strrchr(leaf, '.');
     long code = path_tempfilename(dot ? dot : "", tempname, tempid);
     if (!code)
         code = path_createsysfile(tempname, *tempid, info.type, &to);

@@ -131,6 +131,8 @@ static parsed parse(const std::string& source, const pathstyle& style) {
         if (is_known_name(name, plugin.prefix)) {
             result.what = kind::plugin;
             result.plugin = &plugin;
+            // A plug-in's name is no path: what looks like separators in it stays.
+            result.rest = skip_separators(std::string_view(source).substr(length), 2);
         }
     return result;
 }
@@ -394,11 +396,20 @@ void path_normalize(char* pathname, char separator) {
 // ---- Names and folders
 
 bool pathname_todisk(const char* pathname, std::string& path) {
-    char conformed[PATH_NAME_SIZE];
-    if (!pathname || !*pathname ||
-        path_nameconform(pathname, conformed, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
+    char absolute[PATH_NAME_SIZE], conformed[PATH_NAME_SIZE];
+    if (!pathname || !*pathname)
+        return false;
+    // ".." never leads above the first part of a name: that has to be the volume, not a folder.
+    if (strstr(pathname, "..")) {
+        if (path_nameconform(pathname, absolute, PATH_STYLE_SLASH, PATH_TYPE_ABSOLUTE))
+            return false;
+        pathname = absolute;
+    }
+    if (path_nameconform(pathname, conformed, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
         return false;
     path = disk_name(conformed);
+    while (path.size() > 1 && path.back() == '/')
+        path.pop_back();
     return true;
 }
 

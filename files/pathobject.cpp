@@ -308,7 +308,14 @@ long pathobject_createfile(const pathobject* record, const char* name, sysfile**
 // ---- Changing folders
 
 long pathobject_renamefile(const pathobject* record, const char* name, const char* newname) {
-    return pathobject_movefile(record, name, record, newname);
+    const std::string from = is_empty(name) ? "" : pathobject_itempath(record, name);
+    const std::string to = is_empty(newname) ? "" : pathobject_itempath(record, newname);
+    struct stat status;
+    if (from.empty() || to.empty())
+        return KERR_GENERIC;
+    if (from != to && !lstat(to.c_str(), &status))
+        return DISK_EXISTS; // another file, which would be lost
+    return disk_moveitem(from, to);
 }
 
 long pathobject_deletefile(const pathobject* record, const char* name) {

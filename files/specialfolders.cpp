@@ -297,7 +297,7 @@ long path_inprojectfolder_test(t_pathid id) {
 }
 
 long path_inprojectfolder(t_pathid id) {
-    if (path_isknownlocation(id))
+    if (!id || path_isknownlocation(id)) // 0 is no folder here, not the default one
         return 0;
     for (const long devices : {0, 1})
         if (path_inpath(id, g_upcalls.project_getdefaultpotentialvol(devices)))

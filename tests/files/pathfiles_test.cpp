@@ -216,6 +216,8 @@ TEST_F(PathFiles, DeletesOnlyWhatWasNamed) {
 TEST_F(PathFiles, MovesAndRenames) {
     write("a", "a");
     write("b", "b");
+    EXPECT_EQ(path_renamefile("a", id(), "b"), -1); // b would be lost
+    EXPECT_EQ(read("b"), "b");
     EXPECT_EQ(path_renamefile("a", id(), "c"), 0);
     EXPECT_EQ(path_movefile(id(), "c", id("sub"), "b"), 0);
     EXPECT_EQ(path_copyfile(id("sub"), "b", id(), "b"), 0);

@@ -92,6 +92,8 @@ TEST_F(PathName, ConformsToEveryFormInEveryStyle) {
         {"Vx9_AU:/Echo.auinfo", 11, "Vx9_AU:/Echo"},
         {"Root:/{au}/Echo.auinfo", 11, "Vx9_AU:/Echo"},
         {"Vx9_AU:/Echo", 1, "Root:/{au}/Echo.auinfo"},
+        {"Vx9_AU:/Maker: Echo", 1, "Root:/{au}/Maker&#58; Echo.auinfo"},
+        {"Root:/{au}/Maker&#58; Echo.auinfo", 11, "Vx9_AU:/Maker: Echo"},
         {"./a", 11, "!"},
         {"Root:/a/./b/../c", 1, "Root:/a/c"},
         {"Root:/..", 1, "Root:/"},
@@ -141,7 +143,7 @@ TEST_F(PathName, TellsFilesFromFolders) {
     } cases[] = {
         {"sub/a.txt", true, id("sub"), "a.txt"}, {"sub", true, id("sub"), ""},
         {"x.zbo", true, id(), "x.zbo"},          {"sub/new.txt", false, id("sub"), "new.txt"},
-        {"SUB/A.TXT", true, id("sub"), "a.txt"},
+        {"SUB/A.TXT", true, id("sub"), "a.txt"}, {"sub/new/", false, id("sub"), "new"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -155,6 +157,13 @@ TEST_F(PathName, TellsFilesFromFolders) {
         EXPECT_EQ(found, c.id);
         EXPECT_STREQ(name, c.rest);
     }
+
+    t_pathid found;
+    char name[FILE_NAME_SIZE];
+    const std::string up = "/usr/.." + (folder / "sub/../sub/a.txt").string();
+    EXPECT_EQ(path_frompathname(up.c_str(), &found, name), 0);
+    EXPECT_EQ(found, id("sub"));
+    EXPECT_STREQ(name, "a.txt");
 }
 
 TEST_F(PathName, SplitsAndJoinsTexts) {

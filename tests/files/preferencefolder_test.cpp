@@ -2,6 +2,7 @@
 #include "files/preferencefolder.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/fileformat.h"
 #include "zub/symbol.h"
 
 #include <fstream>
@@ -75,6 +76,14 @@ TEST_F(Preferences, ProjectFoldersAreNeverKnownPlaces) {
     EXPECT_FALSE(path_inprojectfolder(path_desktopfolder()));
     EXPECT_FALSE(path_isknownlocation(id()));
     EXPECT_FALSE(path_isknownlocation(0));
+
+    fileformat_add(gensym(".testproject"), gensym("mPrj"), 0, gensym(""), gensym(""));
+    write("verse/verse.testproject", "");
+    ASSERT_TRUE(path_inprojectfolder(id("verse/media")));
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("verse/media"), 0);
+    EXPECT_FALSE(path_inprojectfolder(0));
+    path_restoredefault(before);
 }
 
 TEST_F(Preferences, FontsStandInForOthers) {
