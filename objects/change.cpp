@@ -1,5 +1,7 @@
 #include "objects/object_class.h"
 
+#include <cmath>
+
 enum class change_mode : int8_t { plain, falling, rising };
 
 struct change {
@@ -81,7 +83,8 @@ static void change_float(change* x, double value) {
 }
 
 static void change_set(change* x, symbol*, long argc, atom* argv) {
-    if (argc && is_number(*argv))
+    // What is no number equals everything: nothing would ever change again.
+    if (argc && is_number(*argv) && !std::isnan(float_of(*argv)))
         store(x, *argv);
 }
 

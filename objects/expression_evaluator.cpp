@@ -1,5 +1,6 @@
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
 #include "objects/expression.h"
 #include "zub/random.h"
 #include "zub/table.h"
@@ -12,10 +13,12 @@
 #define RARE(condition) __builtin_expect(!!(condition), 0)
 
 void run_err(expr* x, const char* format, ...) {
-    char text[256];
+    constexpr long most = 255;
+    char text[most + 2]; // the byte behind a cut text tells where its last character ends
     va_list arguments;
     va_start(arguments, format);
-    vsnprintf(text, sizeof text, format, arguments);
+    if (vsnprintf(text, sizeof text, format, arguments) > most)
+        text[whole_characters(text, most)] = 0;
     va_end(arguments);
     object_error(x, "%s", text);
 }
@@ -317,7 +320,7 @@ const ex_ex* eval_tab(expr* x, const ex_ex* node, ex_ex* result) {
             return nullptr;
         }
     } else if (node->kind != EX_TABLE) {
-        object_error(x, "eval_tbl: bad type %ld\n", (long)node->kind);
+        object_error(x, "eval_tbl: bad type %ld", (long)node->kind);
         return nullptr;
     }
     ex_ex index;
@@ -332,13 +335,13 @@ long zub_ex_tab(expr* x, symbol* table, const ex_ex* index, ex_ex* result) {
         run_err(x, "no such table \"%s\"", table ? table->name : "");
         return 1;
     }
-    if (index->kind != EX_INT && index->kind != EX_FLOAT) {
-        object_error(x, "bad argument for table \"%s\"", table->name);
-        return 1;
-    }
     if (size <= 0) {
         set_long(result, 0);
         return 0;
+    }
+    if (index->kind != EX_INT && index->kind != EX_FLOAT) {
+        object_error(x, "bad argument for table \"%s\"", table->name);
+        return 1;
     }
     if (index->kind == EX_INT && index->value.as_long == -1) {
         result->value.as_sym = table;

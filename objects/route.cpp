@@ -147,7 +147,7 @@ static void route_list(route* x, symbol*, long argc, atom* argv) {
     route_message(
         x, [=](const atom& value) { return matches_first(value, argv[0]); },
         [=](const route_entry& entry) {
-            if (pass || (stands_for_lists(entry.value) && is_number(argv[0])))
+            if (pass || stands_for_lists(entry.value))
                 outlet_list(entry.out, ps_list, (short)argc, argv);
             else
                 outlet_arguments(entry.out, argc - 1, argv + 1);

@@ -144,7 +144,7 @@ static void select_list(select_object* x, symbol*, long argc, atom* argv) {
     else if (argv[0].type == ATYPE_FLOAT)
         test_float(x, argv[0].value.as_float);
     else
-        select_symbol(x, atom_getsym(&argv[0]));
+        select_anything(x, atom_getsym(&argv[0]), 0, nullptr);
 }
 
 static void select_assist(select_object* x, void*, long kind, long index, char* text) {

@@ -211,6 +211,7 @@ TEST_F(Expressions, ReadAndWriteTables) {
         {"extable[-2.5]", "int 1"},
         {"extable[extable[0]]", "int 0"},
         {"noextable[3]", "int 0"},
+        {"noextable[extable[-1]]", "int 0"},
         {"size(\"extable\") + size(\"nothing\")", "int 5"},
         {"sum(\"extable\")", "int 36"},
         {"Sum(\"extable\", 2, -1)", "int 35"},
@@ -233,6 +234,7 @@ TEST_F(Expressions, ReadAndWriteTables) {
     } faults[] = {
         {"nothing[1]", "no such table \"nothing\"", ""},
         {"extable[-1]", "bang: unrecognized result 7", ""},
+        {"extable[extable[-1]]", "bad argument for table \"extable\"", ""},
         {"$s1[0]", "no string for inlet 0", ""},
         {"size(1)", "size: need a table name", "int 0"},
         {"Sum(\"extable\", 1., 2)", "Sum: boundries have to be int values", "int 0"},

@@ -4,7 +4,9 @@
 #include "zub/random.h"
 #include "zub/symbol.h"
 #include "zub/table.h"
+#include "zub/typedmess.h"
 
+#include <limits>
 #include <set>
 #include <sstream>
 
@@ -39,6 +41,15 @@ TEST_F(Storage, KeepsNumbers) {
     for (const auto& c : cases)
         EXPECT_EQ(answers(c.box, c.messages), c.heard) << c.box << " given " << c.messages;
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Storage, ChangeIsNotStuckOnWhatIsNoNumber) {
+    Network net("change: change 0.");
+    net.listen("change");
+    atom value = {ATYPE_FLOAT, {.as_float = std::numeric_limits<double>::quiet_NaN()}};
+    typedmess(net["change"], gensym("set"), 1, &value);
+    net.send("change", "5.");
+    EXPECT_EQ(heard(), "change 1: int 1\nchange 0: float 5");
 }
 
 TEST_F(Storage, SendsByName) {
