@@ -387,7 +387,7 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
     if (c == nullptr || (bykey ? c->key : c->time) > now)
         return false;
     const double seen = s->time - c->key < slop ? c->time : now;
-    s->time = seen;
+    s->settime(seen);
     if (audio)
         s->audiotime = seen;
     unlink_clock(s, c);
@@ -429,7 +429,7 @@ void scheduler_run(scheduler* s, double until) {
     dueclock due;
     for (long i = 0; i < throttle && scheduler_take_due(s, until, slop, false, audio, &due); ++i)
         dueclock_run(&due);
-    s->time = until;
+    s->settime(until);
     if (audio)
         s->audiotime = audiotime;
     critical_exit(region);
@@ -442,11 +442,11 @@ void* scheduler_getowner(scheduler* s) {
 
 void scheduler_settime(scheduler* s, double t) {
     if (s != nullptr) {
-        s->time = t;
+        s->settime(t);
         return;
     }
     g_takeover.time = t;
-    g_scheduler->time = t;
+    g_scheduler->settime(t);
 }
 
 void scheduler_gettime(scheduler* s, double* t) {
@@ -462,11 +462,11 @@ void scheduler_gettime_nocache(scheduler* s, double* t) {
     scheduler* const server = serving(s);
     if (sched_isinpoll() || s->pluginhost) {
         if (s->time == 0)
-            s->time = g_scheduler->time.load();
+            s->settime(g_scheduler->time);
         *t = server->time;
         return;
     }
-    const double now = systimer_gettime() - server->runstart + server->time;
+    const double now = systimer_gettime() + server->ahead;
     double reported = s->lastreported;
     // In steps, and never back: another thread may report a later time meanwhile.
     while (now > reported + 2)
@@ -490,7 +490,7 @@ void scheduler_getaudioschedulertime(scheduler* s, double* t) {
 
 void scheduler_shift(scheduler* s, double delta) {
     hold_clocks hold(s);
-    s->time = s->time + delta;
+    s->settime(s->time + delta);
     if (s != hold.server)
         return;
     struct clock* taken = take_clocks(s, [&](auto* c) { return c->sched == s; });

@@ -9,9 +9,10 @@ struct scheduler {
     object ob;
     void* owner;
     struct clock* clocks; // sorted by key; equal keys in the order in which they were set
-    std::atomic<double> time;
+    std::atomic<double> time;         // changed by settime only
     std::atomic<double> audiotime;
     std::atomic<double> runstart;     // system time of the last run or poll
+    std::atomic<double> ahead;        // of the system time, when the time was set
     std::atomic<double> lastreported; // to a reader outside a poll
     systhread_mutex* mutex;           // guards the list, its index and the clocks' links
     critical_region* timer;           // held while clocks run
@@ -19,6 +20,13 @@ struct scheduler {
     int8_t pluginhost;
     class clockindex* index;
     uint64_t generation; // a clock of another one was dropped with the whole list
+
+    // Between runs others reckon from one value: from two of different runs, the time after a long
+    // rest would leap ahead, and it never goes back.
+    void settime(double t) {
+        time = t;
+        ahead = t - runstart;
+    }
 };
 
 // What is left to do for a clock that was taken out of its list. The clock itself may be freed by

@@ -41,7 +41,7 @@ std::atomic<stdin_sendinput_method> s_stdin_sendinput{nullptr};
 std::atomic<stdin_handlemapping_method> s_stdin_handlemapping{nullptr};
 
 void set_time(double t, bool audio) {
-    g_scheduler->time = t;
+    g_scheduler->settime(t);
     if (audio)
         g_scheduler->audiotime = t;
 }
@@ -118,8 +118,8 @@ bool sched_trypoll(bool mainthread, double now) {
     critical_region* const region = g_scheduler->timer;
     if (critical_tryenter(region) != 0)
         return false;
-    set_time(now, audio);
     g_scheduler->runstart = systimer_gettime();
+    set_time(now, audio);
     const bool inpoll = std::exchange(t_inpoll, true);
     const long poll = ++s_polls;
     // A function may open a dialog, whose event loop polls. The time has moved on then: that poll

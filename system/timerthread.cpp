@@ -176,8 +176,10 @@ void systimer_settime(double t) {
     const double moved = t - mactimer_gettime();
     mactimer_settime(t);
     // Between polls the time is reckoned from the start of the last one.
-    if (g_scheduler != nullptr)
+    if (g_scheduler != nullptr) {
         g_scheduler->runstart = g_scheduler->runstart + moved;
+        g_scheduler->ahead = g_scheduler->ahead - moved;
+    }
 }
 
 void systimer_signal(void) {

@@ -100,6 +100,28 @@ TEST_F(TimerThread, StopsWhileTheRegionOfTheClocksIsHeld) {
     freeobject(timer);
 }
 
+TEST_F(TimerThread, ShowsNobodyATimeThatIsStillToCome) {
+    const auto poll_after_a_rest = [] {
+        systhread_sleep(5);
+        double now = systimer_gettime();
+        sched_takepoll(1, &now);
+    };
+    poll_after_a_rest();
+    std::atomic<bool> done{false};
+    long early = 0;
+    std::thread other([&] {
+        while (!done) {
+            const double t = clock_returntime();
+            early += t > systimer_gettime();
+        }
+    });
+    for (int i = 0; i < 50; ++i)
+        poll_after_a_rest();
+    done = true;
+    other.join();
+    EXPECT_EQ(early, 0);
+}
+
 TEST_F(TimerThread, SurvivesClocksThatComeAndGoOnAllThreads) {
     static std::atomic<long> fired;
     fired = 0;
