@@ -23,8 +23,12 @@ long object_attr_enforcelocal(void* x, symbol* name) {
         !hashtab_lookup((_hashtab*)own, name, &known))
         return KERR_NONE;
     void* attribute = object_attr_get(x, name);
-    if (void* copy = attribute ? object_clone(attribute) : nullptr)
-        return object_addattr(x, copy);
+    if (void* copy = attribute ? object_clone(attribute) : nullptr) {
+        const long result = object_addattr(x, copy);
+        if (result)
+            object_free(copy);
+        return result;
+    }
     error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "",
           object_classname(x)->name);
     return KERR_GENERIC;

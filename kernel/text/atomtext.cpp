@@ -254,6 +254,12 @@ long readatom_old(char* token, const char* text, long* position, long length, at
         blank_inside |= kind(c) == BLANK;
         token[size++] = c;
     }
+    if (at < length && size == longest_token) { // goes on as another token
+        token[size] = text[at];
+        const long whole = whole_characters(token, size);
+        at -= size - whole;
+        size = whole;
+    }
     if (opened >= 0) {
         const bool just_opened = opened == size - 1;
         drop_opening_quote();

@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <vector>
+#include <iterator>
 
 thread_local char s_binbuf_error = 0;
 
@@ -517,8 +517,8 @@ long atombuf_misc(atombuf* x) {
 }
 
 void atombuf_save(atombuf* x, atom* out, long maximum) {
-    std::vector<char> escaped(READATOM_TOKEN_SIZE + 1);
-    char* const text = escaped.data() + 1; // room for a dollar sign before it
+    char escaped[READATOM_TOKEN_SIZE + 1];
+    char* const text = escaped + 1; // room for a dollar sign before it
     auto set_symbol = [](atom& value, const char* name) {
         value.type = ATYPE_SYM;
         value.value.as_sym = gensym(name);

@@ -64,8 +64,12 @@ TEST_F(AtomText, CutsLongTokens) {
     EXPECT_EQ(read(long_word), "s" + std::string(32767, 'x') + " s" + std::string(7233, 'x'));
     // Quoted ones are read to their end.
     EXPECT_EQ(read("\"" + long_word + "\" y"), "s" + std::string(32767, 'x') + " sy");
-    EXPECT_EQ(read(std::string(32766, 'x') + "\xC3\xA4"),
-              "s" + std::string(32766, 'x') + " s\xC3\xA4");
+    for (const long old : {0, 1}) {
+        const long before = cmdlex_setoldreadatom(old);
+        EXPECT_EQ(read(std::string(32766, 'x') + "\xC3\xA4"),
+                  "s" + std::string(32766, 'x') + " s\xC3\xA4");
+        cmdlex_setoldreadatom(before);
+    }
 }
 
 namespace {
