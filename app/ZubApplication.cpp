@@ -3,6 +3,8 @@
 #include "app/pending.h"
 #include "app/startup.h"
 #include "app/zubapplication.h"
+#include "kernel/upcalls.h"
+#include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -71,6 +73,15 @@ void quitOnSignals() {
 }
 
 } // namespace
+
+const juce::String ZubApplication::getApplicationName() {
+    const auto* name = static_cast<const char*>(gensym("__#appname#__")->thing);
+    return name == nullptr ? "Zub" : juce::String::fromUTF8(name);
+}
+
+const juce::String ZubApplication::getApplicationVersion() {
+    return ZUB_VERSION;
+}
 
 bool ZubApplication::moreThanOneInstanceAllowed() {
     zub_early_startup();
@@ -189,4 +200,13 @@ void ZubApplication::addPrivateFonts() {
     const juce::File fonts = getJuceFileFromZubPath(path_getsupportpath(), "fonts");
     if (fonts.isDirectory())
         juce::Typeface::scanFolderForFonts(fonts);
+    _linklist* folders = g_upcalls.packages_createsubpathlist("fonts", 0);
+    if (folders == nullptr)
+        return;
+    for (long i = 0; i < linklist_getsize(folders); ++i) {
+        const auto path = static_cast<short>(
+            reinterpret_cast<intptr_t>(linklist_getindex(folders, i)));
+        juce::Typeface::scanFolderForFonts(getJuceFileFromZubPath(path, ""));
+    }
+    object_free(folders);
 }

@@ -15,8 +15,8 @@ class ZubApplication : public juce::JUCEApplication, private juce::FocusChangeLi
 public:
     ZubApplication() = default;
 
-    const juce::String getApplicationName() override { return "Zub"; }
-    const juce::String getApplicationVersion() override { return "0.1"; }
+    const juce::String getApplicationName() override;
+    const juce::String getApplicationVersion() override;
     bool moreThanOneInstanceAllowed() override; // JUCE's first question: the kernel starts here
     void initialise(const juce::String& commandLine) override;
     void shutdown() override;
@@ -38,7 +38,7 @@ public:
 
     static juce::File getJuceFileFromZubPath(short path, const char* name);
 
-    // Makes the fonts of the support folder known.
+    // Makes the fonts of the support folder and of all packages known.
     static void addPrivateFonts();
 
 private:

@@ -43,7 +43,7 @@ find_sources(upper_sources "" ${upper_folders})
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
-set_source_files_properties(app/startup.cpp PROPERTIES
+set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
 if(NOT upper_sources)
