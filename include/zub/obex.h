@@ -18,6 +18,7 @@ enum {
     MOBEX_PURGE_SCHEDULER = 0x10, // what to clean up when the object is freed
     MOBEX_PURGE_QUEUE = 0x20,
     MOBEX_PURGE_CONSOLE = 0x40,
+    MOBEX_SUBSCRIBED = 0x100, // waits for objects to be registered
 };
 
 enum { MOBEX_NOTIFY_UNKNOWN = 74 }; // the notify method was not looked up yet

@@ -14,14 +14,6 @@
 
 #include <algorithm>
 
-// The name that an atom "@name" opens a group for, or null.
-static symbol* group_name(const atom* a) {
-    if (a->type != ATYPE_SYM || !a->value.as_sym)
-        return nullptr;
-    const char* text = a->value.as_sym->name;
-    return text[0] == '@' && text[1] ? gensym(text + 1) : nullptr;
-}
-
 static bool opens_group(const atom& a) {
     return a.type == ATYPE_SYM && a.value.as_sym && a.value.as_sym->name[0] == '@' &&
            a.value.as_sym->name[1];
@@ -38,8 +30,7 @@ template <class Use> static void for_each_group(short count, atom* atoms, Use us
     atom* end = atoms + count;
     for (atom* opening = std::find_if(atoms, end, opens_group); opening != end;) {
         atom* next = std::find_if(opening + 1, end, opens_group);
-        if (symbol* name = group_name(opening))
-            use(name, next - opening - 1, opening + 1);
+        use(gensym(opening->value.as_sym->name + 1), next - opening - 1, opening + 1);
         opening = next;
     }
 }

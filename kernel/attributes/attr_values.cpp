@@ -27,7 +27,7 @@ static bool first_atom(void* x, symbol* name, atom* value) {
         return !object_attr_getvalueof(x, name, &count, &atoms) && count > 0 && take(atoms, value);
 
     void* target = attribute_target(x, c, name);
-    if (header_class(attribute) == g_attribute_classes[0]) {
+    if (target && header_class(attribute) == g_attribute_classes[0]) {
         const auto* inside = (const attr_offset*)attribute;
         if (inside->a.get == (method)attr_offset_get && !inside->a.filter_get) {
             element_read(element_of(inside->a.type), (char*)target + inside->offset, value);
@@ -49,6 +49,8 @@ static long set_atom(void* x, symbol* name, atom* value) {
         const auto* inside = (const attr_offset*)attribute;
         if (inside->a.set == (method)attr_offset_set && !inside->a.filter_set) {
             void* target = attribute_target(x, c, name);
+            if (!target)
+                return KERR_INVALID_PTR;
             element_write(element_of(inside->a.type), (char*)target + inside->offset, value);
             attribute_modified(nullptr, x, target, attribute);
             return KERR_NONE;

@@ -99,7 +99,8 @@ static long attr_filterget_wrap(void* owner, _attr* a, long* count, atom** atoms
     if (!a || !a->filter_get)
         return KERR_INVALID_PTR;
     long result = (long)a->get(owner, a, count, atoms);
-    send_filter(a->filter_get, *count, *atoms, owner, a);
+    if (!result) // else there are no atoms
+        send_filter(a->filter_get, *count, *atoms, owner, a);
     return result;
 }
 
@@ -370,7 +371,7 @@ static long attribute_method_set(void* owner, attribute* x, long count, atom* at
     char small[256];
     char* value = nullptr;
     if (count > 0 && atoms) {
-        bool same_count = count == x->count && count * size <= (long)sizeof small;
+        bool same_count = x->value && count == x->count && count * size <= (long)sizeof small;
         value = same_count && size ? small
                                    : new_elements(count, size ? size : attribute_sizeof(x->a.type));
         if (!value)
@@ -383,7 +384,8 @@ static long attribute_method_set(void* owner, attribute* x, long count, atom* at
         if (value != small) {
             std::swap(x->value, value);
             x->count = x->value ? count : 0;
-        } else if (x->count >= count) { // another thread may have set more or fewer meanwhile
+        } else if (x->value && x->count >= count) {
+            // Another thread may have set more or fewer meanwhile.
             memcpy(x->value, small, count * size);
             x->count = count;
         }
@@ -411,6 +413,24 @@ static void attribute_setsize(attribute* x, long count) {
             memcpy(value, x->value, std::min((int64_t)count, x->count) * size);
         std::swap(x->value, value);
         x->count = count;
+    }
+    if (value)
+        sysmem_freeptr(value);
+}
+
+// Elements of another type start from nothing: neither their size nor their bits would fit.
+static void attribute_settype(attribute* x, symbol* type) {
+    type = type_or_atom(type);
+    if (!x || type == x->a.type)
+        return;
+    long size = attribute_sizeof(type);
+    char* value = new_elements(x->count, size);
+    if (x->count && size && !value)
+        return;
+    {
+        AttributeLock hold(x);
+        std::swap(x->value, value);
+        x->a.type = type;
     }
     if (value)
         sysmem_freeptr(value);
@@ -720,6 +740,7 @@ static void attribute_init() {
                    {
                        {"getsize", (method)attribute_getsize},
                        {"size", (method)attribute_setsize},
+                       {"settype", (method)attribute_settype},
                        {"object_clone", (method)attribute_clone},
                        {"get_default", (method)attribute_get_default},
                        {"set_default", (method)attribute_set_default},

@@ -397,6 +397,8 @@ void* object_subscribe(symbol* name_space, symbol* name, symbol* class_name, voi
             freeobject(subscriber);
             return nullptr;
         }
+        if (object_obex_enforce(client))
+            set_flag(object_mobex_get(client), MOBEX_SUBSCRIBED, true);
         if (!present || !wants(subscriber, present->registered) || !attach(present, client))
             return nullptr;
         server = present->registered;
@@ -419,4 +421,22 @@ long object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, vo
     }
     object_detach(name_space, name, client);
     return KERR_NONE;
+}
+
+static long forget_subscriber(reg_object_subscription_entry* entry, void* client) {
+    if (!hashtab_delete(entry->subscribers, (symbol*)client) &&
+        !hashtab_getsize(entry->subscribers))
+        object_regob_subscription_entry_delete(entry->name_space, entry->name);
+    return 0;
+}
+
+void object_unsubscribe_all(void* client) {
+    RegistryLock hold;
+    hashtab_objfunall(
+        s_subscriptions,
+        (method) +
+            [](_hashtab* names, void* leaving) {
+                return hashtab_objfunall(names, (method)forget_subscriber, leaving);
+            },
+        client);
 }

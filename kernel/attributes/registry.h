@@ -61,6 +61,9 @@ long object_obex_notify_fn(void* client, obex_notification* notification);
 // Calls every client of the sender that is attached now and still is when its turn comes.
 void registry_tell(void* sender, symbol* message, void* data);
 
+// Ends all subscriptions of a client that is being freed.
+void object_unsubscribe_all(void* client);
+
 // The list of servers that a client keeps in its extension record; the registry is locked.
 long object_attach_addserver(void* client, void* server);
 void object_detach_removeserver(void* client, void* server);

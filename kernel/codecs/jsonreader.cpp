@@ -639,7 +639,8 @@ void append_escape(jsonreader* reader, const unsigned char* text, int64_t at, in
             return;
         }
     }
-    append_utf8(reader, code >= 0xD800 && code < 0xE000 ? 0xFFFD : code);
+    // Control bytes between the digits leave no number.
+    append_utf8(reader, code < 0 || (code >= 0xD800 && code < 0xE000) ? 0xFFFD : code);
 }
 
 char unescaped(char c) {

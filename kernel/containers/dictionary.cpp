@@ -590,6 +590,8 @@ long dictionary_getsym(_dictionary* d, symbol* key, symbol** value) {
 }
 
 static const char* text_of(const atom& a) {
+    if ((a.type == ATYPE_SYM || a.type == ATYPE_DOLLSYM) && !a.value.as_sym)
+        return "";
     static const char* const dollars[] = {"$0", "$1", "$2", "$3", "$4",
                                           "$5", "$6", "$7", "$8", "$9"};
     switch (a.type) {

@@ -5,7 +5,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/filecalls.h"
 #include "kernel/object/header.h"
-#include "kernel/text/wholechars.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -13,12 +12,12 @@
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <functional>
 
@@ -86,8 +85,8 @@ const char* copy_entry(_dictionary_entry* entry, _dictionary* target) {
 
 void dictionary_clone_cb(_dictionary_entry* entry, _dictionary* target) {
     if (const char* name = copy_entry(entry, target))
-        cpost("dictionary_clone_cb: non-clonable entity for key %s; class is %s\n",
-              entry->key->name, name);
+        cpost("dictionary_clone_cb: non-clonable entity for key %s; class is %s", entry->key->name,
+              name);
 }
 
 void dictionary_copyunique_cb(_dictionary_entry* entry, _dictionary* target) {
@@ -145,7 +144,7 @@ struct dump {
 template <class... Arguments>
 void dump_line(const dump* mode, const char* format, Arguments... arguments) {
     char line[4096];
-    snprintf(line, sizeof(line), format, arguments...);
+    snprintf_zero(line, sizeof(line), format, arguments...);
     if (mode->log)
         cpost("%s\n", line);
     else
@@ -162,12 +161,7 @@ void dump_nested(const atom& value, const dump* mode) {
 
 void dump_entry(_dictionary_entry* entry, const dump* mode) {
     char value[2048];
-    const char* text = atom_string(&entry->value);
-    long length = (long)strlen(text);
-    if (length >= (long)sizeof(value))
-        length = whole_characters(text, sizeof(value) - 1);
-    memcpy(value, text, length);
-    value[length] = 0;
+    strncpy_zero(value, atom_string(&entry->value), sizeof(value));
     dump_line(mode, "key: %s, type %ld, value %s", entry->key->name, (long)entry->value.type,
               (const char*)value);
     if (!mode->recurse)
@@ -268,10 +262,8 @@ _dictionary* dictionary_sprintf(const char* format, ...) {
 }
 
 _dictionary* dictionary_vsprintf(const char* format, va_list arguments) {
-    constexpr int room = 4096;
-    char text[room + 1];
-    if (vsnprintf(text, sizeof(text), format, arguments) >= room)
-        text[whole_characters(text, room - 1)] = 0;
+    char text[4096];
+    vsnprintf_zero(text, sizeof(text), format, arguments);
     return dictionary_fromtext(text);
 }
 

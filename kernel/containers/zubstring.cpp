@@ -6,9 +6,8 @@
 #include "zub/commonsyms.h"
 #include "zub/format.h"
 #include "zub/object.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
-
-#include <juce_core/juce_core.h>
 
 #include <cstring>
 
@@ -127,9 +126,10 @@ void string_replace(_string* x, const char* text) {
 void string_substitute(_string* x, const char* search, const char* replacement, long nocase) {
     if (!x || !x->text || !search || !*search || !replacement)
         return;
-    const auto text = [](const char* utf8) { return juce::String(juce::CharPointer_UTF8(utf8)); };
-    const juce::String result = text(x->text).replace(text(search), text(replacement), nocase != 0);
-    string_replace(x, result.toRawUTF8());
+    if (char* const result = stringutils_substitute(x->text, search, replacement, nocase)) {
+        string_replace(x, result);
+        sysmem_freeptr(result);
+    }
 }
 
 void string_chop(_string* x, long count) {

@@ -241,6 +241,8 @@ void object_obex_free_internal(void* x) {
         return;
     }
     mobex* record = obex_record(obex);
+    if (record && record->flags & MOBEX_SUBSCRIBED)
+        object_unsubscribe_all(x);
     if (record && record->server_count > 0)
         detach_from_servers(x, record);
     obex_free(obex);

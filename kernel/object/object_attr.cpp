@@ -6,6 +6,7 @@
 #include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/legacy.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -172,7 +173,10 @@ void* object_attr_getdump(void* x, symbol* selector, long, atom*) {
     long count = 0;
     atom* atoms = nullptr;
     object_attr_getvalueof(x, name, &count, &atoms);
-    dumpout(x, name, (long)(uint16_t)count, atoms);
+    if (count > INT16_MAX)
+        object_error(x, "message too long: %ld atoms", count);
+    else
+        dumpout(x, name, count, atoms);
     sysmem_freeptr(atoms);
     return nullptr;
 }

@@ -104,18 +104,20 @@ void* globalsymbol_reference(void* client, const char* name, const char* classna
 void globalsymbol_dereference(void* client, const char* name, const char* classname) {
     if (!name || !*name || !classname)
         return;
-    globalsymbol* holder;
+    symbol *name_space, *registered;
     {
         region_hold hold;
-        holder = find_same(name, classname);
+        globalsymbol* holder = find_same(name, classname);
         if (!holder)
             return;
-        if (!--holder->references && !holder->bound) {
+        if (holder->references && !--holder->references && !holder->bound) {
             freeobject(holder);
             return;
         }
+        object_findregisteredbyptr(&name_space, &registered, holder);
     }
-    object_detach_byptr(client, holder);
+    // By name: another thread may free the holder now.
+    object_detach(name_space, registered, client);
 }
 
 long globalsymbol_bind(void* x, const char* name) {

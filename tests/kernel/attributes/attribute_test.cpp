@@ -247,6 +247,24 @@ TEST_F(Attributes, AnswerWhatTheyAre) {
     object_free(a);
 }
 
+TEST_F(Attributes, StartFromNothingWhenTheirTypeChanges) {
+    void* a = attribute_new("a", gensym("char"), 0, nullptr, nullptr);
+    const atom set[3] = {{ATYPE_LONG, {.as_long = 1}}, {ATYPE_LONG, {.as_long = 2}}, {}};
+    object_method(a, gensym("set"), a, 3, set);
+    for (const char* type : {"symbol", "atom", "float64"}) {
+        object_method(a, gensym("settype"), gensym(type));
+        long count = 0;
+        atom* atoms = nullptr;
+        object_method(a, gensym("get"), a, &count, &atoms);
+        ASSERT_EQ(count, 3) << type;
+        for (long i = 0; i < count; ++i)
+            EXPECT_EQ(atoms[i].value.as_long, 0) << type;
+        sysmem_freeptr(atoms);
+        object_method(a, gensym("set"), a, 3, set); // into elements of their size
+    }
+    object_free(a);
+}
+
 TEST_F(Attributes, ShowTheirValueAsText) {
     const struct {
         const char* type;

@@ -314,6 +314,24 @@ TEST_F(Registry, ServesSubscriptionsAtEveryRegistration) {
     EXPECT_EQ(alive(), 0);
 }
 
+TEST_F(Registry, ForgetsTheSubscriptionsOfAFreedClient) {
+    symbol *nobox = gensym("nobox"), *other = gensym("other_names");
+    thing *client = thing_new(), *stays = thing_new();
+    for (symbol* space : {nobox, other})
+        for (const char* name : {"first", "second"})
+            object_subscribe(space, gensym(name), nullptr, client);
+    object_subscribe(nobox, gensym("second"), nullptr, stays);
+    object_free(client);
+    g_heard.clear();
+    thing *first = thing_new(), *second = thing_new();
+    enter("first", first);
+    enter("second", second);
+    EXPECT_EQ(g_heard, std::vector<std::string>{"subscribe_attach second"});
+    for (thing* x : {stays, first, second})
+        object_free(x);
+    EXPECT_EQ(alive(), 0);
+}
+
 TEST_F(Registry, GivesOneNameToOneObjectWhenThreadsMeet) {
     constexpr int threads = 4, rounds = 2000;
     std::atomic<int> wrong = 0;

@@ -202,6 +202,11 @@ TEST_F(Dictionary, ReadsEveryKindOfValue) {
         EXPECT_EQ(number, c.number);
     }
 
+    const char* nothing = nullptr;
+    dictionary_appendsym(d, gensym("nosym"), nullptr);
+    EXPECT_EQ(dictionary_getstring(d, gensym("nosym"), &nothing), KERR_NONE);
+    EXPECT_STREQ(nothing, "");
+
     // Reading a string as a symbol makes it one.
     symbol* const string = gensym("string");
     symbol* name = nullptr;

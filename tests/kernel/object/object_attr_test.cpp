@@ -109,10 +109,19 @@ TEST_F(AttributesByName, AreReadAndSetByMessagesWhereTheUserMay) {
     object_method_typed(x, gensym("getlevel"), 0, nullptr, nullptr);
     EXPECT_EQ(s_heard, "level=5 ");
     posted();
+
+    // More atoms than a message can count.
+    std::vector<atom> many(40000, five);
+    object_addattr(x, attribute_new("many", common_sym(long), 0, nullptr, nullptr));
+    object_attr_setvalueof(x, gensym("many"), (long)many.size(), many.data());
+    s_heard.clear();
+    object_method_typed(x, gensym("getmany"), 0, nullptr, nullptr);
+    EXPECT_EQ(posted(), "message too long: 40000 atoms");
+
     object_method_typed(x, gensym("secret"), 1, &five, nullptr);
     object_method_typed(x, gensym("getsecret"), 0, nullptr, nullptr);
     EXPECT_NE(posted(), "");
-    EXPECT_EQ(s_heard, "level=5 ");
+    EXPECT_EQ(s_heard, "");
     EXPECT_EQ(object_attr_dumpout(x, gensym("get"), 0, nullptr), KERR_GENERIC);
     EXPECT_EQ(object_attr_dumpout(x, gensym("getnone"), 0, nullptr), KERR_GENERIC);
 }

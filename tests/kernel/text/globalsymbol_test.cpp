@@ -66,6 +66,17 @@ TEST_F(GlobalSymbols, LinkReferrersToWhatIsBoundLater) {
     EXPECT_EQ(s_heard, "");
 }
 
+TEST_F(GlobalSymbols, CountNoReferenceThatWasNotTaken) {
+    globalsymbol_bind(first, "x");
+    globalsymbol_dereference(client, "x", "gstest_data");
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), first);
+    globalsymbol_unbind(first, "x"); // the reference keeps the holder
+    globalsymbol_bind(second, "x");
+    EXPECT_EQ(s_heard, "globalsymbol_unbinding+ globalsymbol_binding+ ");
+    globalsymbol_unbind(second, "x");
+    globalsymbol_dereference(client, "x", "gstest_data");
+}
+
 TEST_F(GlobalSymbols, RefuseAnotherClassUnderTheSameKey) {
     void* other = object_alloc(other_class);
     EXPECT_EQ(globalsymbol_bind(first, "x"), 0);
