@@ -11,6 +11,7 @@
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <cerrno>
 #include <csignal>

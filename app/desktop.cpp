@@ -14,4 +14,5 @@ static long cmdperiod_down() {
 void desktop_init() {
     g_desktop.cmdperioddown = cmdperiod_down;
     desktopkeys_init();
+    desktopdialogs_init();
 }

@@ -3,3 +3,4 @@
 
 void desktop_init();
 void desktopkeys_init();
+void desktopdialogs_init();

@@ -10,8 +10,6 @@ WEAK void jmenu_startup() {
 }
 WEAK void fontpanel_refresh() {
 }
-WEAK void jwind_notifyprocessactive(long) {
-}
 WEAK void zub_cef_shutdown(long) {
 }
 
@@ -48,8 +46,6 @@ WEAK void templates_setdefaultname(symbol*, symbol*) {
 WEAK void templates_getfilenames(long* count, symbol*** names) {
     *count = 0;
     *names = nullptr;
-}
-WEAK void jwind_refreshscrollbarmode() {
 }
 WEAK void zub_relaunchzub() {
     cocoa_utils_relaunchzub();

@@ -7,7 +7,6 @@
 extern "C" {
 void jmenu_startup();
 void fontpanel_refresh();
-void jwind_notifyprocessactive(long active);
 void zub_cef_shutdown(long flag);
 
 void* zubworkspace_getglobal();
@@ -24,7 +23,6 @@ void project_setdefaultpotentialpath(char* pathname, long devices);
 symbol* templates_getdefaultname(symbol* key);
 void templates_setdefaultname(symbol* name, symbol* key);
 void templates_getfilenames(long* count, symbol*** names); // a new array, or none
-void jwind_refreshscrollbarmode();
 void zub_relaunchzub();
 void zub_refreshall(); // sends "refresh" to every window
 long jmenu_command_setstate(const char* name, long state);
@@ -45,7 +43,6 @@ long jmenu_command_enable(const char* name, long on);
     X(xpcoll_init)                                                                                 \
     X(fontinfo_init)                                                                               \
     X(zubpcre_init)                                                                                \
-    X(fileutils_init)                                                                              \
     X(syscrypto_init)                                                                              \
     X(key_initclass)                                                                               \
     X(keyup_initclass)                                                                             \
@@ -64,11 +61,8 @@ long jmenu_command_enable(const char* name, long on);
     X(unibrowser_communicator_shutdown)                                                            \
     X(swatches_shutdown)                                                                           \
     X(fontpanel_shutdown)                                                                          \
-    X(fileutils_saveprefs)                                                                         \
     X(userhistory_save)                                                                            \
-    X(jwind_close_temporaries)                                                                     \
     X(zubwindow_shutdown)                                                                          \
-    X(patcherview_uninitjuce)                                                                      \
     X(bitwrap_quit)                                                                                \
     X(machoglue_close)
 

@@ -21,6 +21,7 @@
 #include "zub/qelem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <cstdio>
 #include <cstring>

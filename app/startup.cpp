@@ -9,6 +9,7 @@
 #include "app/translation.h"
 #include "app/zub.h"
 #include "app/zubapplication.h"
+#include "files/filedialog.h"
 #include "files/fileref.h"
 #include "files/fontmap.h"
 #include "files/searchpath.h"
@@ -23,6 +24,7 @@
 #include "platform/bundle.h"
 #include "platform/desktop.h"
 #include "platform/userlanguage.h"
+#include "ui/userinterface.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
@@ -41,6 +43,7 @@
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <chrono>
 #include <clocale>

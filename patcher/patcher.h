@@ -209,6 +209,9 @@ struct appendcontext {
 };
 
 extern "C" {
+// From now on the patcher has no unsaved edits, nor have those inside it that its file holds.
+void jpatcher_marksaved(_jpatcher* x);
+
 extern zubclass* s_jpatcher_class;
 extern _jrgba g_boguscolor; // of boxes whose class is missing
 

@@ -8,6 +8,7 @@
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/debughooks.h"
+#include "zub/filedialog.h"
 #include "zub/jgraphics.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
@@ -68,8 +69,6 @@ struct _dictionary;
     X(void, filewatcherclient_start, (void* client), )                                              \
     X(void, filewatcherclient_stop, (void* client), )                                               \
     X(void, filewatcherclient_notifyothers, (void* client), )                                       \
-    X(short, saveasdialog_extended,                                                                 \
-      (char* name, short* path, uint32_t* type, uint32_t* types, short count), 1)                   \
     X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                     \
     X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                        \
     X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )     \

@@ -200,8 +200,7 @@ static void announce_device(_jpatcher* x, const char* filename, short path) {
     object_method_typed(application, "makekdev"_sym, text && text != ps_ ? 4 : 3, atoms, nullptr);
 }
 
-// From now on the patcher has no unsaved edits, nor have those inside it that this file holds.
-static void mark_saved(_jpatcher* x) {
+void jpatcher_marksaved(_jpatcher* x) {
     const auto take = [](_jpatcher* inner, _jpatcher* top) -> long {
         if (inner != top && inner->path)
             return 1; // has a file of its own
@@ -259,7 +258,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     x->importingname = 0;
     if (x->editedabstraction || same || !jpatcher_getparentpatcher(x)) {
         jpatcher_filename(x, filename, path);
-        mark_saved(x);
+        jpatcher_marksaved(x);
     }
     if (same) {
         if (x->filewatcher)

@@ -21,6 +21,11 @@ static long advise_log(void*, const char* message, const char* explanation, cons
 
 desktop_calls g_desktop = {
     .advise = advise_log,
+    .getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
+                  const char*) { return -1L; },
+    .savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*, const char*,
+                   const char*, long) { return -1L; },
+    .choosefolder = [](short*, short) { return -1L; },
     .heldmodifiers = [] { return 0L; },
     .keydown = [](long) { return 0L; },
     .cmdperioddown = [] { return 0L; },

@@ -2,6 +2,8 @@
 // the application fills when it starts. No entry is ever null.
 #pragma once
 
+#include <stdint.h>
+
 extern "C" {
 struct desktop_calls {
     // Asks the user, on the window of a view when it isn't null, and waits. The first, second and
@@ -10,6 +12,15 @@ struct desktop_calls {
     long (*advise)(void* view, const char* message, const char* explanation, const char* button1,
                    const char* button2, const char* button3, long enable1, long enable2,
                    long enable3);
+
+    // File dialogs, which start in a folder (0: the usual one). 0 when something was chosen. Names
+    // are buffers of FILE_NAME_SIZE bytes; no types at all (a count of -1) stand for every file.
+    long (*getfile)(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                    short start, const char* message, const char* prompt);
+    long (*savefile)(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                     short start, const char* proposed, const char* prompt, const char* message,
+                     long autosuffix);
+    long (*choosefolder)(short* path, short start);
 
     // The keys held now: a set of HELD_ bits. Any thread.
     long (*heldmodifiers)();

@@ -8,4 +8,7 @@ void patcherview_uninitjuce(); // also ends JUCE's part in the process
 
 // The class of window objects.
 void jwind_initclass();
+// The window object that the user works in, or null. Floating ones may be in front of it.
+void* interface_gettopwindow();
+void* interface_gettopnonfloatingwindow();
 }

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 namespace {
 
 class Canvas : public juce::Component {
@@ -14,14 +16,16 @@ public:
         setVisible(true);
     }
     void paint(juce::Graphics& g) override {
-        ++paints;
-        areas.add(g.getClipBounds());
+        if (g.getClipBounds() == getLocalBounds())
+            shown = true; // the server asks for all of it now and then
+        else
+            parts += g.getClipBounds().toString().toStdString() + "\n";
     }
     void fullScreenChanged(bool on) override { fullScreen = on; }
 
-    int paints = 0;
+    bool shown = false;
+    std::string parts; // the areas of other paints, one a line
     bool fullScreen = false;
-    juce::RectangleList<int> areas;
 };
 
 } // namespace
@@ -31,21 +35,19 @@ TEST(Windowing, PaintsOnceForAllThatAnEventAskedFor) {
         return;
     juce::ScopedJuceInitialiser_GUI gui;
     Canvas canvas;
-    ASSERT_TRUE(wait_until([&] { return canvas.paints > 0; }));
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(200);
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
 
-    canvas.paints = 0;
-    canvas.areas.clear();
+    canvas.parts.clear();
     {
         const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::keyEvent);
         for (int x = 0; x < 100; ++x)
             canvas.repaint(x, 10, 1, 1);
-        EXPECT_EQ(canvas.paints, 0);
+        EXPECT_EQ(canvas.parts, "");
     }
-    EXPECT_TRUE(wait_until([&] { return canvas.paints > 0; }));
+    EXPECT_TRUE(wait_until([&] { return !canvas.parts.empty(); }));
     juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
-    EXPECT_EQ(canvas.paints, 1);
-    EXPECT_TRUE(canvas.areas.containsRectangle({0, 10, 100, 1}));
+    EXPECT_EQ(canvas.parts, "0 10 100 1\n");
 }
 
 TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {

@@ -1,0 +1,16 @@
+// The folders of file dialogs, kept from one run of the program to the next, and switches that
+// messages to "zub" set.
+#pragma once
+
+#include "zub/filedialog.h"
+
+extern "C" {
+extern char g_zub_testing_dialogsuppress; // no dialog is shown: all count as cancelled
+extern char g_zub_setdlgtofilepath;       // save dialogs start in the document's folder
+
+void fileutils_init();
+void fileutils_saveprefs();
+void fileutils_setdialogpath(void* zub, symbol* key, symbol* folder);
+void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled);
+long fileutils_getdialogpath(uint32_t key, t_pathid* folder); // -1 when the key has none
+}

@@ -1,0 +1,17 @@
+// Window objects, for the windows on the desktop.
+#pragma once
+
+#include "zub/window.h"
+
+struct _jwind;
+class ZubTopLevelWindow;
+namespace juce {
+class TopLevelWindow;
+}
+
+ZubTopLevelWindow* jwind_component(const void* window); // never null
+bool jwind_userwantsmenu(const void* window);           // a menu bar
+
+// For whatever is drawn differently in the active window.
+bool jwind_isactivenonfloatingwindow(juce::TopLevelWindow* window);
+bool jwind_isfloating(juce::TopLevelWindow* window);
