@@ -6,6 +6,7 @@
 #include "kernel/upcalls.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -23,20 +24,6 @@
 const char* g_zubapp_commandline;
 
 namespace {
-
-class MainWindow : public juce::DocumentWindow {
-public:
-    MainWindow() : DocumentWindow("Zub", juce::Colours::white, allButtons) {
-        setUsingNativeTitleBar(true);
-        setResizable(true, false);
-        centreWithSize(800, 600);
-        setVisible(true);
-    }
-
-    void closeButtonPressed() override {
-        juce::JUCEApplication::getInstance()->systemRequestedQuit();
-    }
-};
 
 juce::Component* findIn(juce::Component* component, juce::Point<int> point,
                         const std::function<bool(juce::Component*)>& predicate) {
@@ -102,15 +89,15 @@ void ZubApplication::initialise(const juce::String&) {
         quit();
         return;
     }
-    window = std::make_unique<MainWindow>();
     zubapplication_init();
     processCommandLine(arguments);
+    if (jwind_getcount() == 0) // all menus are in windows
+        jpatcher_vis_imp(object_new_typed(gensym("nobox"), gensym("jpatcher"), 0, nullptr), 1);
 }
 
 void ZubApplication::shutdown() {
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
-    window.reset();
     if (s_the_app != nullptr) {
         gensym("zubapplication")->thing = nullptr;
         freeobject(s_the_app);

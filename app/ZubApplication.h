@@ -5,7 +5,6 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <functional>
-#include <memory>
 
 // The command line as one text, or null when it is empty. The remote-control server reads its port
 // from it.
@@ -46,7 +45,6 @@ private:
 
     bool inBackground = false;
     bool startupBegun = false;
-    std::unique_ptr<juce::DocumentWindow> window; // shows that the program runs
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubApplication)
 };

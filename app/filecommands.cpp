@@ -1,6 +1,7 @@
 // Messages to the application that lines of start-up files consist of: they tell which files there
 // are, and what is in them.
 #include "app/commands.h"
+#include "files/filedialog.h"
 #include "files/fontmap.h"
 #include "files/searchpath.h"
 #include "zub/atom.h"
@@ -32,6 +33,14 @@ static void zub_objectfile(void*, symbol* objectname, symbol* filename, symbol* 
     nametab_add(objectname, filename, helpname, helptab);
 }
 
+static void zub_setdlgtofilepath(void*, long on) {
+    g_zub_setdlgtofilepath = on != 0;
+}
+
+static void zub_testing_dialogsuppress(void*, long on) {
+    g_zub_testing_dialogsuppress = on != 0;
+}
+
 std::span<const command> file_commands() {
     static const command rows[] = {
         {"dumppathcache", (method)path_dumppathcache, {}},
@@ -59,6 +68,9 @@ std::span<const command> file_commands() {
         {"categoryhelp",
          (method)nametab_definehelpnameforcategory,
          {ATYPE_SYM, ATYPE_SYM, ATYPE_SYM}},
+        {"setdialogpath", (method)fileutils_setdialogpath, {ATYPE_SYM, ATYPE_SYM}},
+        {"setdlgtofilepath", (method)zub_setdlgtofilepath, {ATYPE_LONG}},
+        {"testing_dialogsuppress", (method)zub_testing_dialogsuppress, {ATYPE_LONG}},
         {"recentfile", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
         {"recentproject", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
     };

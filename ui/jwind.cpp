@@ -905,6 +905,12 @@ static void jwind_free(_jwind* x) {
         object_detach_byptr(x, x->assoc);
     delete x->component;
     x->component = nullptr;
+    // The menus are in the windows: without one, nobody could reach the program any more.
+    juce::MessageManager::callAsync([] {
+        if (auto* const application = juce::JUCEApplication::getInstance())
+            if (jwind_getcount() == 0)
+                application->systemRequestedQuit();
+    });
 }
 
 void jwind_initclass() {
