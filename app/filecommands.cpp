@@ -38,7 +38,7 @@ static void zub_setdlgtofilepath(void*, long on) {
 }
 
 static void zub_testing_dialogsuppress(void*, long on) {
-    g_zub_testing_dialogsuppress = on != 0;
+    g_zub_testing_dialogsuppress = on;
 }
 
 std::span<const command> file_commands() {
@@ -70,7 +70,7 @@ std::span<const command> file_commands() {
          {ATYPE_SYM, ATYPE_SYM, ATYPE_SYM}},
         {"setdialogpath", (method)fileutils_setdialogpath, {ATYPE_SYM, ATYPE_SYM}},
         {"setdlgtofilepath", (method)zub_setdlgtofilepath, {ATYPE_LONG}},
-        {"testing_dialogsuppress", (method)zub_testing_dialogsuppress, {ATYPE_LONG}},
+        {"testing_dialogsuppress", (method)zub_testing_dialogsuppress, {ATYPE_DEFLONG}},
         {"recentfile", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
         {"recentproject", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
     };

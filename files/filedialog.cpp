@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
-char g_zub_testing_dialogsuppress;
-char g_zub_setdlgtofilepath;
+long g_zub_testing_dialogsuppress;
+int8_t g_zub_setdlgtofilepath = 1;
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include "zub/filedialog.h"
 
 extern "C" {
-extern char g_zub_testing_dialogsuppress; // no dialog is shown: all count as cancelled
-extern char g_zub_setdlgtofilepath;       // save dialogs start in the document's folder
+extern long g_zub_testing_dialogsuppress; // no dialog is shown: all count as cancelled
+extern int8_t g_zub_setdlgtofilepath;       // save dialogs start in the document's folder
 
 void fileutils_init();
 void fileutils_saveprefs();
