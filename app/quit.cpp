@@ -3,8 +3,10 @@
 #include "app/pending.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -96,8 +98,11 @@ void wind_quit() {
 }
 
 static long clean(void*, void*, void* window) {
-    if (void* const patcher = object_attr_getobj(window, "patcher"_sym))
+    if (void* const patcher = object_attr_getobj(window, "patcher"_sym)) {
         object_attr_setchar(patcher, "dirty"_sym, 0);
+        if (jpatcher_is_patcher(patcher)) // which counts its edits
+            jpatcher_marksaved((_jpatcher*)patcher);
+    }
     return 0;
 }
 

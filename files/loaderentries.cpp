@@ -270,7 +270,7 @@ void* loader_findtoplevelwindow(const char* name, short path) {
     if (!iterate)
         return nullptr;
     windowsearch search{gensym(pathname), nullptr};
-    ((void (*)(void*, void*))iterate->function)((void*)loader_findtlw_cb, &search);
+    iterate->function(nullptr, (method)loader_findtlw_cb, &search); // of all windows: no receiver
     return search.patcher;
 }
 

@@ -73,6 +73,7 @@ TEST_F(EventContexts, ListenersMayLeaveWhileTheyAreCalled) {
 }
 
 TEST_F(EventContexts, LoopsInsideAnEventStartAnew) {
+    Manager::getInstance()->runDispatchLoopUntil(50); // the framework's own first messages
     Recorder recorder;
     {
         const Manager::ScopedEventContext key(juce::EventContextListener::keyEvent);
