@@ -310,11 +310,14 @@ long pathobject_createfile(const pathobject* record, const char* name, sysfile**
 long pathobject_renamefile(const pathobject* record, const char* name, const char* newname) {
     const std::string from = is_empty(name) ? "" : pathobject_itempath(record, name);
     const std::string to = is_empty(newname) ? "" : pathobject_itempath(record, newname);
-    struct stat status;
     if (from.empty() || to.empty())
         return KERR_GENERIC;
-    if (from != to && !lstat(to.c_str(), &status))
-        return DISK_EXISTS; // another file, which would be lost
+    struct stat file, other;
+    if (lstat(from.c_str(), &file))
+        return disk_error(errno);
+    // Another file would be lost. Where case doesn't count, it may be the same one.
+    if (!lstat(to.c_str(), &other) && (other.st_ino != file.st_ino || other.st_dev != file.st_dev))
+        return DISK_EXISTS;
     return disk_moveitem(from, to);
 }
 
