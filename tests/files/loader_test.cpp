@@ -1,9 +1,11 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/atoms.h"
+#include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/hashtab.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -125,6 +127,33 @@ TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
     EXPECT_EQ(taken, "text:notes.txt notes.txt picture.png ");
     EXPECT_EQ(dropload("x.zubpat", id("a")), 1);
     EXPECT_NE(happened().find("vis"), std::string::npos);
+}
+
+TEST_F(Loader, FindsTheWindowThatShowsAFile) {
+    struct window {
+        object ob;
+        symbol* filepath;
+        void* patcher;
+    };
+    static window* shown;
+    static zubclass* const windows =
+        class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
+    class_addmethod(
+        windows, (method) + [](void*, method function, void* context) { function(shown, context); },
+        "iterate", ATYPE_CANT, 0);
+    class_addattr(windows, attr_offset_new("filepath", gensym("symbol"), 0, nullptr, nullptr,
+                                           offsetof(window, filepath)));
+    class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
+                                           offsetof(window, patcher)));
+    class_register(gensym("nobox"), windows);
+    shown = (window*)object_alloc(windows);
+    shown->filepath = gensym("shown.zubpat");
+    shown->patcher = shown;
+    EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), shown);
+    EXPECT_EQ(loader_findtoplevelwindow("other.zubpat", 0), nullptr);
+    object_free(shown);
+    // Other tests have no windows, or their own.
+    hashtab_chuckkey(class_namespace_fromsym(gensym("nobox")), gensym("jwind"));
 }
 
 TEST_F(NewLoad, TriesClassesThenFiles) {

@@ -23,6 +23,7 @@ void KernelTest::SetUp() {
     ASSERT_TRUE(start_kernel());
     s_poststring = g_upcalls.poststring;
     g_upcalls.poststring = collect;
+    g_zub_memislow = 0; // tests that run out of memory leave it set
     posted();
 }
 

@@ -38,10 +38,11 @@ void SchedulerTest::SetUp() {
         return true;
     }();
     (void)started;
+    // Late enough for the clocks that other tests left, such as those of watched folders.
+    s_now = std::max(s_now, systimer_gettime()) + 10000;
+    pass_time(0);
     empty_queues();
     posted();
-    s_now = std::max(s_now, systimer_gettime()) + 1000;
-    pass_time(0);
 }
 
 void SchedulerTest::TearDown() {

@@ -4,6 +4,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -133,7 +134,8 @@ void* note_patcher(void* x, std::vector<void*>* visited) {
 TEST_F(Legacy, VisitsTheOpenPatchers) {
     EXPECT_EQ(patcher_eachdo(nullptr, nullptr), 0); // no windows at all
 
-    zubclass* windows = class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
+    static zubclass* const windows =
+        class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
     class_addmethod(windows, reinterpret_cast<method>(windows_iterate), "iterate", ATYPE_CANT, 0);
     class_addmethod(windows, reinterpret_cast<method>(window_subpatcher), "subpatcher", ATYPE_CANT,
                     0);
@@ -169,6 +171,8 @@ TEST_F(Legacy, VisitsTheOpenPatchers) {
     for (void* each : s_window->shown)
         object_free(each);
     object_free(s_window);
+    // Other tests have no windows, or their own.
+    hashtab_chuckkey(class_namespace_fromsym(gensym("nobox")), gensym("jwind"));
 }
 
 TEST_F(Legacy, KeepsTheVersionInSixteenBits) {
