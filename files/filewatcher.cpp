@@ -12,6 +12,7 @@
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
@@ -40,7 +41,53 @@ static bool read_moddate(const filewatcher* x, int64_t* date) {
     return true;
 }
 
+// Runs on the notification thread.
+static void changed(void* notice) {
+    clock_delay((struct clock*)notice, SETTLING);
+}
+
+static foldernotice* subscribe(filewatcher* x, const std::string& path) {
+    const bool file = *x->name->name;
+    int code = 0;
+    foldernotice* made =
+        foldernotice_start(file ? disk_foldername(path) : path, file ? disk_lastname(path) : "",
+                           changed, x->notice, &code);
+    static bool told; // of the system's limit: the next ones fail for the same reason
+    const bool limit = code == ENOSPC || code == EMFILE || code == ENFILE;
+    if (!made && !(limit && told)) {
+        told |= limit;
+        error("filewatcher: %s: can't subscribe to file, error %d", path.c_str(), code);
+    }
+    return made;
+}
+
+static void stop_listening(filewatcher* x) {
+    foldernotice_stop(x->folder);
+    foldernotice_stop(x->target);
+    x->folder = x->target = nullptr;
+}
+
+// Where the item is now and, for a link, where it leads. False when its folder is gone.
+static bool listen(filewatcher* x) {
+    stop_listening(x);
+    pathobject record;
+    if (pathobject_frompath(&record, x->path))
+        return false;
+    std::string path = pathobject_finditem(&record, x->name->name);
+    if (path.empty()) // a file that is being replaced
+        path = pathobject_itempath(&record, x->name->name);
+    if (path.empty())
+        return false;
+    x->folder = subscribe(x, path);
+    char target[PATH_MAX];
+    if (*x->name->name && realpath(path.c_str(), target) && path != target)
+        x->target = subscribe(x, target);
+    return true;
+}
+
 static void filewatcher_update(filewatcher* x) {
+    if (foldernotice_left(x->folder) || foldernotice_left(x->target))
+        listen(x);
     int64_t date = 0;
     if (*x->name->name && (!read_moddate(x, &date) || date == x->moddate))
         return;
@@ -96,48 +143,24 @@ filewatcher* filewatcher_new(void* owner, short path, const char* name) {
     return x;
 }
 
-// Runs on the notification thread.
-static void changed(void* notice) {
-    clock_delay((struct clock*)notice, SETTLING);
-}
-
-static foldernotice* subscribe(filewatcher* x, const std::string& path) {
-    const bool file = *x->name->name;
-    int code = 0;
-    foldernotice* made =
-        foldernotice_start(file ? disk_foldername(path) : path, file ? disk_lastname(path) : "",
-                           changed, x->notice, &code);
-    static bool told; // the system's limit: the next ones fail for the same reason
-    if (!made && !told) {
-        told = true;
-        error("filewatcher: %s: can't subscribe to file, error %d", path.c_str(), code);
-    }
-    return made;
-}
-
 long filewatcher_start(filewatcher* x) {
     if (x->path > 0 || (*x->name->name && !read_moddate(x, &x->moddate)))
         return KERR_GENERIC;
     filewatcher_stop(x);
-    pathobject record;
-    const std::string path =
-        pathobject_frompath(&record, x->path) ? "" : pathobject_finditem(&record, x->name->name);
-    if (path.empty()) {
+    if (!listen(x)) {
         error("filewatcher: %s: can't reference file, error %d", x->name->name, KERR_GENERIC);
         return KERR_GENERIC;
     }
-    x->folder = subscribe(x, path);
-    char target[PATH_MAX];
-    if (*x->name->name && realpath(path.c_str(), target) && path != target)
-        x->target = subscribe(x, target);
     x->started = 1;
     return KERR_NONE;
 }
 
+long filewatcher_start_result(filewatcher* x) {
+    return filewatcher_start(x);
+}
+
 void filewatcher_stop(filewatcher* x) {
-    foldernotice_stop(x->folder);
-    foldernotice_stop(x->target);
-    x->folder = x->target = nullptr;
+    stop_listening(x);
     x->started = 0;
     if (x->notice)
         clock_unset(x->notice);

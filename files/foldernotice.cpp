@@ -15,6 +15,7 @@ struct foldernotice {
     std::string name;
     void (*changed)(void* data);
     void* data;
+    bool left = false;
 };
 
 constexpr uint32_t FOLDER_EVENTS = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO |
@@ -27,7 +28,8 @@ static int s_inotify = -1;
 static auto& s_notices = *new std::unordered_map<int, std::vector<foldernotice*>>;
 
 static void tell(const std::vector<foldernotice*>& notices, const inotify_event* event) {
-    for (const foldernotice* each : notices) {
+    for (foldernotice* each : notices) {
+        each->left |= (event->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_IGNORED)) != 0;
         const bool wanted = each->name.empty() ? !(event->mask & IN_MODIFY)
                                                : !event->len || each->name == event->name;
         if (wanted)
@@ -50,6 +52,7 @@ static void* read_events(void*) {
             at += (ssize_t)sizeof *event + event->len;
             if (event->mask & IN_Q_OVERFLOW) {
                 inotify_event all{};
+                all.mask = IN_MOVE_SELF; // which may be among the events that are lost
                 for (const auto& [watch, notices] : s_notices)
                     tell(notices, &all);
             } else if (const auto found = s_notices.find(event->wd); found != s_notices.end()) {
@@ -92,6 +95,11 @@ foldernotice* foldernotice_start(const std::string& folder, const std::string& n
     auto* notice = new foldernotice{watch, name, changed, data};
     s_notices[watch].push_back(notice);
     return notice;
+}
+
+bool foldernotice_left(const foldernotice* notice) {
+    std::lock_guard hold(s_lock);
+    return notice && notice->left;
 }
 
 void foldernotice_stop(foldernotice* notice) {

@@ -12,4 +12,6 @@ struct foldernotice;
 // Null when the system refuses; `code` is its error number then. `data` stays the caller's.
 foldernotice* foldernotice_start(const std::string& folder, const std::string& name,
                                  void (*changed)(void* data), void* data, int* code);
-void foldernotice_stop(foldernotice* notice); // null is fine
+// Whether the folder was moved or deleted: another one may stand in its place, unheard.
+bool foldernotice_left(const foldernotice* notice); // null is fine, here and below
+void foldernotice_stop(foldernotice* notice);

@@ -15,7 +15,8 @@ typedef struct filewatcher filewatcher;
 
 // Without a name it watches the folder. It starts with filewatcher_start.
 filewatcher* filewatcher_new(void* owner, short path, const char* name);
-long filewatcher_start(filewatcher* x); // -1 when it can't be watched
+long filewatcher_start(filewatcher* x);        // -1 when it can't be watched
+long filewatcher_start_result(filewatcher* x); // the same
 void filewatcher_stop(filewatcher* x);
 
 #ifdef __cplusplus

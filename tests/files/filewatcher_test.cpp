@@ -93,6 +93,28 @@ TEST_F(FileWatcher, TellsOfEveryChangeInAFolder) {
     object_free(x);
 }
 
+TEST_F(FileWatcher, HearsOfAFolderThatTakesTheOldOnesPlace) {
+    for (const bool moved : {false, true}) {
+        write("a/sub/x.txt", "");
+        void* x = owner();
+        filewatcher* w = filewatcher_new(x, id("a"), "sub");
+        ASSERT_EQ(filewatcher_start(w), 0);
+        if (moved)
+            fs::rename(folder / "a/sub", folder / "away");
+        else
+            fs::remove_all(folder / "a/sub");
+        // More notices than there were changes of the old folder.
+        for (int i = 0; i < 1000 && s_heard.size() < 40; ++i) {
+            write("a/sub/" + std::to_string(i), "");
+            settle();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_GE(s_heard.size(), 40u) << moved;
+        object_free(w);
+        object_free(x);
+    }
+}
+
 TEST_F(FileWatcher, RefusesWhatIsNotThere) {
     void* x = owner();
     for (const auto& [path, name] :
