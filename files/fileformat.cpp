@@ -468,9 +468,13 @@ void fileformat_stripsuffix(char* name, const uint32_t* types, short count) {
 
 void fileformat_stripsuffixnosub(char* name, const uint32_t* types, short count, long stripall) {
     const std::string_view text = name;
-    const size_t start = suffix_start(text);
+    size_t start = suffix_start(text);
     std::shared_lock hold(s_lock);
     const auto* entries = entries_of(text.substr(start));
+    if (!entries) { // of "a.b.xml" only ".xml" may be known
+        start = text.size() - plain_suffix(text).size();
+        entries = entries_of(text.substr(start));
+    }
     if (entries && entries->front()->flags & FILEFORMAT_KEEP_SUFFIX && !stripall)
         return;
     if (!types || count <= 0 || is_of_types(text.substr(start), types, count))

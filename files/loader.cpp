@@ -133,6 +133,8 @@ void jpatcher_bulk_load_end() {
 }
 
 long jpatcher_dictionaryfile_isjpatcher(const char* name, short path) {
+    if (s_parsed && s_parsed->files.count(parsed_key(name, path)))
+        return 1;
     sysfile* file = nullptr;
     if (path_opensysfile(name, path, &file, SYSFILE_READ))
         return 0;
@@ -162,8 +164,6 @@ static void* load_namespace(const char* name, short path, long argc, atom* argv,
         return nullptr;
     }
     void* patcher = nullptr;
-    uint64_t size = 0;
-    sysfile_geteof(file, &size);
     sysmem_handle text = sysmem_newhandle(0);
     if (!text || sysfile_readtextfile(file, text, 0, TEXT_UNCONVERTED | TEXT_ZERO))
         post("jpatcher_load_namespace: patcher [%s] is too big!", name);

@@ -368,8 +368,13 @@ static void* new_fromfile(symbol* classname, long argc, atom* argv, uint32_t pre
         if (strcmp(filename, classname->name) && classic_constructor(filename))
             return typedmess(common_sym(hash_N)->thing, gensym(filename), (short)argc, argv);
     }
-    if (presetpath)
+    if (presetpath) {
+        char name[FILE_NAME_SIZE];
+        nametab_filename(name, classname);
+        if (path_exists(presetpath, name)) // else as it was completed for another folder
+            copy_pathname(file.name, name);
         file.path = presetpath;
+    }
     if (presettype)
         file.type = presettype;
     if (!file.found && !presetpath)

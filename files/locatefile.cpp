@@ -110,7 +110,7 @@ long path_findfile(char* name, t_pathid id, t_pathid* resolved, uint32_t* type,
         return KERR_GENERIC;
     if ((creator && info.creator != creator) || !typelist_included(info.type, types, count))
         return KERR_GENERIC;
-    *resolved = id;
+    *resolved = id; // a link that isn't followed opens like its target
     if (follow && is_link(name, id) && path_resolvefile(name, id, resolved))
         return KERR_GENERIC;
     *type = info.type;

@@ -185,6 +185,8 @@ template <class Test> static void remove_links(pathlink** list, Test test) {
 
 // A folder, and those that were found below it.
 static std::unordered_set<t_pathid> with_descendants(pathlink* list, t_pathid id, bool children) {
+    if (!id) // no folder; those that were added by themselves have it as their parent
+        return {};
     std::unordered_set<t_pathid> folders{id};
     for (size_t before = 0; children && before != folders.size();) {
         before = folders.size();
@@ -402,6 +404,7 @@ struct slot {
 
 enum { SLOT_SUBFOLDERS = 1, SLOT_FIXED = 0x10 };
 constexpr long FIRST_USER_SLOT = 5;
+constexpr long MOST_SLOTS = 10000; // a higher number in a message or file is a slip
 constexpr char SLOT_FILE[] = "zubsearchpaths.txt";
 
 static std::vector<slot> s_slots; // slot 1 is the first
@@ -421,6 +424,8 @@ static long first_empty(long from) {
 // The slot that a setting goes to; it exists then.
 static long path_expandsearchnames(long number, bool reading, long flags) {
     const slot empty{none(), none(), 0};
+    if (number > MOST_SLOTS)
+        number = -1;
     if (s_slots.empty())
         s_slots.resize(std::max(number, 16l), empty);
     const long count = (long)s_slots.size();

@@ -109,6 +109,9 @@ TEST_F(FileFormat, StripsSuffixesThatNamesMayGoWithout) {
     EXPECT_STREQ(suffix, ".zubref.xml");
     fileformat_typesuffix("a.other.XML", suffix, &text, 1);
     EXPECT_STREQ(suffix, ".xml");
+    fileformat_add(gensym(".xml"), gensym("XMLt"), 0, nullptr, nullptr);
+    EXPECT_EQ(stripped("a.other.xml", {"XMLt"}), "a.other");
+    EXPECT_EQ(stripped("a.zubref.xml", {"TEXT"}), "a");
 }
 
 TEST_F(FileFormat, RegistersASuffixOnceForEachType) {

@@ -1,3 +1,4 @@
+#include "files/searchpath.h"
 #include "kernel/upcalls.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/atoms.h"
@@ -172,6 +173,14 @@ TEST_F(NewLoad, TriesClassesThenFiles) {
     EXPECT_EQ(posted(), "nosuchthing: No such object");
     drop(make("foo.zubpat"));
     EXPECT_EQ(posted(), "");
+    // A link elsewhere doesn't lend its target's name.
+    fs::create_symlink(folder / "a/foo.zubpat", folder / "a/link.zubpat");
+    write_patcher("b/link.zubpat");
+    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    happened();
+    loader_setpath(type_code("JSON"), id("b"));
+    drop(make("link.zubpat"));
+    EXPECT_EQ(happened().find("+link.zubpat("), 0u);
 }
 
 TEST_F(NewLoad, RunsPlugInsByAnyLetterCase) {

@@ -196,6 +196,10 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     EXPECT_STREQ(text->name, pathname);
     path_getprefstring(1, 2, &text);
     EXPECT_STREQ(text->name, "<none>");
+    atom_setlong(&number, 1l << 60);
+    set({number, sym(pathname)});
+    path_getprefstring(1, 2, &text);
+    EXPECT_STREQ(text->name, pathname);
 }
 
 TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {
