@@ -3,7 +3,6 @@
 #include "files/diskname.h"
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -13,13 +12,13 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/path.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -59,13 +58,6 @@ void nametab_add(symbol* objectname, symbol* filename, symbol* helpname, symbol*
     known = entry;
 }
 
-static void copy_text(char* buffer, std::string_view text, size_t size) {
-    const size_t length =
-        text.size() < size ? text.size() : (size_t)whole_characters(text.data(), (long)size - 1);
-    memmove(buffer, text.data(), length);
-    buffer[length] = 0;
-}
-
 long nametab_filename(char* filename, symbol* objectname) {
     if (!filename || !objectname)
         return 0;
@@ -76,7 +68,7 @@ long nametab_filename(char* filename, symbol* objectname) {
 
 long nametab_helpname(char* helpname, symbol* objectname) {
     const nametab_entry* entry = find(s_objects, objectname);
-    copy_text(helpname, entry ? entry->helpname->name : "", 256);
+    strncpy_zero(helpname, entry ? entry->helpname->name : "", 256);
     return entry != nullptr;
 }
 

@@ -97,7 +97,7 @@ static void make_listener() {
 }
 
 static void open_file(opened* x) {
-    char name[FILE_NAME_SIZE];
+    char name[PATH_NAME_SIZE];
     snprintf(name, sizeof name, "%s", x->file->name);
     short path = 0;
     uint32_t type = 0;

@@ -674,7 +674,7 @@ zubclass* class_findbyname_casefree(symbol* name_space, symbol* name) {
 }
 
 long class_load(symbol* name) {
-    char filename[512];
+    char filename[PATH_NAME_SIZE]; // the search may put a longer one there
     nametab_filename(filename, name);
     uint32_t types[16];
     uint32_t type = 0;

@@ -166,6 +166,10 @@ TEST_F(NewLoad, TriesClassesThenFiles) {
     drop(x);
     EXPECT_EQ(make("nosuchthing"), nullptr);
     EXPECT_EQ(posted(), "nosuchthing: No such object");
+    std::string notes; // composing makes it longer than any file name
+    while (notes.size() < 500)
+        notes += "\xF0\x9D\x85\xA0";
+    EXPECT_NE(class_load(gensym(notes.c_str())), 0);
     // A place that was given holds for one object, whether it is found or not.
     write_patcher("b/foo.zubpat", {"nosuchthing"});
     loader_setpath(type_code("JSON"), id("b"));
