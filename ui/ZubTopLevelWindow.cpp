@@ -256,16 +256,24 @@ void ZubTopLevelWindow::moved() {
         leaveCascade();
         return;
     }
-    // The frame wasn't known when the place was asked for, so it came to stand there instead of the
-    // content. Left alone, a document would creep down each time it is saved and opened.
-    if (const auto frame = peer->getFrameSizeIfPresent();
-        frame && frame->getTop() > 0 &&
-        getPosition() == firstPlace + juce::Point<int>(frame->getLeft(), frame->getTop()))
-        juce::MessageManager::callAsync(
-            [self = SafePointer<ZubTopLevelWindow>(this), place = firstPlace] {
-                if (self)
-                    self->setTopLeftPosition(place);
-            });
+    takeFirstPlace();
+}
+
+// The frame wasn't known when the place was asked for, so it came to stand there instead of the
+// content. Left alone, a document would creep down each time it is saved and opened.
+void ZubTopLevelWindow::takeFirstPlace() {
+    const juce::ComponentPeer* const peer = getPeer();
+    if (!peer || !isVisible() || getPosition() == firstPlace ||
+        juce::Time::getMillisecondCounter() - shownAt >= placementTime)
+        return;
+    const juce::BorderSize<int> frame = frame_of(*peer);
+    if (frame.getTop() == 0) // not known yet, or there is none
+        juce::Timer::callAfterDelay(50, [self = SafePointer<ZubTopLevelWindow>(this)] {
+            if (self)
+                self->takeFirstPlace();
+        });
+    else if (getPosition() == firstPlace + juce::Point<int>(frame.getLeft(), frame.getTop()))
+        setTopLeftPosition(firstPlace);
 }
 
 void ZubTopLevelWindow::moveIfOffDisplay() {

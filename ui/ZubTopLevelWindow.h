@@ -83,6 +83,7 @@ private:
     void change(bool& flag, bool on);
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
+    void takeFirstPlace();
     void setProxyIcon();
     bool wantsMenu() const;
     int getMenuBarHeight() const;
