@@ -8,6 +8,7 @@
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
 #include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -201,21 +202,31 @@ static void* times_new(symbol* name, long argc, atom* argv) {
 }
 static long times_apply(times* x, long n) { return n * x->factor; }
 void ext_main(void* bundle) {
-    c = class_new("testtimes", (method)times_new, 0, sizeof(times), 0, ATYPE_GIMME, 0);
+    c = class_new(NAME, (method)times_new, 0, sizeof(times), 0, ATYPE_GIMME, 0);
     class_addmethod(c, (method)times_apply, "apply", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
 }
 )");
-    fs::create_directories(folder / "a/TestTimes.zbo/Contents/Linux");
-    const std::string command = "cc -shared -fPIC -Iinclude -o '" +
-                                (folder / "a/TestTimes.zbo/Contents/Linux/TestTimes.so").string() +
-                                "' '" + (folder / "source.c").string() + "'";
-    ASSERT_EQ(system(command.c_str()), 0);
+    for (const auto& [file, name] :
+         {std::pair{"TestTimes", "testtimes"}, {"testmany", "testmany"}}) {
+        const fs::path code = folder / "a" / (file + std::string(".zbo/Contents/Linux"));
+        fs::create_directories(code);
+        const std::string command = "cc -shared -fPIC -Iinclude -DNAME='\"" + std::string(name) +
+                                    "\"' -o '" + (code / file).string() + ".so' '" +
+                                    (folder / "source.c").string() + "'";
+        ASSERT_EQ(system(command.c_str()), 0);
+    }
     search("a");
     void* x = make("testTIMES", {long_atom(6)});
     ASSERT_NE(x, nullptr) << posted();
     EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 42);
     EXPECT_EQ(class_getpath(object_class(x)), id("a"));
+    drop(x);
+    // A name that a file is known to define.
+    nametab_add(gensym("test*"), gensym("testmany"), gensym(""), nullptr);
+    x = make("test*", {long_atom(3)});
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 21);
     drop(x);
     EXPECT_EQ(gensym("#I")->thing, nullptr);
     EXPECT_EQ(posted(), "");
