@@ -1,6 +1,7 @@
 // What the user interface asks all the time: the translation of a text, and a preference.
 #include "app/startup.h"
 #include "app/translation.h"
+#include "app/zub.h"
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/hashtab.h"
@@ -60,7 +61,7 @@ const char* const options[] = {"autofixwidth", "segpatchcords", "prioritizepatch
 
 template <const auto& which> void get_preference(benchmark::State& state) {
     start_kernel();
-    zub_initclass();
+    m_obj_init();
     size_t i = 0;
     for (auto _ : state)
         benchmark::DoNotOptimize(preferences_getlong(which[i++ % std::size(which)]));

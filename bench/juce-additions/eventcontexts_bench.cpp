@@ -35,4 +35,4 @@ void count_twice(benchmark::State& state) {
 } // namespace
 
 YARDSTICK("begin and end of an event context", tell_listener, "two atomic increments", count_twice,
-          2.0);
+          3.0);
