@@ -76,12 +76,15 @@ juce::String String_tr(const char* text) {
     return juce::String::fromUTF8(str_tr(text));
 }
 
-long sprintf_tr(char* buffer, const char* format, ...) {
+const char* format_tr(const char* format) {
     const char* const translated = str_tr(format);
+    return same_conversions(format, translated) ? translated : format;
+}
+
+long sprintf_tr(char* buffer, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const long length =
-        vsprintf(buffer, same_conversions(format, translated) ? translated : format, arguments);
+    const long length = vsprintf(buffer, format_tr(format), arguments);
     va_end(arguments);
     return length;
 }

@@ -95,6 +95,8 @@ struct kernel_upcalls {
     // The symbol of a text in the user's language, and the text. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
     const char* (*str_tr)(const char* text);
+    // For texts with conversions: one that takes other arguments isn't used.
+    const char* (*format_tr)(const char* format);
     void (*trace_enable)(short on) = neutral();
     void (*zub_lockoverdrive)(void* x, long flag) = neutral();
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();

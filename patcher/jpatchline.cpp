@@ -306,7 +306,7 @@ long jpatchline_plugin(_jpatchline* line) {
         return KERR_GENERIC;
     if (!line->disabled && outlet_add(from, to)) {
         object_error(shown_by(line->box1),
-                     g_upcalls.str_tr("error connecting outlet %d to %s inlet %d"),
+                     g_upcalls.format_tr("error connecting outlet %d to %s inlet %d"),
                      (int)line->outletnum + 1, object_classname(shown_by(line->box2))->name,
                      (int)line->inletnum + 1);
         return KERR_GENERIC;
@@ -448,6 +448,11 @@ static long set_disabled(_jpatchline* line, void*, long count, atom* atoms) {
 
 // --- Files
 
+void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d) {
+    dictionary_appendlong(d, "watchpoint_id"_sym, line->wiretap_id);
+    dictionary_appendlong(d, "watchpoint_flags"_sym, line->wiretap_flags);
+}
+
 void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
     if (!line->box1 || !line->box2)
         return;
@@ -473,10 +478,8 @@ void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
         }
         dictionary_appendatoms(d, "midpoints"_sym, (long)points.size(), points.data());
     }
-    if (line->wiretap || line->wiretap_flags) {
-        dictionary_appendlong(d, "watchpoint_id"_sym, line->wiretap_id);
-        dictionary_appendlong(d, "watchpoint_flags"_sym, line->wiretap_flags);
-    }
+    if (line->wiretap || line->wiretap_flags)
+        jpatchline_appendwiretap(line, d);
     if (line->disabled)
         dictionary_appendlong(d, "disabled"_sym, 1);
     if (line->outlet && outlet_hasmultipleconnections(line->outlet)) {

@@ -128,6 +128,7 @@ void jpatchline_setcolor(_jpatchline* line, const _jrgba* color);
 _dictionary* jpatchline_getformatting(_jpatchline* line); // the caller's
 void jpatchline_applyformatting(_jpatchline* line, _dictionary* formatting);
 void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d);
+void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d); // its watchpoint alone
 void jpatchline_notifychanged(_jpatchline* line); // its path has to be built anew
 
 // --- Geometry, in patcher coordinates

@@ -459,7 +459,7 @@ _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* recor
     auto* const box = (_jbox*)object_new_typed("box"_sym, "juibogus"_sym, 1, &argument);
     object_free(d);
     if (box)
-        object_error(box, g_upcalls.str_tr("%s: no such object"), classname->name);
+        object_error(box, g_upcalls.format_tr("%s: no such object"), classname->name);
     return box;
 }
 

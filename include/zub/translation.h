@@ -13,8 +13,9 @@ extern "C" {
 symbol* symbol_tr(symbol* text); // null for null
 symbol* gensym_tr(const char* text);
 const char* str_tr(const char* text);
-// As sprintf, with the translated format. Returns the length. A translation whose conversions
-// differ from the original's isn't used.
+// A translated format, or the format itself where the translation has other conversions.
+const char* format_tr(const char* format) __attribute__((format_arg(1)));
+// As sprintf, with the translated format. Returns the length.
 long sprintf_tr(char* buffer, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // In double quotes when it holds a blank. The next call overwrites the quoted text. Main thread.
