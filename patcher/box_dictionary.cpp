@@ -7,6 +7,7 @@
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/objectbox.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -245,13 +246,6 @@ static void visit_own_attributes(attributepass& context) {
               [](void* a, void* b) { return by_name(((_attr*)a)->name, ((_attr*)b)->name); });
     for (void* attribute : attributes)
         jbox_appendattributes_cb(attribute, &context);
-}
-
-static _dictionary* new_record() {
-    _dictionary* const d = dictionary_new();
-    if (d)
-        dictionary_readonly(d, 1);
-    return d;
 }
 
 static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values) {

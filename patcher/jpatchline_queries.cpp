@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/box.h"
 #include "patcher/jpatchline.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
@@ -169,7 +170,7 @@ _jbox* jpatcher_getjboxfromobj(void*, void* x) {
 // --- Dictionaries
 
 static _dictionary* line_dictionary(_jpatchline* line) {
-    _dictionary *outer = dictionary_new(), *inner = dictionary_new();
+    _dictionary *outer = new_record(), *inner = new_record();
     if (!outer || !inner) {
         for (_dictionary* d : {outer, inner})
             if (d)

@@ -3,7 +3,6 @@
 #include "patcher/objectbox.h"
 
 #include "kernel/attributes/attributes.h"
-#include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
@@ -74,13 +73,6 @@ static symbol* name_space_of(const _jpatcher* patcher) {
 
 symbol* jnewobj_classnamespace(_jnewobj* x) {
     return name_space_of(patcher_of(x));
-}
-
-static _dictionary* new_record() {
-    _dictionary* const d = dictionary_new();
-    if (d)
-        dictionary_readonly(d, 1);
-    return d;
 }
 
 // Copies entries that `to` lacks, at most `count` values of each.

@@ -16,6 +16,13 @@
 #include <string>
 #include <string_view>
 
+_dictionary* new_record() {
+    _dictionary* const d = dictionary_new();
+    if (d)
+        dictionary_readonly(d, 1);
+    return d;
+}
+
 // Reads `count` numbers, and none when there are fewer.
 static long get_numbers(_dictionary* d, symbol* key, long count, double* values) {
     long found = 0;
@@ -116,10 +123,9 @@ long jpatcher_dictionary_version() {
 }
 
 static _dictionary* new_version(long major, long minor, long revision, symbol* architecture) {
-    _dictionary* const d = dictionary_new();
+    _dictionary* const d = new_record();
     if (!d)
         return nullptr;
-    dictionary_readonly(d, 1);
     dictionary_appendlong(d, "major"_sym, major);
     dictionary_appendlong(d, "minor"_sym, minor);
     dictionary_appendlong(d, "revision"_sym, revision);

@@ -19,6 +19,9 @@ private:
 
 enum : uint32_t { TYPE_SNIPPET = 0x6d536e70, TYPE_DEVICE = 0x6b646576 }; // "mSnp", "kdev"
 
+// A dictionary for a file, or for one thread: it takes no locks. Null when memory runs out.
+_dictionary* new_record();
+
 extern "C" {
 // --- Loading
 

@@ -27,13 +27,6 @@
 static _jpatcher* s_top; // the patcher that is being saved, with those inside it
 static long s_failures;  // of this thread's memory, before the save
 
-static _dictionary* new_record() {
-    _dictionary* const d = dictionary_new();
-    if (d)
-        dictionary_readonly(d, 1);
-    return d;
-}
-
 static void append(_jpatcher* x, _dictionary* d, std::initializer_list<symbol*> names) {
     for (symbol* name : names)
         dictionary_appendattribute(d, name, name, x);
