@@ -257,7 +257,7 @@ void jbox_setfontsize(_jbox* x, double size) {
                 size = size * 1.333333333333 / ratio;
         }
     jbox_updatefont(x, "fontsize"_sym, x->fontname, x->fontface, x->textjustification,
-                    std::max(size, 4.0));
+                    std::max(4.0, size)); // 4 for what is no number
 }
 
 // Hit testing.
@@ -313,12 +313,12 @@ long port_at(_jbox* box, void* view, bool outlets, bool cordsfirst, double heigh
         port.y -= tolerance.height / 2;
         port.width += tolerance.width;
         port.height += tolerance.height;
-        // Cords come first above the upper edge and below the lower one.
+        // Cords come first above the upper edge, and from one unit below the lower one.
         if (cordsfirst && !outlets && port.y < 0) {
             port.height += port.y;
             port.y = 0;
-        } else if (cordsfirst && outlets && port.y + port.height > height) {
-            port.height = height - 1 - port.y;
+        } else if (cordsfirst && outlets) {
+            port.height = std::min(port.height, height + 1 - port.y);
         }
         if (contains(port, x, y))
             return i;

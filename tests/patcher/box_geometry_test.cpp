@@ -106,6 +106,8 @@ TEST_F(BoxGeometry, TellsWhatIsUnderAPoint) {
         {110, 96, HIT_NOTHING, -1, HITTEST_SWAPPRIORITY}, // cords come first there
         {108, 150, HIT_OUTLET, 0},
         {190, 152, HIT_OUTLET, 1},
+        {190, 150.5, HIT_OUTLET, 1, HITTEST_SWAPPRIORITY},
+        {190, 152, HIT_NOTHING, -1, HITTEST_SWAPPRIORITY},
         {150, 148, HIT_BOX, -1},
         {202, 125, HIT_NOTHING, -1},
         {10, 10, HIT_NOTHING, -1},
