@@ -375,8 +375,7 @@ void jbox_free(_jbox* x) {
     jpatcher_boxnotify(x->patcher, x, "free"_sym);
     jpatcher_unlinkbox(x->patcher, x);
     patcher_forget(x);
-    if (((_jpatcher*)x->patcher)->lastnewbox == x)
-        ((_jpatcher*)x->patcher)->lastnewbox = nullptr;
+    jbox_dropnewtext(x);
     if (void* const view = jbox_get_jboxview(x))
         object_free(view);
     jbox_freefrozentext(x);

@@ -16,7 +16,9 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <mutex>
 #include <string>
+#include <unordered_map>
 #include <utility>
 
 static _jpatcher* patcher_of(const _jbox* x) {
@@ -25,12 +27,37 @@ static _jpatcher* patcher_of(const _jbox* x) {
 
 // --- Text
 
+// The newest texts that other threads made. The main thread hands them to the textfields, whose old
+// texts it may be measuring or drawing right now.
+static std::mutex s_lock; // guards the texts
+static auto& s_texts = *new std::unordered_map<_jbox*, std::string>;
+
+void jbox_dropnewtext(_jbox* x) {
+    std::lock_guard hold(s_lock);
+    s_texts.erase(x);
+}
+
+static void hand_over(_jbox* x) {
+    std::unique_lock hold(s_lock);
+    const auto waiting = s_texts.extract(x);
+    hold.unlock();
+    if (!waiting.empty())
+        object_method(x, "settext"_sym, waiting.mapped().c_str());
+}
+
+// Whether it is the first that waits.
+static bool keep_text(_jbox* x, const char* text) {
+    std::lock_guard hold(s_lock);
+    return s_texts.insert_or_assign(x, text).second;
+}
+
 void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
     if (!x->text)
         return;
     const sysmem_handle text = sysmem_newhandle(0);
     if (!text)
         return;
+    const bool now = systhread_ismainthread();
     critical_region* region = nullptr;
     if (lock && mutex) {
         systhread_mutex_lock((systhread_mutex*)mutex);
@@ -41,13 +68,20 @@ void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
     }
     long size = 0;
     const long flags = x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0;
-    const long failed = atombuf_totext_flags(x->text, text, &size, flags);
+    const bool done =
+        !atombuf_totext_flags(x->text, text, &size, flags) && !sysmem_nullterminatehandle(text);
+    // Before another thread can change the atoms: the newest text wins.
+    if (now)
+        jbox_dropnewtext(x);
+    const bool first = done && !now && keep_text(x, *text);
     if (lock && mutex)
         systhread_mutex_unlock((systhread_mutex*)mutex);
     else if (lock)
         critical_exit(region);
-    if (!failed && !sysmem_nullterminatehandle(text))
+    if (done && now)
         object_method(x, "settext"_sym, *text);
+    else if (first && !defer(x, (method)hand_over, nullptr, 0, nullptr))
+        jbox_dropnewtext(x); // or the next one would wait for this call
     sysmem_freehandle(text);
 }
 

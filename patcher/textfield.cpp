@@ -281,9 +281,10 @@ static void textfield_paint(_textfield* x, object* view) {
         return;
     t_jtextlayout* layout = nullptr;
     const char* text = text_forview(x, view);
+    const bool empty = !text || !*text;
     if (!textfield_newtextlayout(x, view, &layout)) {
         _jrgba color = x->textcolor;
-        if (!text || !*text)
+        if (empty)
             jcolor_getcolor("toolbar_searchbar_emptytext"_sym, &color, nullptr);
         else if (method displaycolor = zgetfn(x->owner, "gettextdisplaycolor"_sym))
             displaycolor(x->owner, &color);

@@ -187,7 +187,7 @@ void jbox_dynlet_update(_jbox* box);
 
 // Rebuilds the text of the textfield from the box's atoms; with none, does nothing. While `lock` is
 // set the atoms are read under the mutex, or without one under the critical region of the box's
-// scheduler. Any thread.
+// scheduler. Any thread: the textfield gets the text when the main thread comes to it.
 void jbox_updatetextfield(_jbox* box);
 void jbox_updatetextfield_lock(_jbox* box, long lock, void* mutex);
 void jbox_updatetextfield_lockmutex(_jbox* box, void* mutex);

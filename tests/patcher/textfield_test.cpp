@@ -168,6 +168,11 @@ TEST_F(Textfield, PaintsThePlaceholderOfEmptyText) {
 
 // --- The box's side
 
+static void run_queue() {
+    for (int i = 0; i < 10; ++i) // a few elements at a time
+        sched_dequeue();
+}
+
 TEST_F(Textfield, FollowsTheAtomsOfItsBox) {
     _jpatcher* p = new_patcher();
     _jbox* box = new_textbox(p, "a", 0, 0, R"("text": "route 1 2", )");
@@ -175,8 +180,27 @@ TEST_F(Textfield, FollowsTheAtomsOfItsBox) {
     atom a;
     atom_setlong(&a, 3);
     atombuf_append(&box->text, nullptr, 1, &a);
-    std::thread([&] { jbox_updatetextfield_safe(box, 1); }).join();
-    EXPECT_EQ(text_of(box), "route 1 2 3");
+    const auto update_elsewhere = [](_jbox* b) {
+        std::thread([b] { jbox_updatetextfield_safe(b, 1); }).join();
+    };
+    update_elsewhere(box);
+    EXPECT_EQ(text_of(box), "route 1 2"); // the main thread may be drawing it
+    atombuf_append(&box->text, nullptr, 1, &a);
+    update_elsewhere(box);
+    run_queue();
+    EXPECT_EQ(text_of(box), "route 1 2 3 3");
+
+    // The newest text wins, wherever it was made, and none reaches a box that is gone.
+    update_elsewhere(box);
+    set_text(box, "old");
+    atombuf_append(&box->text, nullptr, 1, &a);
+    jbox_updatetextfield(box);
+    run_queue();
+    EXPECT_EQ(text_of(box), "route 1 2 3 3 3");
+    _jbox* gone = new_textbox(p, "b", 0, 0, R"("text": "gone", )");
+    update_elsewhere(gone);
+    object_free(gone);
+    run_queue();
     jbox_settextjustification(box, 2);
     EXPECT_EQ(textfield_get_justification(box->textfield) & 7, 2);
     jbox_settextjustification(box, 7);
@@ -185,11 +209,6 @@ TEST_F(Textfield, FollowsTheAtomsOfItsBox) {
 }
 
 using Redraw = CordTest;
-
-static void run_queue() {
-    for (int i = 0; i < 10; ++i) // a few elements at a time
-        sched_dequeue();
-}
 
 TEST_F(Redraw, WaitsUntilSomebodySeesTheBox) {
     _jpatcher* p = new_patcher();
