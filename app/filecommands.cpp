@@ -4,6 +4,7 @@
 #include "files/filedialog.h"
 #include "files/fontmap.h"
 #include "files/searchpath.h"
+#include "patcher/objectbox.h"
 #include "zub/atom.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
@@ -33,6 +34,12 @@ static void zub_objectfile(void*, symbol* objectname, symbol* filename, symbol* 
     nametab_add(objectname, filename, helpname, helptab);
 }
 
+// Whoever types the first word into an object box gets the others.
+static void zub_definesubstitution(void*, symbol*, long argc, atom* argv) {
+    if (argc > 1 && argv->type == ATYPE_SYM)
+        substitute_set(argv->value.as_sym, argc - 1, argv + 1);
+}
+
 static void zub_setdlgtofilepath(void*, long on) {
     g_zub_setdlgtofilepath = on != 0;
 }
@@ -59,6 +66,7 @@ std::span<const command> file_commands() {
         {"savefontmap", (method)fontmap_addsave, {ATYPE_SYM, ATYPE_SYM}},
         {"genericsavefontmap", (method)fontmap_addsavegeneric, {ATYPE_SYM, ATYPE_SYM}},
         {"objectfile", (method)zub_objectfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFSYM, ATYPE_DEFSYM}},
+        {"definesubstitution", (method)zub_definesubstitution, {ATYPE_GIMME}},
         {"classnamehelpcategory",
          (method)nametab_defineclassnamehelpcategory,
          {ATYPE_SYM, ATYPE_SYM}},

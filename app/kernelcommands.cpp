@@ -74,6 +74,8 @@ std::span<const command> ignored_commands() {
         IGNORED("db.dump", ATYPE_GIMME),
         IGNORED("db.search", ATYPE_GIMME),
         IGNORED("defaultgen", ATYPE_GIMME),
+        IGNORED("newobj_border", ATYPE_GIMME),
+        IGNORED("listskinfiles"),
     };
 #undef IGNORED
     return rows;

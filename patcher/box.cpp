@@ -157,6 +157,9 @@ static void replace_arguments(_jbox* x, _dictionary* d, const patcherarguments& 
         std::vector<atom> before(atoms, atoms + count);
         for (long j = 0; j < count; ++j)
             atom_replacearg(atoms + j, arguments.count, arguments.atoms, '#', 0, 0);
+        if (std::equal(before.begin(), before.end(), atoms,
+                       [](const atom& a, const atom& b) { return atom_equal(&a, &b); }))
+            continue; // in a document "#1" stands for itself, and the user may change it
         if (!replaced) {
             replaced = dictionary_new();
             dictionary_appenddictionary(d, "replaced_args"_sym, replaced);

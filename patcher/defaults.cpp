@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
+#include "patcher/pending.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -19,6 +20,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -28,6 +30,7 @@
 #include <cstddef>
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -83,6 +86,15 @@ static bool same(const atomlist& a, const atomlist& b) {
                       [](const atom& p, const atom& q) { return atom_equal(&p, &q); });
 }
 
+// From the value before the first change to the one after the last.
+static void defaults_update_transaction_record(void* x, const t_defaultvaluechange* c) {
+    const atomlist after(c->atoms, c->atoms + c->count);
+    const auto [known, fresh] = store_of(x).changes.try_emplace(
+        {c->classname, c->attrname}, change{{c->previous, c->previous + c->previouscount}, after});
+    if (!fresh)
+        known->second.after = after;
+}
+
 // Definitions.
 
 static long defaults_attr_get(void*, void* definition, long* count, atom** atoms) {
@@ -107,15 +119,10 @@ static long defaults_attr_set(void* x, void* definition, long count, atom* atoms
                                  count,
                                  after.data(),
                                  ((_attr*)definition)->name};
-    store& s = store_of(x);
-    if (s.collecting) {
-        const auto [known, fresh] =
-            s.changes.try_emplace({message.classname, message.attrname}, change{before, after});
-        if (!fresh)
-            known->second.after = after;
-    } else {
+    if (store_of(x).collecting)
+        defaults_update_transaction_record(x, &message);
+    else
         object_notify(x, "defaultvaluechanged"_sym, &message);
-    }
     object_attr_setvalueof(definition, "value"_sym, count, after.data());
     s_changed |= x == "defs"_sym->thing;
     return 0;
@@ -341,7 +348,7 @@ void defaults_defineall(void* x, _dictionary* d) {
             defaults_fromdictionary(x, (_dictionary*)atoms[i].value.as_obj);
 }
 
-// The class.
+// The object.
 
 static void* defaults_new() {
     auto* const x = (defaults*)object_alloc(s_defaults_class);
@@ -429,10 +436,161 @@ static void* inspector_getcommontabfiltermethod() {
     return (void*)is_common;
 }
 
+// Files: what packages define, and what the user chose.
+
+static constexpr char FILE_NAME[] = "defaults.zubdefaults";
+static _dictionary *s_file, *s_values;            // as they were restored
+static std::vector<t_pathid> s_definitionfolders; // of packages
+
+static void read_definitions(void* x, t_pathid folder) {
+    folderstate* const state = path_openfolder(folder);
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE];
+    while (state && path_foldernextfile(state, &type, name, 0)) {
+        _dictionary* d = nullptr;
+        // Packages arrive without the types of their files.
+        if ((type != filetype("JSON") && !std::string_view(name).ends_with(".zubdefines")) ||
+            dictionary_read(name, folder, &d) || !d)
+            continue;
+        defaults_defineall(x, d);
+        object_free(d);
+    }
+    if (state)
+        path_closefolder(state);
+}
+
+static void defaults_getdefinitions(void* x) {
+    s_definitionfolders.clear();
+    if (_linklist* folders = g_upcalls.packages_createsubpathlist("default-definitions", 0)) {
+        for (const linklistelem* e = folders->head; e; e = e->next)
+            s_definitionfolders.push_back((t_pathid)(intptr_t)e->thing);
+        object_free(folders);
+    }
+    for (const t_pathid folder : s_definitionfolders)
+        read_definitions(x, folder);
+}
+
+void defaults_startup() {
+    void* const x = defaults_getinstance();
+    defaults_getdefinitions(x);
+    if (const mobex* const extension = object_mobex_get(x); extension && extension->attributes)
+        hashtab_readonly(extension->attributes, 1); // only the main thread uses them
+    t_pathid folder = 0;
+    if (!preferences_path(nullptr, 1, &folder))
+        preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
+}
+
+void defaults_shutdown() {
+    t_pathid folder = 0;
+    if (void* const x = "defs"_sym->thing; x && s_changed && !preferences_path(nullptr, 1, &folder))
+        preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
+                             PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
+    if (s_file)
+        object_free(s_file);
+    s_file = s_values = nullptr;
+}
+
+// The definitions of a class, for a package to bring them.
+
+static _dictionary* describe_default(zubclass* c, void* attribute) {
+    _dictionary* const d =
+        value_of(attribute, "defaultname"_sym).empty() ? nullptr : dictionary_new();
+    if (!d)
+        return nullptr;
+    dictionary_appendattribute(d, "default"_sym, "defaultname"_sym, attribute);
+    dictionary_appendsym(d, "class"_sym, c->name);
+    dictionary_appendsym(d, "attr"_sym, ((_attr*)attribute)->name);
+    for (symbol* key : {"label"_sym, "style"_sym, "enumvals"_sym})
+        if (object_attr_get(attribute, key))
+            dictionary_appendattribute(d, key, key, attribute);
+    return d;
+}
+
+static atomlist describe_defaults(zubclass* c) {
+    std::map<std::string, void*> attributes; // in the same order each time
+    if (c->attributes)
+        hashtab_funall(
+            c->attributes,
+            (method) + [](_hashtab_entry* e, std::map<std::string, void*>* all) -> long {
+                (*all)[((symbol*)e->key)->name] = e->value;
+                return 0;
+            },
+            &attributes);
+    atomlist definitions;
+    for (const auto& [name, attribute] : attributes)
+        if (_dictionary* const d = describe_default(c, attribute))
+            atom_setobj(&definitions.emplace_back(), d);
+    return definitions;
+}
+
+static void defaults_dumpclass(void*, symbol* name, symbol* name_space) {
+    zubclass* const c =
+        class_findbyname(name_space && name_space != ps_ ? name_space : "box"_sym, name);
+    if (!c) {
+        error("defaults dump: unknown class %s", name->name);
+        return;
+    }
+    if (s_definitionfolders.empty()) // a package may have come
+        defaults_getdefinitions(defaults_getinstance());
+    if (s_definitionfolders.empty()) {
+        error("defaults dump: no default-definitions folder");
+        return;
+    }
+    atomlist definitions = describe_defaults(c);
+    _dictionary* const d = definitions.empty() ? nullptr : dictionary_new();
+    if (!d)
+        return;
+    dictionary_appendatoms(d, "definitions"_sym, (long)definitions.size(), definitions.data());
+    const std::string filename = std::string(c->name->name) + ".zubdefines";
+    dictionary_write(d, filename.c_str(), s_definitionfolders.front()); // says when it can't
+    object_free(d);
+}
+
+// Skins: sets of defaults that the user keeps under a name.
+
+static t_pathid skin_folder() {
+    static t_pathid folder;
+    if (!folder && nameinpath("default-settings", &folder))
+        folder = 0;
+    return folder;
+}
+
+static std::string skin_file(const char* name) {
+    return std::string(name) + ".zubdefaults";
+}
+
+static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
+    const t_pathid folder = argc > 0 && argv->type == ATYPE_SYM ? skin_folder() : 0;
+    _dictionary *file = nullptr, *values = nullptr;
+    if (folder)
+        preferences_restore(x, skin_file(argv->value.as_sym->name).c_str(), "defaults"_sym, folder,
+                            &file, &values);
+    if (file)
+        object_free(file);
+    return 0;
+}
+
+static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
+    const t_pathid folder = skin_folder();
+    const char* name = nullptr;
+    if (!folder ||
+        jdialog_showtext(g_upcalls.str_tr("Settings Filename"), "untitled", 0, &name) != 1 ||
+        !name || !*name)
+        return 0;
+    preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder, PREFERENCES_SAVE_ALL);
+    jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
+    return 0;
+}
+
+// The class.
+
 static void make_class() {
     zubclass* const c = class_new("defaults", (method)defaults_new, (method)defaults_free,
                                   sizeof(defaults), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(defaults, obex));
+    class_addmethod(c, (method)defaults_dumpclass, "dumpclass", ATYPE_SYM, ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)defaults_loadskin, "loadskin", ATYPE_GIMMEBACK, 0);
+    class_addmethod(c, (method)defaults_saveskin, "saveskin", ATYPE_GIMMEBACK, 0);
     class_addmethod(c, (method)defaults_defaultdefaults, "defaultdefaults", ATYPE_GIMMEBACK, 0);
     const struct {
         const char* name;
@@ -465,46 +623,4 @@ void* defaults_getinstance() {
     if (!"defs"_sym->thing)
         "defs"_sym->thing = defaults_new();
     return "defs"_sym->thing;
-}
-
-// Files: what packages define, and what the user chose.
-
-static constexpr char FILE_NAME[] = "defaults.zubdefaults";
-static _dictionary *s_file, *s_values; // as they were restored
-
-static void read_definitions(void* x, t_pathid folder) {
-    folderstate* const state = path_openfolder(folder);
-    uint32_t type = 0;
-    char name[FILE_NAME_SIZE];
-    while (state && path_foldernextfile(state, &type, name, 0)) {
-        _dictionary* d = nullptr;
-        if (type != filetype("JSON") || dictionary_read(name, folder, &d) || !d)
-            continue;
-        defaults_defineall(x, d);
-        object_free(d);
-    }
-    if (state)
-        path_closefolder(state);
-}
-
-void defaults_startup() {
-    void* const x = defaults_getinstance();
-    if (_linklist* folders = g_upcalls.packages_createsubpathlist("default-definitions", 0)) {
-        for (const linklistelem* e = folders->head; e; e = e->next)
-            read_definitions(x, (t_pathid)(intptr_t)e->thing);
-        object_free(folders);
-    }
-    t_pathid folder = 0;
-    if (!preferences_path(nullptr, 1, &folder))
-        preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
-}
-
-void defaults_shutdown() {
-    t_pathid folder = 0;
-    if (void* const x = "defs"_sym->thing; x && s_changed && !preferences_path(nullptr, 1, &folder))
-        preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
-                             PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
-    if (s_file)
-        object_free(s_file);
-    s_file = s_values = nullptr;
 }

@@ -1,5 +1,6 @@
 // Files and folders that the author of a patcher named as needed.
 
+#include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcherfile.h"
 #include "zub/atom.h"
@@ -7,6 +8,8 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -101,4 +104,31 @@ long jpatcher_savedependencies(_jpatcher* x, _dictionary* d) {
     }
     dictionary_appendatoms(d, "dependencies"_sym, (long)entries.size(), entries.data());
     return 0;
+}
+
+// The form that means the same place on other machines, where there is one.
+static std::string portable_path(const char* pathname) {
+    char text[PATH_NAME_SIZE];
+    for (long type : {PATH_TYPE_DATABASE, PATH_TYPE_VX9, PATH_TYPE_TILDE})
+        if (!path_nameconform(pathname, text, PATH_STYLE_SLASH, type) && *text)
+            return text;
+    return pathname;
+}
+
+long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d) {
+    symbol* name;
+    uint32_t type;
+    if (jpatcher_getdependencyat(x, index, &name, &type) || type == filetype("fold"))
+        return KERR_GENERIC;
+    char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    strncpy_zero(found, name->name, sizeof(found));
+    const uint32_t wanted = type;
+    t_pathid folder = 0;
+    if (locatefile_extended(found, &folder, &type, &wanted, wanted ? 1 : 0) || !folder)
+        return KERR_GENERIC;
+    dictionary_appendsym(d, "name"_sym, gensym(found));
+    if (folder < 0 && !path_topathname(folder, found, pathname))
+        dictionary_appendstring(d, "bootpath"_sym, portable_path(pathname).c_str());
+    dictionary_appendsym(d, "type"_sym, type_name(type));
+    return KERR_NONE;
 }

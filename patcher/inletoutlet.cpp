@@ -1,6 +1,7 @@
 // The boxes through which messages enter and leave a subpatcher. Each makes a port on its patcher,
 // linked to the box's own port: messages pass without being copied.
 
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
@@ -131,7 +132,8 @@ static const char* text_of(const portbox* x) {
 
 static void port_jsave(portbox* x, _dictionary* d) {
     x->index = port_getindex(x);
-    dictionary_appendstring(d, "comment"_sym, text_of(x));
+    if (!dictionary_hasentry(d, "comment"_sym)) // there is one when it began as "#1"
+        dictionary_appendstring(d, "comment"_sym, text_of(x));
     dictionary_appendlong(d, "index"_sym, x->index);
 }
 
@@ -167,6 +169,8 @@ static long port_attr_setcomment(portbox* x, void*, long count, atom* atoms) {
     if (x->comment)
         object_free(x->comment);
     x->comment = text;
+    if (x->box.state & jboxstate_ready) // no argument's any more
+        object_attr_freeze(x, "comment"_sym, 0);
     return KERR_NONE;
 }
 
@@ -290,7 +294,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
     class_attr_setstyle(c, "tricolor");
     class_attr_stylemap(c, "tricolor", "color");
     class_attr_addattr_parse(c, "tricolor", "preview", "symbol"_sym, 0, "triangle_fill_270");
-    for (const char* attribute : {"comment", "tricolor"})
+    for (const char* attribute : {"comment", "tricolor", "style"})
         class_attr_addattr_parse(c, attribute, "introduced", "symbol"_sym, 0, "7.0.0");
     const struct {
         const char* name;

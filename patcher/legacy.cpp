@@ -43,6 +43,8 @@ static bool jpatcher_newinstance_prepareargs(_jpatcher* x, symbol*& name, long a
             atom_setsym(&arguments.emplace_back(), "twobytecomment"_sym);
         }
     }
+    if (name == "preset"_sym && "_preset"_sym->thing)
+        return false; // what is being stored would reach it
     if (name == "vpicture"_sym)
         name = "fpic"_sym;
     arguments.insert(arguments.end(), argv, argv + argc);

@@ -45,6 +45,22 @@ long jpatcher_allowmod_fun(_jpatcher* x) {
     return 0;
 }
 
+// What came from a file of its own is edited there: with all patchers inside it.
+extern "C" {
+void jpatcher_setclass(_jpatcher* x) {
+    jpatcher_traverse_flags(x, (method)jpatcher_setabstraction_fun, nullptr, nullptr, 0);
+}
+
+void jpatcher_clearclass(_jpatcher* x) {
+    const auto clear = [](_jpatcher* inner) -> long { return inner->abstraction = 0; };
+    jpatcher_traverse_flags(x, (method) + clear, nullptr, nullptr, 0);
+}
+
+void jpatcher_lockdown(_jpatcher* x) {
+    jpatcher_traverse_flags(x, (method)jpatcher_noedit_fun, nullptr, nullptr, 0);
+}
+}
+
 static void* first_view(_jpatcher* x) {
     return x->views ? linklist_getindex(x->views, 0) : nullptr;
 }

@@ -411,8 +411,8 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (void* const made = std::exchange(g_zub_newest, nullptr))
         attach(x, made, unnamed);
     evaluate_saved(d, "save2"_sym, nullptr);
-    const long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false) |
-                           restore_attributes(x, d, "frozen_object_attributes"_sym, true);
+    long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false);
+    parameter |= restore_attributes(x, d, "frozen_object_attributes"_sym, true);
     jnewobj_getattrattributes(x, d);
     if (parameter)
         object_attr_setlong(jbox_get_object(x), "parameter_enable"_sym, 1);
@@ -691,6 +691,16 @@ static void jnewobj_objectspecific_itemchosen(_jnewobj* x, long item) {
         object_method(x->box.firstin, "objectspecific_itemchosen"_sym, item);
 }
 
+// Offered by objects that read dropped files: they get the name of each in a message.
+static void jnewobj_drag_newobj_message(_jnewobj* x, void* drag, long, void*, symbol* selector) {
+    const long count = selector ? jdrag_itemcount(drag) : 0;
+    for (long i = 0; i < count && x->box.firstin; ++i) {
+        atom name;
+        atom_setsym(&name, gensym(jdrag_getitemstring(drag, i, 0, 0)));
+        typedmess(x->box.firstin, selector, 1, &name);
+    }
+}
+
 static void* jnewobj_nothing() {
     return nullptr;
 }
@@ -777,12 +787,14 @@ void jnewobj_initclass() {
         {"postname", (method)jnewobj_postname},
         {"updatetextmargins", (method)jnewobj_settextmargins},
         {"notify", (method)jbox_notify},
+        {"drag_newobj_message", (method)jnewobj_drag_newobj_message},
         {"objectspecific_enumerate", (method)jnewobj_objectspecific_enumerate},
         {"objectspecific_itemchosen", (method)jnewobj_objectspecific_itemchosen},
     };
     for (const auto& m : direct)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
     class_addmethod(c, (method)jnewobj_nothing, "preset", 0);
+    jnewobj_addstandardtransforms(c);
     class_register("box"_sym, c);
     class_alias(c, "newex"_sym);
     s_jnewobj_class = c;

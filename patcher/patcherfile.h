@@ -31,6 +31,8 @@ void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d);
 long jpatcher_adddependency(_jpatcher* x, symbol* name, symbol* type);
 long jpatcher_getnumdependencies(_jpatcher* x);
 long jpatcher_getdependencyat(_jpatcher* x, long index, symbol** name, uint32_t* type);
+// Describes the file that is found for an entry, as patcher files list them. -1 without one.
+long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d);
 // Moves a new box by the paste offset, and makes it known.
 void jpatcher_finishnewbox(_jpatcher* x, _jbox* box);
 // What no part of the program reads from a file goes back into the next one.

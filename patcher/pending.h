@@ -45,6 +45,11 @@ struct _dictionary;
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
     X(long, jkeyboard_getcurrentmodifiers, (), 0)                                                  \
+    X(long, jdialog_showtext,                                                                      \
+      (const char* message, const char* text, long flags, const char** typed), 0)                  \
+    X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
+    X(long, jdrag_itemcount, (void* drag), 0)                                                      \
+    X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
     X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \
@@ -54,6 +59,7 @@ struct _dictionary;
     X(void, class_addtransform,                                                                    \
       (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
        symbol* kind), )                                                                            \
+    X(void, jnewobj_addstandardtransforms, (zubclass * c), )                                       \
     X(void, jpatchercontroller_restoreundofromdictionary,                                           \
       (void* controller, _dictionary* undo), )                                                      \
     X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )          \

@@ -89,13 +89,11 @@ long jpatcher_appendlinestodictionary(_jpatcher* x, _dictionary* d, long count, 
     return jpatcher_doappendlinestodictionary(x, d, 1);
 }
 
-// Plug-ins that the patcher needs.
+// The files and plug-ins that the patcher needs.
 
 static long jpatcher_unique3rdpartyexternslist(std::set<std::string>* names, void* x) {
     zubclass* const c = x ? object_class(x) : nullptr;
-    const auto is = [c](symbol* property) {
-        return class_getproperty(c, property) == "yes"_sym;
-    };
+    const auto is = [c](symbol* property) { return class_getproperty(c, property) == "yes"_sym; };
     if (c && class_getpath(c) && !is("vx9factoryexternal"_sym) &&
         !is("vx9excludefromcollectives"_sym))
         names->insert(c->name->name);
@@ -105,11 +103,21 @@ static long jpatcher_unique3rdpartyexternslist(std::set<std::string>* names, voi
 long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, long) {
     if (jpatcher_getparentpatcher(x))
         return 0;
+    std::vector<atom> entries;
+    {
+        const Making inside(x); // its folder is searched first
+        for (long i = 0; i < jpatcher_getnumdependencies(x); ++i) {
+            _dictionary* const entry = new_record();
+            if (entry && !jpatcher_finddependencyat(x, i, entry))
+                atom_setobj(&entries.emplace_back(), entry);
+            else
+                object_free(entry);
+        }
+    }
     std::set<std::string> names;
     if (jpatcher_is_box_namespace(x))
         jpatcher_iterate(x, (method)jpatcher_unique3rdpartyexternslist, &names,
                          PI_DEEP | PI_BOXNAMESPACE, nullptr);
-    std::vector<atom> entries;
     for (const std::string& name : names)
         if (_dictionary* const entry = new_record()) {
             dictionary_appendsym(entry, "name"_sym, gensym((name + ".zbo").c_str()));

@@ -117,8 +117,9 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
 }
 
 TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
-    for (const char* message : {"zub a 1 2.5", "db.search", "db.search x", "v2", "stop", "stop 1",
-                                "setzubwindowsize 1 2 3 4", "setencrypt a", "vbl.nothing"})
+    for (const char* message :
+         {"zub a 1 2.5", "db.search", "db.search x", "v2", "stop", "stop 1", "newobj_border 1 2",
+          "setzubwindowsize 1 2 3 4", "setencrypt a", "vbl.nothing"})
         send(message);
     EXPECT_EQ(posted(), "doesn't understand \"vbl.nothing\"");
     typedmess("vbl"_sym->thing, "start"_sym, 0, nullptr);

@@ -357,3 +357,22 @@ TEST_F(ObjectBox, ComesFromAnOldTextFile) {
     object_free(p);
     posted();
 }
+
+// Files dropped onto the box.
+static const char* s_dropped[] = {"verse.wav", "a b.txt"};
+
+extern "C" {
+long jdrag_itemcount(void* drag) {
+    return drag ? 2 : 0;
+}
+
+const char* jdrag_getitemstring(void*, long index, long, long) {
+    return s_dropped[index];
+}
+}
+
+TEST_F(ObjectBox, HandsDroppedFilesToItsObject) {
+    _jbox* const box = typed(new_patcher(), "testobject");
+    object_method(box, "drag_newobj_message"_sym, s_dropped, 0, nullptr, "testobject"_sym);
+    EXPECT_EQ(s_arguments, "testobject again sa b.txt");
+}

@@ -1,0 +1,196 @@
+#include "kernel/object/symbol_literal.h"
+#include "patcher/objectbox.h"
+#include "patcher/patcherfile.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/attr.h"
+#include "zub/inlet.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+// Patcher files in the boxes of others.
+class Abstraction : public PatcherTest, public TestFolder {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        start_objects();
+        // Adds its first argument.
+        write("adder.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "inlet", "id": "obj-1", "comment": "#2"}},
+            {"box": {"zubclass": "newobj", "id": "obj-2", "text": "+ #1"}},
+            {"box": {"zubclass": "outlet", "id": "obj-3"}},
+            {"box": {"zubclass": "testbox", "id": "obj-4", "hint": "#2"}}],
+            "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
+                      {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}}]}})");
+        heard();
+        posted();
+    }
+    void TearDown() override {
+        for (_jpatcher* p : opened)
+            object_free(p);
+        PatcherTest::TearDown();
+    }
+
+    _jpatcher* open(const char* name) {
+        auto* const p = (_jpatcher*)fileload(name, id());
+        if (p)
+            opened.push_back(p);
+        return p;
+    }
+
+    // A patcher whose object boxes "obj-1", "obj-2" and so on have these texts, each joined to the
+    // next one.
+    _jpatcher* open_chain(const std::vector<std::string>& texts) {
+        std::string boxes, lines;
+        for (size_t i = 1; i <= texts.size(); ++i) {
+            const std::string box = "\"obj-" + std::to_string(i) + "\"";
+            const std::string next = "\"obj-" + std::to_string(i + 1) + "\"";
+            boxes += (i > 1 ? ", " : "") + std::string(R"({"box": {"zubclass": "newobj", "id": )") +
+                     box + R"(, "text": ")" + texts[i - 1] + "\"}}";
+            if (i < texts.size())
+                lines += (i > 1 ? ", " : "") + std::string(R"({"patchline": {"source": [)") + box +
+                         R"(, 0], "destination": [)" + next + ", 0]}}";
+        }
+        write("chain.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes +
+                                  R"(], "lines": [)" + lines + "]}}");
+        return open("chain.zubpat");
+    }
+
+    static _jbox* box(_jpatcher* p, const char* name) {
+        return jpatcher_getboxfromid(p, gensym(name));
+    }
+    static _jpatcher* inside(_jbox* box) {
+        auto* const p = (_jpatcher*)jbox_get_object(box);
+        return jpatcher_is_patcher(p) ? p : nullptr;
+    }
+
+    // What leaves the last box when the number enters the first one.
+    static std::string answer(_jbox* first, _jbox* last, long number) {
+        if (!jbox_getinlet(first, 0) || !jbox_getoutlet(last, 0))
+            return "no ports";
+        receiver* const end = receiver_new("end");
+        void* const start = object_from_text("int");
+        outlet* const from = outlet_nth(start, 0);
+        outlet_add(jbox_getoutlet(last, 0), end);
+        outlet_add(from, jbox_getinlet(first, 0));
+        outlet_int(from, number);
+        outlet_rm(jbox_getoutlet(last, 0), end);
+        freeobject((object*)start);
+        freeobject((object*)end);
+        return heard();
+    }
+
+    std::vector<_jpatcher*> opened;
+};
+
+TEST_F(Abstraction, GetsItsArguments) {
+    // One inside the other hands them on.
+    write("twice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "inlet", "id": "obj-1"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "adder #1"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "adder #1"}},
+        {"box": {"zubclass": "outlet", "id": "obj-4"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}},
+                  {"patchline": {"source": ["obj-3", 0], "destination": ["obj-4", 0]}}]}})");
+    _jpatcher* const p = open_chain({"adder 5 pitch", "twice 10"});
+    ASSERT_TRUE(p);
+    _jbox *const first = box(p, "obj-1"), *last = box(p, "obj-2");
+    ASSERT_TRUE(inside(first));
+    EXPECT_EQ(inside(first)->box, first);
+    EXPECT_EQ(inside(first)->abstraction, 1);
+    EXPECT_EQ(inside(box(inside(last), "obj-2"))->abstraction, 1);
+    EXPECT_EQ(p->abstraction, 0);
+    EXPECT_EQ(answer(first, last, 1), "end: int 26");
+
+    // Typed again, it keeps its cords.
+    object_method(last->textfield, "settext"_sym, "twice 100");
+    jnewobj_enter((_jnewobj*)last);
+    last = box(p, "obj-2");
+    EXPECT_EQ(answer(first, last, 1), "end: int 206");
+    EXPECT_EQ(cords_of(p), "obj-1:0-obj-2:0");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Abstraction, IsSavedWithItsPlaceholders) {
+    _jpatcher* const p = open_chain({"adder 5 pitch"});
+    ASSERT_TRUE(p);
+    _jbox* const holder = box(p, "obj-1");
+    EXPECT_EQ(saved_box(holder, "text"), R"("adder 5 pitch")");
+    EXPECT_EQ(saved_box(holder, "patcher"), ""); // it has a file of its own
+    _jpatcher* inner = inside(holder);
+    ASSERT_TRUE(inner);
+    for (const char* when : {"in its box", "as a document"}) {
+        SCOPED_TRACE(when);
+        EXPECT_EQ(saved_box(box(inner, "obj-1"), "comment"), R"("#2")");
+        EXPECT_EQ(saved_box(box(inner, "obj-2"), "text"), R"("+ #1")");
+        EXPECT_EQ(jpatcher_saveto(inner, nullptr, "adder.zubpat", id(), 0), 0);
+        EXPECT_NE(read("adder.zubpat").find("\"+ #1\""), std::string::npos);
+        EXPECT_EQ(read("adder.zubpat").find("pitch"), std::string::npos);
+        inner = open("adder.zubpat");
+        ASSERT_TRUE(inner);
+    }
+    // What the user writes instead stays.
+    for (_jpatcher* p : {inside(holder), inner}) {
+        object_attr_setsym(box(p, "obj-1"), "comment"_sym, "volume"_sym);
+        EXPECT_EQ(saved_box(box(p, "obj-1"), "comment"), R"("volume")");
+    }
+    EXPECT_EQ(saved_box(box(inner, "obj-4"), "hint"), R"("#2")");
+    object_attr_setsym(box(inner, "obj-4"), "hint"_sym, "new"_sym);
+    EXPECT_EQ(saved_box(box(inner, "obj-4"), "hint"), R"("new")");
+    _jbox* const again = box(open_chain({"adder 7"}), "obj-1");
+    EXPECT_EQ(answer(again, again, 1), "end: int 8");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
+    write("self.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "self 1", "numinlets": 2}}]}})");
+    for (int i = 0; i < 2; ++i) {
+        _jpatcher* const p = open("self.zubpat");
+        ASSERT_TRUE(p);
+        const std::string lines = posted();
+        EXPECT_NE(lines.find("patcher attempting to load itself: self.zubpat"), std::string::npos);
+        EXPECT_NE(lines.find("self: No such object"), std::string::npos);
+        _jbox* const itself = box(p, "obj-1");
+        EXPECT_EQ(itself->bogus, 1);
+        EXPECT_EQ(saved_box(itself, "text"), R"("self 1")");
+        EXPECT_EQ(saved_box(itself, "numinlets"), "2");
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "self.zubpat", id(), 0), 0);
+    }
+}
+
+TEST_F(Abstraction, LoadsAHundredTimes) {
+    std::vector<std::string> texts;
+    for (int i = 1; i <= 100; ++i)
+        texts.push_back("adder " + std::to_string(i));
+    banged();
+    _jpatcher* const p = open_chain(texts);
+    ASSERT_TRUE(p);
+    std::string all = banged();
+    long bangs = 0;
+    for (size_t at = 0; (at = all.find("loadbang obj-4", at)) != std::string::npos; ++at)
+        ++bangs;
+    EXPECT_EQ(bangs, 100);
+    EXPECT_EQ(answer(box(p, "obj-1"), box(p, "obj-100"), 0), "end: int 5050");
+    EXPECT_EQ(posted(), "");
+}
+
+// Files that the author of a patcher named.
+TEST_F(Abstraction, IsListedWhenThePatcherNamesIt) {
+    write("needs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [], "dependencies": [
+        {"name": "adder.zubpat", "type": "JSON"}, {"name": "lost.wav", "type": "WAVE"}]}})");
+    _jpatcher* const p = open("needs.zubpat");
+    ASSERT_TRUE(p);
+    const std::string text = saved(p);
+    const size_t at = text.find(R"("dependency_cache":[{"name":"adder.zubpat","bootpath":")");
+    ASSERT_NE(at, std::string::npos) << text;
+    EXPECT_NE(text.find(R"(/adder.zubpat","type":"JSON"}])", at), std::string::npos) << text;
+}
