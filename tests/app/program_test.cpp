@@ -48,6 +48,43 @@ TEST_F(ProgramTest, PlaysTheExamples) {
     }
 }
 
+TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
+    const struct {
+        const char *name, *begins, *actions, *log;
+    } examples[] = {
+        {"counter", "count: 8\n", "mousemove 52 146 click 1", "count: 1\ncount: 2\n"}, // toggle
+        {"chord", "chord: ", "mousemove 52 134 click 1", "chord: 60 64 67\n"},          // button
+        {"chord", "chord: ", "mousemove 70 173 mousedown 1 mousemove 70 168 mouseup 1",
+         "chord: 65 69 72\n"}, // a number is dragged
+        {"chord", "chord: ", "mousemove 70 173 click 1 key 7 key 2 key Return",
+         "chord: 72 76 79\n"}, // and typed
+        {"melody", "note: 60\nnote: 64\n", "mousemove 137 209 click 1", "note: 62\n"}, // message
+        {"channels", "piano: ", "mousemove 200 183 click 1", "drums: 36 127\n"},
+        {"harmony", "voice: ", "mousemove 50 132 click 1", // the left end of the slider
+         "bass: -12\nfifth: 7\nvoice: 0\n"},
+    };
+    for (const auto& each : examples) {
+        SCOPED_TRACE(std::string(each.name) + ": " + each.actions);
+        Program zub({example(each.name)});
+        ASSERT_TRUE(zub.logs(each.begins)) << zub.log;
+        zub.log.clear();
+        ASSERT_TRUE(zub.play(each.name, each.actions));
+        EXPECT_TRUE(zub.logs(each.log)) << zub.log;
+    }
+}
+
+TEST_F(ProgramTest, QuitsWithItsLastWindow) {
+    Program zub({example("counter"), example("chord")});
+    ASSERT_TRUE(zub.close("counter"));
+    ASSERT_TRUE(zub.logs("chord: "));
+    zub.log.clear();
+    ASSERT_TRUE(zub.play("chord", "mousemove 52 134 click 1"));
+    EXPECT_TRUE(zub.logs("chord: ")) << zub.log;
+    ASSERT_TRUE(zub.close("chord"));
+    EXPECT_EQ(zub.end(0), 0);
+    EXPECT_NE(zub.log.find("Zub is quitting\n"), std::string::npos) << zub.log;
+}
+
 TEST_F(ProgramTest, QuitsWhenAPatcherTellsItTo) {
     const fs::path file = fs::temp_directory_path() / "zub_quits.txt";
     std::ofstream(file) << "zub v2;\nzub quit;\n";

@@ -280,6 +280,34 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_FALSE(jpatcher_getdirty(p));
 }
 
+TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* outer = new_patcher();
+    _jbox* const box = new_box(outer, "newobj", R"({"text": "p verse"})");
+    auto* const inner = (_jpatcher*)jbox_get_object(box);
+    ASSERT_TRUE(jpatcher_is_patcher(inner));
+    inner->path = 1; // it has a file of its own
+    void* windows[2] = {};
+    for (int i : {0, 1}) {
+        atom argument;
+        atom_setobj(&argument, i ? inner : outer);
+        void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+        object_method(view, "vis"_sym);
+        windows[i] = object_method(view, "getwind"_sym);
+    }
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 7);
+    ASSERT_FALSE(object_attr_getchar(windows[0], "dirty"_sym));
+    ASSERT_TRUE(object_attr_getchar(windows[1], "dirty"_sym));
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_close(windows[0]), -1);
+    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    EXPECT_EQ(jwind_getcount(), 2);
+    s_button = "Don't Save";
+    EXPECT_EQ(jwind_close(windows[0]), 0);
+    EXPECT_EQ(jwind_getcount(), 0);
+}
+
 TEST(WindowNames, CountOn) {
     EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled1");
     EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled2");

@@ -8,6 +8,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <X11/Xlib.h> // last: its macros have common names
+
 namespace fs = std::filesystem;
 
 static constexpr int patience = 20'000; // ms
@@ -36,6 +38,12 @@ static const std::string& display() {
         for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
             number += c;
         close(numbers[0]);
+        // A window manager would have made these, and the program looks for them as it starts.
+        if (Display* const server = XOpenDisplay((":" + number).c_str())) {
+            for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
+                XInternAtom(server, atom, False);
+            XCloseDisplay(server);
+        }
         return ":" + number;
     }();
     return name;
@@ -67,14 +75,14 @@ Program::Program(const std::vector<std::string>& arguments) {
             execv(file.c_str(), words.data());
         _exit(127);
     }
-    close(ends[1]);
+    ::close(ends[1]);
     output = ends[0];
 }
 
 Program::~Program() {
     if (process > 0)
         end(SIGKILL);
-    close(output);
+    ::close(output);
     fs::remove_all(folder);
 }
 
@@ -92,6 +100,44 @@ bool Program::logs(const std::string& text) {
         if (!read())
             return false;
     return true;
+}
+
+static std::string output_of(const std::string& command) {
+    std::string output;
+    FILE* run = popen(("DISPLAY=" + display() + " timeout 20 xdotool " + command).c_str(), "r");
+    for (int c; run && (c = fgetc(run)) != EOF;)
+        output += static_cast<char>(c);
+    return run && pclose(run) == 0 ? output : "";
+}
+
+unsigned long Program::window(const std::string& title) {
+    return strtoul(output_of("search --sync --onlyvisible --name '^" + title + "$'").c_str(),
+                   nullptr, 10);
+}
+
+bool Program::play(const std::string& title, const std::string& actions) {
+    const unsigned long place = window(title);
+    std::string words = actions;
+    const std::string move = "mousemove ";
+    for (size_t at = 0; (at = words.find(move, at)) != std::string::npos; at += move.size())
+        words.insert(at + move.size(), "--window " + std::to_string(place) + " ");
+    return place && !output_of(words + " getmouselocation").empty();
+}
+
+bool Program::close(const std::string& title) {
+    const unsigned long place = window(title);
+    Display* const server = place ? XOpenDisplay(display().c_str()) : nullptr;
+    if (!server)
+        return false;
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = place;
+    event.xclient.message_type = XInternAtom(server, "WM_PROTOCOLS", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = static_cast<long>(XInternAtom(server, "WM_DELETE_WINDOW", False));
+    const bool sent = XSendEvent(server, place, False, NoEventMask, &event) != 0;
+    XCloseDisplay(server);
+    return sent;
 }
 
 int Program::end(int signal) {

@@ -16,6 +16,11 @@ public:
 
     // Waits until the log holds the text. False when the program ends before, or hangs.
     bool logs(const std::string& text);
+    // Moves the mouse and types, in xdotool's words, with positions in the window of that title. Waits
+    // until it is there; false when it never comes.
+    bool play(const std::string& title, const std::string& actions);
+    // Asks the window to close, as its close button does.
+    bool close(const std::string& title);
     // Waits for its end, after sending it a signal unless that is 0. The exit status, or -1.
     int end(int signal);
 
@@ -27,6 +32,7 @@ public:
 
 private:
     bool read(); // more of the log; false at its end
+    unsigned long window(const std::string& title); // once it is shown; 0: never
 
     int process = 0;
     int output = -1;
