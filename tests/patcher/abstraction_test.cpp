@@ -116,6 +116,14 @@ TEST_F(Abstraction, GetsItsArguments) {
     last = box(p, "obj-2");
     EXPECT_EQ(answer(first, last, 1), "end: int 206");
     EXPECT_EQ(cords_of(p), "obj-1:0-obj-2:0");
+
+    // When its file changes, it is loaded again with them.
+    std::string file = read("adder.zubpat");
+    write("adder.zubpat", file.replace(file.find("+ #1"), 1, "*"));
+    _jpatcher* const around = inside(last);
+    object_method(box(around, "obj-3"), "pupdate"_sym, inside(box(around, "obj-3")));
+    EXPECT_EQ(saved_box(box(around, "obj-3"), "text"), R"("adder #1")");
+    EXPECT_EQ(answer(first, last, 1), "end: int 10600");
     EXPECT_EQ(posted(), "");
 }
 
