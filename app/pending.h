@@ -44,8 +44,6 @@ long jmenu_command_enable(const char* name, long on);
     X(fontinfo_init)                                                                               \
     X(zubpcre_init)                                                                                \
     X(syscrypto_init)                                                                              \
-    X(key_initclass)                                                                               \
-    X(keyup_initclass)                                                                             \
     X(itm_initclass)                                                                               \
     X(sysmidi_initclass)                                                                           \
     X(sysmidi_ui_initclass)                                                                        \

@@ -28,6 +28,9 @@ long opened_load(const char* name, short path, uint32_t type);
 outlet* thispatcher_getoutlet1();
 outlet* thispatcher_getoutlet2();
 
+void key_initclass();
+void keyup_initclass();
+
 // A box of the patcher got or lost this name.
 void pvar_connectsym(void* pvar, symbol* name);
 void pvar_disconnectsym(void* pvar, symbol* name);
