@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -486,6 +487,19 @@ void jpatcher_closebang(void* patcher) {
             close(box->firstin, "closebang"_sym);
         return 0;
     });
+}
+
+static long savebang_boxes(_jpatcher* x) {
+    return each_box(x, [](_jbox* box) -> long {
+        if (method bang = box->firstin ? zgetfn(box->firstin, "savebang"_sym) : nullptr)
+            bang(box->firstin);
+        return 0;
+    });
+}
+
+void jpatcher_savebang(void* patcher) {
+    jpatcher_traverse_flags(patcher, (method)savebang_boxes, nullptr, nullptr,
+                            PT_POSTORDER | PT_SKIPFILES);
 }
 
 static long freebang_boxes(_jpatcher* x) {

@@ -50,6 +50,8 @@ _dictionary* jpatcher_fallback_version();
 
 // --- Saving. "marked only" writes the boxes and cords that carry the current mark.
 
+// Before a file is written: for the boxes of all patchers in it.
+void jpatcher_savebang(void* patcher);
 long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long markedonly);
 long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly);
 long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes);

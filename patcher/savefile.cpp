@@ -281,8 +281,11 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
     auto* x = (_jpatcher*)patcher;
     if (!x || !filename || !*filename)
         return KERR_GENERIC;
-    x->savingview = nullptr;
     _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
+    jpatcher_savebang(owner); // what it changes is saved, too
+    if (object_isnogood(owner) || object_isnogood(x))
+        return KERR_GENERIC;
+    x->savingview = nullptr;
     if (owner == x)
         x->savingview = (object*)view;
     x = owner;

@@ -69,6 +69,18 @@ static std::string without_lines(std::string text) {
     return text;
 }
 
+TEST_F(Saving, TellsEachBoxOfTheFileOnce) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, R"({"id": "outer"})");
+    _jpatcher* const inner = new_subpatcher(p, "{}", R"({"id": "around"})");
+    new_box(inner, R"({"id": "inner"})");
+    banged();
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_EQ(banged(), "savebang inner\nsavebang around\nsavebang outer");
+    saved(p); // for a copy or a snapshot
+    EXPECT_EQ(banged(), "");
+}
+
 TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
     _jpatcher* const p = new_patcher(s_patcher);
     const std::string first = saved(p);

@@ -162,6 +162,8 @@ static void make_box_class() {
     class_addmethod(
         c, (method) + [](_jbox* x) { hear("closebang", x); }, "closebang", ATYPE_CANT, 0);
     class_addmethod(
+        c, (method) + [](_jbox* x) { hear("savebang", x); }, "savebang", ATYPE_CANT, 0);
+    class_addmethod(
         c, (method) + [](_jbox* x) { hear("imbed", x); }, "imbed", ATYPE_CANT, 0);
     class_register("box"_sym, c);
     s_box_class = c;

@@ -35,7 +35,7 @@ public:
     static _jpatcher* new_subpatcher(_jpatcher* around, const char* json = "{}",
                                      const char* box = "{}");
 
-    // The messages "loadbang", "freebang", "closebang" and "imbed" that testboxes got since the
+    // The messages "loadbang", "savebang", "freebang", "closebang" and "imbed" that testboxes got since the
     // last call: "loadbang obj-1".
     static std::string banged();
 
