@@ -14,6 +14,7 @@
 #include <atomic>
 #include <functional>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -178,9 +179,15 @@ TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
     expect_spacing(queued, 29);
     object_attr_setlong(zub, gensym("eventinterval"), 2);
 
+    // In a process of its own: no event loop runs after that.
     queued.then = nullptr;
-    object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
-    loop_until([] { return juce::MessageManager::getInstance()->hasStopMessageBeenSent(); });
+    const auto quit = [&] {
+        object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+        loop_until([] { return juce::MessageManager::getInstance()->hasStopMessageBeenSent(); });
+        _exit(HasFailure());
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
     gensym("zubapplication")->thing = nullptr;
     freeobject(s_the_app);
     s_the_app = nullptr;

@@ -52,9 +52,13 @@ TEST_F(Quitting, RunsTasksNewestFirstAndThoseInstalledMeanwhile) {
 }
 
 TEST_F(Quitting, IsCalledOffWhenAWindowRefuses) {
-    zubclass* windows = class_new("jwind", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addmethod(windows, (method)closeall, "closeall", ATYPE_CANT, 0);
-    class_register("nobox"_sym, windows);
+    zubclass* windows = class_findbyname("nobox"_sym, "jwind"_sym);
+    const method usual = windows ? class_method(windows, "closeall"_sym) : (method)method_false;
+    if (!windows) {
+        windows = class_new("jwind", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_register("nobox"_sym, windows);
+    }
+    class_replacemethod(windows, (method)closeall, "closeall", ATYPE_CANT, 0);
     symbol* const name = "zubapplication"_sym;
     void* const before = name->thing;
     receiver* const application = receiver_new("application");
@@ -83,6 +87,7 @@ TEST_F(Quitting, IsCalledOffWhenAWindowRefuses) {
     EXPECT_EQ(s_ran, "quit");
     name->thing = before;
     object_free(application);
+    class_replacemethod(windows, usual, "closeall", ATYPE_CANT, 0);
 }
 
 TEST_F(Alerts, AnswerByButton) {

@@ -80,6 +80,10 @@ TEST_F(EventContexts, LoopsInsideAnEventStartAnew) {
         Manager::callAsync([&] { recorder.seen += "called\n"; });
         Manager::getInstance()->runDispatchLoopUntil(20);
     }
+    // The framework sends itself messages for timers that other tests have left behind.
+    const std::string empty = "begin 5 at 1\nend 0\n";
+    for (size_t at; (at = recorder.seen.find(empty)) != std::string::npos;)
+        recorder.seen.erase(at, empty.size());
     EXPECT_EQ(recorder.seen, "begin 1 at 1\n"
                              "begin 5 at 1\n"
                              "called\n"

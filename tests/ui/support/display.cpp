@@ -9,6 +9,11 @@
 
 #include <X11/Xlib.h> // last: its macros have common names
 
+// Without a display of its own, the framework would take any that other tests have started, and the
+// process would end with it.
+[[maybe_unused]] static const int s_hidden =
+    getenv("ZUB_TEST_ON_DISPLAY") ? 0 : setenv("DISPLAY", "none", 1);
+
 bool runs_on_display() {
     if (getenv("ZUB_TEST_ON_DISPLAY")) {
         // As in the program: without a window manager, the framework's windows cause some.
