@@ -64,6 +64,34 @@ TEST_F(PatcherObjects, SendReachesAllReceiversOfTheName) {
     EXPECT_EQ(posted(), "");
 }
 
+// A device may drive the clocks of its patcher on a thread of its own.
+TEST_F(PatcherObjects, SendReachesPatchersWithSchedulersOfTheirOwnInOrder) {
+    _jpatcher* patchers[] = {new_patcher(), new_patcher()};
+    scheduler* scheds[2];
+    void* receives[2];
+    receiver* out[2];
+    for (int i = 0; i < 2; ++i) {
+        scheds[i] = scheduler_fromobject(patchers[i]);
+        scheduler_chaintoglobal(scheds[i], 0);
+        receives[i] = make_in(patchers[i], "receive crossing");
+        out[i] = receiver_new(i ? "there" : "here");
+        outlet_add(outlet_nth(receives[i], 0), out[i]);
+    }
+    EXPECT_NE(scheds[0], scheds[1]);
+    void* send = make_in(patchers[0], "send crossing");
+    elsewhere([&] {
+        scheduler_set(scheds[0]);
+        for (const char* message : {"5", "1 2", "foo 3", "bang"})
+            send_text(send, 0, message);
+        scheduler_set(nullptr);
+    });
+    EXPECT_EQ(heard(), "here: int 5\nhere: list 1 2\nhere: foo 3\nhere: bang");
+    scheduler_run(scheds[1], 1e12);
+    EXPECT_EQ(heard(), "there: int 5\nthere: list 1 2\nthere: foo 3\nthere: bang");
+    for (void* x : {send, receives[0], receives[1], (void*)out[0], (void*)out[1]})
+        freeobject(x);
+}
+
 TEST_F(PatcherObjects, BusesRefuseNamesOfOtherObjects) {
     void* other = object_from_text("int");
     gensym("taken name")->thing = other;
