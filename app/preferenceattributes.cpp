@@ -92,6 +92,12 @@ void set_eventinterval(double value) {
     object_attr_setlong("zub"_sym->thing, "eventinterval"_sym, value <= 0 ? 1 : long(value));
 }
 
+// With 0, nothing would ever run again, not even after a new start.
+template <long (*throttle)(long, long*)> void set_throttle(double value) {
+    if (value >= 1)
+        throttle(long(value), nullptr);
+}
+
 const number s_numbers[] = {
     {"refreshrate", sched_getflushrate, sched_setflushrate},
     {"setinterval", systimer_getinterval, systimer_setinterval},
@@ -100,11 +106,11 @@ const number s_numbers[] = {
      set_eventinterval},
     {"setslop", sched_getslop, [](double value) { sched_setslop(nullptr, value); }},
     {"setpollthrottle", [] { return double(sched_getpollthrottle()); },
-     [](double value) { sched_setpollthrottle(long(value), nullptr); }},
+     set_throttle<sched_setpollthrottle>},
     {"setqueuethrottle", [] { return double(sched_setqueuethrottle(-1, nullptr)); },
-     [](double value) { sched_setqueuethrottle(long(value), nullptr); }},
+     set_throttle<sched_setqueuethrottle>},
     {"setsysqelemthrottle", [] { return double(sysqelem_setthrottle(-1, nullptr)); },
-     [](double value) { sysqelem_setthrottle(long(value), nullptr); }},
+     set_throttle<sysqelem_setthrottle>},
 };
 
 const number* number_of(void* attribute) {

@@ -196,11 +196,16 @@ void* preferences_class_defineoption(zubclass* c, const char* name, const char* 
                                      const char* category, int8_t* option, method notifier,
                                      long flags) {
     void* attribute = c ? class_attr_get(c, gensym(name)) : nullptr;
+    const bool unknown = attribute && static_cast<_attr*>(attribute)->type == "atom"_sym;
     if (!attribute)
         attribute = add_attribute(c, name, "char", 0, option ? (method)option_get : nullptr,
                                   option ? (method)option_set : nullptr, option);
     if (attribute)
         describe_preference(attribute, label, "onoff", category, option, notifier, flags);
+    if (unknown && option && !value_of(attribute)) {
+        value_of(attribute) = option;
+        take_over(c, attribute, (method)option_get, (method)option_set);
+    }
     return attribute;
 }
 
@@ -372,6 +377,7 @@ long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long fl
 }
 
 void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path, long flags) {
+    replace_textfile_finish(); // or an older text could come later
     sysmem_handle text = nullptr;
     bool created;
     long code = preferences_savetohandle(x, key, &text, flags);
@@ -391,9 +397,17 @@ long preferences_readdictionary(const char* name, _dictionary** d) {
 }
 
 long preferences_writedictionary(_dictionary* d, const char* name) {
+    replace_textfile_finish();
     t_pathid folder = 0;
     const long code = preferences_path(nullptr, 1, &folder);
     return code ? code : dictionary_write(d, name, folder);
+}
+
+void preferences_writedictionary_later(_dictionary* d, const char* name) {
+    t_pathid folder = 0;
+    sysmem_handle text = nullptr;
+    if (!preferences_path(nullptr, 1, &folder) && !dictionary_serializeblob(d, &text))
+        replace_textfile_later(name, folder, filetype("JSON"), text, TEXT_LF);
 }
 
 // --- The application's own
@@ -484,8 +498,17 @@ static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* at
         qelem_set(x->save);
 }
 
+// A performer would hear it if the main thread waited for the disk.
 static void watcher_save(watcher*) {
-    preferences_savenow();
+    t_pathid folder = 0;
+    sysmem_handle text = nullptr;
+    if (preferences_path(nullptr, 1, &folder))
+        return;
+    if (const long code = preferences_savetohandle(zub_object(), "preferences"_sym, &text, 0))
+        error("error %ld writing %s", code, FILE_NAME);
+    else
+        replace_textfile_later(FILE_NAME, folder, filetype("JSON"), text, TEXT_LF);
+    tell_clients(2, folder);
 }
 
 static void watcher_free(watcher* x) {

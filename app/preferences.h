@@ -11,6 +11,9 @@ void preferences_startup();
 void preferences_shutdown();
 void preferences_checkvideoengineqt(); // does nothing
 
+// Into the folder of preferences, without waiting for the disk.
+void preferences_writedictionary_later(_dictionary* d, const char* name);
+
 void simpleprefs_init();
 void simpleprefs_shutdown(); // writes what is still pending
 

@@ -23,7 +23,7 @@ static void simpleprefs_notify(simpleprefs_watcher* x, symbol*, symbol* message,
 }
 
 static void simpleprefs_watcher_qfn(simpleprefs_watcher*) {
-    preferences_writedictionary(s_dictionary, FILE_NAME);
+    preferences_writedictionary_later(s_dictionary, FILE_NAME);
 }
 
 void simpleprefs_init() {
@@ -46,7 +46,7 @@ void simpleprefs_init() {
 void simpleprefs_shutdown() {
     if (s_watcher && s_watcher->save->set) {
         qelem_unset(s_watcher->save);
-        simpleprefs_watcher_qfn(s_watcher);
+        preferences_writedictionary(s_dictionary, FILE_NAME);
     }
 }
 

@@ -8,3 +8,13 @@
 // tells whether there was a file to write to.
 long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle text,
                       long linebreaks, bool* created);
+
+// The same on a thread of its own, for those who must not wait for the disk. Takes the text, which
+// also replaces an older one that still waits for this file. Posts an error when it fails.
+//
+// Main thread, as the next one.
+void replace_textfile_later(const char* name, short path, uint32_t type, sysmem_handle text,
+                            long linebreaks);
+
+// Waits until all of them are written.
+void replace_textfile_finish();

@@ -1,4 +1,5 @@
 #include "app/preferences.h"
+#include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
@@ -124,6 +125,42 @@ TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
     EXPECT_EQ(described("plain", "label"), "sPlain");
     EXPECT_EQ(described("plain", "invisible"), "l1");
     EXPECT_EQ(value("plain"), "sx");
+}
+
+TEST_F(Preferences, GiveARestoredOptionToTheByteThatIsDeclaredLater) {
+    write_settings(file, R"({"preferences": {"late_option": 1}})");
+    preferences_startup();
+    static int8_t option = 0;
+    static long notified = 0;
+    preferences_defineoption(
+        "late_option", "Late", nullptr, &option,
+        (method) + [](void*, long on) { notified += on; }, 0);
+    EXPECT_EQ(option, 1);
+    EXPECT_EQ(notified, 1);
+    preferences_setlong("late_option", 0);
+    EXPECT_EQ(option, 0);
+    option = 1;
+    EXPECT_EQ(value("late_option"), "l1");
+}
+
+TEST_F(Preferences, KeepTheLastOfManySavesInARowAndTellWhatFails) {
+    preferences_startup();
+    for (long i = 1; i <= 50; ++i) {
+        preferences_setlong("wiggletime", i);
+        sched_dequeue();
+    }
+    const std::string saved = read_settings(file);
+    EXPECT_NE(saved.find("\"wiggletime\" : 50,"), std::string::npos) << saved;
+
+    t_pathid settings = 0;
+    char path[PATH_NAME_SIZE];
+    preferences_path(nullptr, 0, &settings);
+    path_toabsolutesystempath(settings, file, path);
+    std::filesystem::permissions(path, std::filesystem::perms::owner_read);
+    preferences_setlong("wiggletime", 51);
+    sched_dequeue();
+    EXPECT_EQ(read_settings(file), saved);
+    EXPECT_NE(posted().find(std::string("writing ") + file), std::string::npos);
 }
 
 TEST_F(Preferences, FallBackToDefaultsWhenTheFileIsBroken) {
@@ -255,7 +292,9 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
         {"seteventinterval", long_atom(0), "l1"},
         {"seteventinterval", long_atom(2), "l2"},
         {"setpollthrottle", long_atom(30), "l30"},
+        {"setpollthrottle", long_atom(0), "l30"},
         {"setqueuethrottle", long_atom(100), "l100"},
+        {"setqueuethrottle", long_atom(-5), "l100"},
         {"refreshrate", float_atom(33.333333), "f33.3333"},
         {"externaleditor", symbol_atom("/opt/some.d/gedit"), "sgedit"},
         {"externaleditor", symbol_atom("/Applications/Text.app"), "sText"},

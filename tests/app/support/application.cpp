@@ -3,6 +3,7 @@
 #include "app/startup.h"
 #include "app/zub.h"
 #include "files/preferencefolder.h"
+#include "files/replacetext.h"
 #include "platform/desktop.h"
 #include "zub/qelem.h"
 
@@ -50,6 +51,7 @@ void ApplicationTest::SetUp() {
 
 void ApplicationTest::TearDown() {
     sched_dequeue();
+    replace_textfile_finish();
     g_desktop.advise = s_advise;
     FolderTest::TearDown();
 }
@@ -59,6 +61,7 @@ void ApplicationTest::write_settings(const std::string& name, const std::string&
 }
 
 std::string ApplicationTest::read_settings(const std::string& name) const {
+    replace_textfile_finish();
     std::ifstream file(settings / name, std::ios::binary);
     return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(none)";
 }
