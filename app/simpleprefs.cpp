@@ -1,5 +1,6 @@
 #include "app/preferences.h"
 #include "files/preferencefolder.h"
+#include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -48,6 +49,7 @@ void simpleprefs_shutdown() {
         qelem_unset(s_watcher->save);
         preferences_writedictionary(s_dictionary, FILE_NAME);
     }
+    replace_textfile_finish();
 }
 
 _dictionary* simpleprefs_dictionary() {

@@ -133,8 +133,8 @@ TEST_F(Preferences, GiveARestoredOptionToTheByteThatIsDeclaredLater) {
     static int8_t option = 0;
     static long notified = 0;
     preferences_defineoption(
-        "late_option", "Late", nullptr, &option,
-        (method) + [](void*, long on) { notified += on; }, 0);
+        "late_option", "Late", nullptr, &option, (method) + [](void*, long on) { notified += on; },
+        0);
     EXPECT_EQ(option, 1);
     EXPECT_EQ(notified, 1);
     preferences_setlong("late_option", 0);

@@ -35,8 +35,8 @@ public:
     static _jpatcher* new_subpatcher(_jpatcher* around, const char* json = "{}",
                                      const char* box = "{}");
 
-    // The messages "loadbang", "savebang", "freebang", "closebang" and "imbed" that testboxes got since the
-    // last call: "loadbang obj-1".
+    // The messages "loadbang", "savebang", "freebang", "closebang" and "imbed" that testboxes got
+    // since the last call: "loadbang obj-1".
     static std::string banged();
 
     // Adds a view, which counts as visible and writes down what it is told.
