@@ -2,6 +2,7 @@
 
 #include "zub/sysmem.h"
 
+#include <unicode/ucal.h>
 #include <unicode/uloc.h>
 #include <unicode/ustring.h>
 
@@ -22,11 +23,19 @@ static std::string language_of(std::string locale) {
     return locale == "C" || locale == "POSIX" ? "" : locale;
 }
 
-static std::string find_language() {
+// Where a program that we start anew finds the locale that start-up has replaced.
+static const char KEPT[] = "ZUB_USER_LOCALE";
+
+static std::string user_locale() {
     std::string locale;
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+    for (const char* name : {KEPT, "LC_ALL", "LC_MESSAGES", "LANG"})
         if (locale.empty())
             locale = environment(name);
+    return locale;
+}
+
+static std::string find_language() {
+    const std::string locale = user_locale();
     const std::string language = language_of(locale);
     if (language.empty())
         return "en"; // whoever wants no locale wants no list of languages either
@@ -63,6 +72,8 @@ static std::string name_of(const std::string& code) {
 
 void userlanguage_read() {
     user_language();
+    if (const std::string locale = user_locale(); !locale.empty())
+        setenv(KEPT, locale.c_str(), 1);
 }
 
 void cocoa_utils_getpreferredlanguage(char** code, char** name) {
@@ -73,6 +84,17 @@ void cocoa_utils_getpreferredlanguage(char** code, char** name) {
 void cocoa_utils_getnameforlanguagecode(const char* code, char** name) {
     const std::string found = name_of(code);
     *name = found.empty() ? nullptr : copy(found);
+}
+
+long cocoa_utils_getfirstweekday() {
+    UErrorCode error = U_ZERO_ERROR;
+    UCalendar* const calendar =
+        ucal_open(nullptr, 0, user_language().c_str(), UCAL_DEFAULT, &error);
+    if (U_FAILURE(error))
+        return UCAL_SUNDAY;
+    const int32_t day = ucal_getAttribute(calendar, UCAL_FIRST_DAY_OF_WEEK);
+    ucal_close(calendar);
+    return day;
 }
 
 long cocoa_utils_runninglion() {

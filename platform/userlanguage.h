@@ -11,5 +11,6 @@ void userlanguage_read();
 void cocoa_utils_getpreferredlanguage(char** code, char** name); // "de-DE", "Deutsch (Deutschland)"
 void cocoa_utils_getnameforlanguagecode(const char* code, char** name); // null for an unknown code
 
-long cocoa_utils_runninglion(); // always 0
+long cocoa_utils_getfirstweekday(); // where the user lives: 1 for Sunday to 7 for Saturday
+long cocoa_utils_runninglion();     // always 0
 }

@@ -6,7 +6,4 @@ __attribute__((weak)) void multigraph_init() {
 }
 __attribute__((weak)) void backgroundtask_terminate() {
 }
-__attribute__((weak)) long cocoa_utils_getfirstweekday() {
-    return 1;
-}
 }

@@ -1,10 +1,10 @@
 #include "zub/systime.h"
 
+#include "platform/userlanguage.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
-
-extern "C" long cocoa_utils_getfirstweekday();
 
 constexpr int64_t SECONDS_1904_TO_1970 = 2082844800;
 

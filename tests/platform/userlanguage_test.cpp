@@ -15,13 +15,14 @@ std::string language_in(std::initializer_list<std::pair<const char*, const char*
         return "no pipe";
     const pid_t child = fork();
     if (!child) {
-        for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+        for (const char* name : {"ZUB_USER_LOCALE", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
             unsetenv(name);
         for (const auto& [name, value] : environment)
             setenv(name, value, 1);
         char *code = nullptr, *name = nullptr;
         cocoa_utils_getpreferredlanguage(&code, &name);
-        const std::string text = std::string(code) + " " + name;
+        const std::string text = std::string(code) + " " + name + " " +
+                                 std::to_string(cocoa_utils_getfirstweekday());
         [[maybe_unused]] const ssize_t written = write(answer[1], text.data(), text.size());
         _exit(0);
     }
@@ -38,11 +39,14 @@ using UserLanguage = KernelTest;
 } // namespace
 
 TEST_F(UserLanguage, ComesFromTheEnvironment) {
-    EXPECT_EQ(language_in({}), "en English");
-    EXPECT_EQ(language_in({{"LANG", "C.UTF-8"}, {"LANGUAGE", "de"}}), "en English");
-    EXPECT_EQ(language_in({{"LANG", "de_DE.UTF-8"}}), "de-DE Deutsch (Deutschland)");
-    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_MESSAGES", "fr"}}), "fr français");
+    EXPECT_EQ(language_in({}), "en English 1");
+    EXPECT_EQ(language_in({{"LANG", "C.UTF-8"}, {"LANGUAGE", "de"}}), "en English 1");
+    EXPECT_EQ(language_in({{"LANG", "de_DE.UTF-8"}}), "de-DE Deutsch (Deutschland) 2");
+    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_MESSAGES", "fr"}}), "fr français 2");
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_ALL", "it_IT@euro"}, {"LC_MESSAGES", "fr"}}),
-              "it-IT italiano (Italia)");
-    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LANGUAGE", "sv:de"}}), "sv svenska");
+              "it-IT italiano (Italia) 2");
+    EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LANGUAGE", "sv:de"}}), "sv svenska 2");
+    // Started anew by a program that has a locale of its own.
+    EXPECT_EQ(language_in({{"ZUB_USER_LOCALE", "de_DE.UTF-8"}, {"LC_ALL", "C.UTF-8"}}),
+              "de-DE Deutsch (Deutschland) 2");
 }
