@@ -21,6 +21,8 @@
 
 #include <cstdio>
 #include <string>
+#include <utility>
+#include <vector>
 
 // Lists. From some point on while a patcher is freed, it has none.
 
@@ -219,31 +221,59 @@ _jbox* jpatcher_boxfromatom(void* patcher, const atom* a) {
     return a->type == ATYPE_SYM ? jpatcher_getboxfromid(patcher, a->value.as_sym) : nullptr;
 }
 
-// Walks.
+// Walks. What is called on the way may free any box, and the patcher with it: a loadbang may delete
+// what holds it.
 
-// Calls visit(subpatcher) for those of the box's object, until one answers not 0.
-template <class Visit> static long each_subpatcher(_jbox* box, Visit visit) {
-    long index = 0;
-    while (auto* inner = (_jpatcher*)object_subpatcher(jbox_get_object(box), &index, nullptr))
-        if (long result = visit(inner))
-            return result;
+namespace {
+class Walked {
+public:
+    explicit Walked(_jpatcher* x) : x(x), patcherid(x->patcherid) {}
+
+    bool there() const {
+        return g_patcher_forgotten == forgotten || jpatcher_frompatcherid(patcherid) == x;
+    }
+
+    bool there(const _jbox* box, symbol* id) const {
+        return g_patcher_forgotten == forgotten || (there() && jpatcher_getboxfromid(x, id) == box);
+    }
+
+private:
+    _jpatcher* x;
+    symbol* patcherid;
+    long forgotten = g_patcher_forgotten;
+};
+} // namespace
+
+// Calls visit(box, there) from the first box to the last, until one answers not 0. there() tells
+// whether the box is still in the patcher.
+template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
+    if (!x || !x->boxes)
+        return 0;
+    const Walked walked(x);
+    std::vector<std::pair<_jbox*, symbol*>> boxes;
+    boxes.reserve(x->boxes->count);
+    for (const linklistelem* e = x->boxes->head; e; e = e->next)
+        if (auto* box = (_jbox*)e->thing)
+            boxes.emplace_back(box, box->id);
+    for (const auto& [box, id] : boxes) {
+        const auto there = [&, box = box, id = id] { return walked.there(box, id); };
+        if (there())
+            if (long result = visit(box, there))
+                return result;
+    }
     return 0;
 }
 
-// Calls visit(box) from the first box to the last, until one answers not 0.
-template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
-    struct walk {
-        Visit& visit;
-        long result;
-    } walk{visit, 0};
-    if (x && x->boxes)
-        linklist_funall_break(
-            x->boxes,
-            (method) + [](_jbox* box, struct walk* walk) -> long {
-                return (walk->result = walk->visit(box)) != 0;
-            },
-            &walk);
-    return walk.result;
+// Calls visit(subpatcher) for those of the box's object, until one answers not 0.
+template <class There, class Visit>
+static long each_subpatcher(_jbox* box, There there, Visit visit) {
+    long index = 0;
+    while (auto* inner = there()
+                             ? (_jpatcher*)object_subpatcher(jbox_get_object(box), &index, nullptr)
+                             : nullptr)
+        if (long result = visit(inner))
+            return result;
+    return 0;
 }
 
 long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** result) {
@@ -258,13 +288,12 @@ long jpatcher_iterate(void* patcher, method fn, void* data, long flags, void** r
                 *result = x;
             return answer;
         }
-    return each_box(x, [&](_jbox* box) -> long {
+    return each_box(x, [&](_jbox* box, auto there) -> long {
         if (!box->firstin && flags & PI_REQUIREFIRSTIN)
             return 0;
-        symbol* const id = box->id;
         long answer = (long)fn(data, flags & PI_WANTBOX ? (void*)box : jbox_get_object(box));
-        if (!answer && flags & PI_DEEP && jpatcher_getboxfromid(x, id) == box)
-            answer = each_subpatcher(box, [&](_jpatcher* inner) -> long {
+        if (!answer && flags & PI_DEEP)
+            answer = each_subpatcher(box, there, [&](_jpatcher* inner) -> long {
                 if (flags & PI_BOXNAMESPACE && !jpatcher_is_box_namespace(inner))
                     return 0;
                 return jpatcher_iterate(inner, fn, data, flags, nullptr);
@@ -287,17 +316,21 @@ long jpatcher_traverse_flags(void* patcher, method fn, void* data, void** result
             *result = x;
         return answer;
     };
-    if (!(flags & PT_POSTORDER))
+    const Walked walked(x);
+    if (!(flags & PT_POSTORDER)) {
         if (long answer = visit())
             return flags & PT_PRUNE ? 0 : answer;
-    const long answer = each_box(x, [&](_jbox* box) -> long {
-        return each_subpatcher(box, [&](_jpatcher* inner) -> long {
+        if (!walked.there())
+            return 0;
+    }
+    const long answer = each_box(x, [&](_jbox* box, auto there) -> long {
+        return each_subpatcher(box, there, [&](_jpatcher* inner) -> long {
             if (flags & PT_SKIPFILES && inner->path)
                 return 0;
             return jpatcher_traverse_flags(inner, fn, data, result, flags);
         });
     });
-    if (answer || !(flags & PT_POSTORDER))
+    if (answer || !(flags & PT_POSTORDER) || !walked.there())
         return answer;
     const long last = visit();
     return flags & PT_PRUNE ? 0 : last;
@@ -314,13 +347,16 @@ long jpatcher_traverseunique(void* patcher, method fn, void* data, _hashtab* vis
     if (!x || !fn || !visited || !hashtab_lookup(visited, (symbol*)x, &known))
         return 0;
     hashtab_storeflags(visited, (symbol*)x, x, KFLAG_REF);
+    const Walked walked(x);
     if (long answer = (long)fn(x, data)) {
         if (result)
             *result = x;
         return answer;
     }
-    return each_box(x, [&](_jbox* box) -> long {
-        return each_subpatcher(box, [&](_jpatcher* inner) {
+    if (!walked.there())
+        return 0;
+    return each_box(x, [&](_jbox* box, auto there) -> long {
+        return each_subpatcher(box, there, [&](_jpatcher* inner) {
             return jpatcher_traverseunique(inner, fn, data, visited, result);
         });
     });
@@ -437,7 +473,7 @@ static long loadbang_phase(_jbox* box) {
 }
 
 static void loadbang_boxes(_jpatcher* x, long phase) {
-    each_box(x, [=](_jbox* box) -> long {
+    each_box(x, [=](_jbox* box, auto) -> long {
         if (loadbang_phase(box) == phase)
             send(box, "loadbang"_sym);
         return 0;
@@ -446,20 +482,23 @@ static void loadbang_boxes(_jpatcher* x, long phase) {
 
 void jpatcher_loadbang(void* patcher) {
     auto* x = (_jpatcher*)patcher;
+    const Walked walked(x);
     object_notify(x, "loadbang_start"_sym, nullptr);
     object_notify(x, "loadbang_pattr"_sym, nullptr);
-    loadbang_boxes(x, 0);
-    object_notify(x, "loadbang_internal"_sym, nullptr);
-    loadbang_boxes(x, 1);
-    object_notify(x, "loadbang_loadbang"_sym, nullptr);
-    loadbang_boxes(x, 2);
-    object_notify(x, "loadbang_end"_sym, nullptr);
+    symbol* const announced[] = {"loadbang_internal"_sym, "loadbang_loadbang"_sym,
+                                 "loadbang_end"_sym};
+    for (long phase = 0; phase < 3; ++phase) {
+        loadbang_boxes(x, phase);
+        if (!walked.there())
+            return;
+        object_notify(x, announced[phase], nullptr);
+    }
     void* snapshots = nullptr;
     object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
     if (snapshots && snapshotlist_initial_restore(snapshots))
         return;
     object_notify(x, "aftersnapshotrestore"_sym, nullptr);
-    each_box(x, [](_jbox* box) -> long {
+    each_box(x, [](_jbox* box, auto) -> long {
         jpatcher_aftersnapshotrestorefun(box);
         return 0;
     });
@@ -482,7 +521,7 @@ void jpatcher_loadbang_parameter(void* patcher) {
 }
 
 void jpatcher_closebang(void* patcher) {
-    each_box((_jpatcher*)patcher, [](_jbox* box) -> long {
+    each_box((_jpatcher*)patcher, [](_jbox* box, auto) -> long {
         if (method close = box->firstin ? zgetfn(box->firstin, "closebang"_sym) : nullptr)
             close(box->firstin, "closebang"_sym);
         return 0;
@@ -490,7 +529,7 @@ void jpatcher_closebang(void* patcher) {
 }
 
 static long savebang_boxes(_jpatcher* x) {
-    return each_box(x, [](_jbox* box) -> long {
+    return each_box(x, [](_jbox* box, auto) -> long {
         if (method bang = box->firstin ? zgetfn(box->firstin, "savebang"_sym) : nullptr)
             bang(box->firstin);
         return 0;
@@ -503,7 +542,7 @@ void jpatcher_savebang(void* patcher) {
 }
 
 static long freebang_boxes(_jpatcher* x) {
-    return each_box(x, [](_jbox* box) -> long {
+    return each_box(x, [](_jbox* box, auto) -> long {
         if (method bang = box->firstin ? zgetfn(box->firstin, "freebang"_sym) : nullptr)
             bang(box->firstin);
         return 0;

@@ -39,7 +39,10 @@ static instancecount s_count("jpatcher_instances", "jpatcher_bytecount");
 // only ones whose saved bindings outlive the constructor.
 static std::vector<_jpatcher*> s_legacy;
 
+long g_patcher_forgotten;
+
 void patcher_forget(void* gone) {
+    ++g_patcher_forgotten;
     patcher_dropnotices(gone);
     for (_jpatcher* x : s_legacy) {
         if (x->savedpatcherbinding == gone)

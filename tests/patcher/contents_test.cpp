@@ -1,7 +1,9 @@
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"
 #include "zub/hashtab.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
@@ -98,7 +100,7 @@ TEST_F(Tree, IsWalkedBoxByBox) {
         const char* result;
     } cases[] = {
         {0, "", "alr", ""},
-        {PI_DEEP, "", "aldervv", ""},
+        {PI_DEEP, "", "alderv", ""},
         {PI_DEEP | PI_BOXNAMESPACE, "", "alder", ""},
         {PI_DEEP | PI_WANTBOX, "d", "ald", "l"},
         {PI_WANTPATCHER, "", "Talr", ""},
@@ -109,12 +111,9 @@ TEST_F(Tree, IsWalkedBoxByBox) {
         SCOPED_TRACE(std::to_string(c.flags) + c.stop);
         Visits v{{}, *c.stop ? gensym(c.stop) : nullptr};
         void* result = nullptr;
-        std::string expected = c.visited;
-        if (expected == "aldervv")
-            expected = "alderv";
         EXPECT_EQ(jpatcher_iterate(top, (method)Visits::visit_box, &v, c.flags, &result),
                   *c.stop != 0);
-        EXPECT_EQ(v.text, expected);
+        EXPECT_EQ(v.text, c.visited);
         Visits name;
         if (result)
             Visits::visit_box(&name, result);
@@ -161,6 +160,22 @@ TEST_F(Tree, MayLoseBoxesDuringAWalk) {
         },
         nullptr, PI_DEEP | PI_WANTBOX, nullptr);
     EXPECT_EQ(jpatcher_get_count(top), 0);
+}
+
+TEST_F(Tree, MayLoseWhatHoldsALoadbang) {
+    static void* unwanted;
+    const auto free_unwanted = (method) + [](void*) { object_free(unwanted); };
+    _jbox* e = jpatcher_getnthobject(left, 1);
+    object_addmethod(e, free_unwanted, "loadbang", ATYPE_CANT, 0);
+    unwanted = left->box;
+    banged();
+    loadbang_patcher(top);
+    EXPECT_EQ(banged(), "loadbang d\nfreebang d\nfreebang e\nloadbang a\nloadbang r");
+
+    object_addmethod(jpatcher_getnthobject(top, 0), free_unwanted, "loadbang", ATYPE_CANT, 0);
+    unwanted = top;
+    loadbang_patcher(top);
+    EXPECT_EQ(banged(), "freebang a\nfreebang r");
 }
 
 TEST_F(Tree, KnowsWhatIsAround) {
