@@ -331,6 +331,10 @@ static void hear_itself(_jpatcher* x, symbol* message, void* data) {
     }
 }
 
+static bool listens(const _jpatcher* x, void* listener) {
+    return x->boxlisteners && linklist_objptr2index(x->boxlisteners, listener) >= 0;
+}
+
 void* jpatcher_notify(_jpatcher* x, symbol*, symbol* message, void* sender, void* data) {
     if (sender == x) {
         hear_itself(x, message, data);
@@ -339,9 +343,9 @@ void* jpatcher_notify(_jpatcher* x, symbol*, symbol* message, void* sender, void
     } else if (message == "free"_sym && sender == x->project) {
         x->project = nullptr;
         object_detach_byptr(x, sender);
-    } else if (message == "free"_sym && x->boxlisteners &&
-               linklist_objptr2index(x->boxlisteners, sender) >= 0) {
-        jpatcher_removeboxlistener(x, sender);
+    } else if (message == "free"_sym && listens(x, sender)) {
+        while (listens(x, sender)) // it may have been added more than once
+            jpatcher_removeboxlistener(x, sender);
     } else if (message == "param_valuechanged"_sym) {
         void* snapshots = nullptr;
         object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
@@ -435,10 +439,11 @@ void jpatcher_addboxlistener(void* patcher, void* listener) {
 
 void jpatcher_removeboxlistener(void* patcher, void* listener) {
     auto* x = (_jpatcher*)patcher;
-    if (!x || !x->boxlisteners || linklist_objptr2index(x->boxlisteners, listener) < 0)
+    if (!x || !listens(x, listener))
         return;
     linklist_chuckobject(x->boxlisteners, listener);
-    object_detach_byptr(x, listener);
+    if (!listens(x, listener))
+        object_detach_byptr(x, listener);
     if (!linklist_getsize(x->boxlisteners))
         linklist_chuck(std::exchange(x->boxlisteners, nullptr));
 }

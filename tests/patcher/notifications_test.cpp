@@ -75,8 +75,10 @@ TEST_F(Notifications, OfRedrawsAreSpooledWhileNobodyLooks) {
 TEST_F(Notifications, ForgetListenersThatAreFreed) {
     _jpatcher* p = new_patcher();
     void *a = new_receiver(), *b = new_receiver();
-    jpatcher_addboxlistener(p, a);
-    jpatcher_addboxlistener(p, b);
+    for (void* listener : {a, a, a, b})
+        jpatcher_addboxlistener(p, listener);
+    jpatcher_removeboxlistener(p, a);
+    EXPECT_EQ(linklist_getsize(p->boxlisteners), 3);
     object_free(a);
     ASSERT_TRUE(p->boxlisteners);
     EXPECT_EQ(linklist_getsize(p->boxlisteners), 1);
