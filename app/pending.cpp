@@ -13,9 +13,6 @@ WEAK void fontpanel_refresh() {
 WEAK void zub_cef_shutdown(long) {
 }
 
-WEAK void* zubworkspace_getglobal() {
-    return nullptr;
-}
 WEAK void zubworkspace_notifymightquit(void*) {
 }
 WEAK void zubworkspace_notifywillquit(void*) {

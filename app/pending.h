@@ -9,7 +9,6 @@ void jmenu_startup();
 void fontpanel_refresh();
 void zub_cef_shutdown(long flag);
 
-void* zubworkspace_getglobal();
 void zubworkspace_notifymightquit(void* workspace);
 void zubworkspace_notifywillquit(void* workspace);
 void zubworkspace_notifyquitcancelled(void* workspace);

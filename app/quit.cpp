@@ -4,6 +4,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/pending.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"

@@ -4,7 +4,6 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
-#include "zub/loader.h"
 #include "zub/object.h"
 
 #include <cstddef>
@@ -18,8 +17,6 @@ extern "C" {
 PENDING_CALLS(X)
 }
 #undef X
-
-__attribute__((weak)) long g_loader_depth; // no files are read yet
 
 // Until edits can be undone, a controller counts them only: whoever edits raises its
 // "topserialnumber", which makes the patcher dirty.

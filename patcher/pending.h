@@ -17,7 +17,14 @@
 struct _dictionary;
 
 #define PENDING_CALLS(X)                                                                           \
-    /* The application, which tests of patchers run without. */                                    \
+    /* The application, its windows and views are there: only tests run without them. */           \
+    X(void*, interface_gettopwindow, (), nullptr)                                                  \
+    X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
+    X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
+    X(long, jkeyboard_getcurrentmodifiers, (), 0)                                                  \
+    X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
+    X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
+    X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
     X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \
@@ -39,19 +46,13 @@ struct _dictionary;
     /* Colours of the interface. */                                                                \
     X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
-    X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
-    X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
-    X(void*, interface_gettopwindow, (), nullptr)                                                  \
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
-    X(long, jkeyboard_getcurrentmodifiers, (), 0)                                                  \
     X(long, jdialog_showtext,                                                                      \
       (const char* message, const char* text, long flags, const char** typed), 0)                  \
     X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
     X(long, jdrag_itemcount, (void* drag), 0)                                                      \
     X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
-    X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
-    X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     /* Undo, and messages that are kept for later. */                                              \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
     X(void, jpatchercontroller_undo_or_redo_to_position, (void* controller, double position), )    \
@@ -69,8 +70,6 @@ struct _dictionary;
       (symbol * name_space, symbol * kind, symbol * collection, const char* text), )                \
     X(symbol*, class_getproperty, (zubclass * c, symbol * name), nullptr)                           \
     /* Files: loading, watching, dialogs. */                                                        \
-    X(long, loadbang_suspend, (), 0)                                                                \
-    X(void, loadbang_resume, (), )                                                                  \
     X(void*, filewatcherclient_new, (void* owner, long path, const char* name), nullptr)            \
     X(void, filewatcherclient_start, (void* client), )                                              \
     X(void, filewatcherclient_stop, (void* client), )                                               \
@@ -118,7 +117,6 @@ struct _dictionary;
     X(long, jpatcher_is_in_rondo, (void* patcher), 0)                                              \
     X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
     X(long, jpatcher_get_dontshowsubpatcher, (), 0)                                                \
-    X(void, jboxview_bgcolor_override, (void* box, _jrgba* color), )                               \
     /* Boxes by name and path. */                                                                  \
     X(symbol*, jbox_get_boxpath, (_jbox * box), gensym(""))                                        \
     /* Cords. */                                                                                   \
@@ -132,7 +130,6 @@ struct _dictionary;
     X(void, jpatchlineanimator_start, (double milliseconds), )                                     \
     X(double, jpatchlineanimator_progress, (), 1) /* 1 while it rests */                           \
     /* Boxes. */                                                                                   \
-    X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
     X(symbol*, fontinfo_getname, (long number), nullptr)                                           \
     /* Patchers shown inside boxes. */                                                             \
     X(void, jboxview_init, (), )                                                                   \
