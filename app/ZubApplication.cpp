@@ -92,7 +92,7 @@ void ZubApplication::initialise(const juce::String&) {
     zubapplication_init();
     processCommandLine(arguments);
     if (jwind_getcount() == 0) // all menus are in windows
-        jpatcher_vis_imp(object_new_typed(gensym("nobox"), gensym("jpatcher"), 0, nullptr), 1);
+        jpatcher_newdefault();
 }
 
 void ZubApplication::shutdown() {

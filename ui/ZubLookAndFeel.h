@@ -16,4 +16,5 @@ public:
     juce::Font getAlertWindowTitleFont() override;
     juce::Font getAlertWindowMessageFont() override;
     juce::Font getAlertWindowFont() override;
+    int getAlertWindowButtonHeight() override { return 28; } // for which alerts leave room
 };

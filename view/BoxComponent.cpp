@@ -10,6 +10,8 @@
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
+#include <optional>
+
 BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
       box(shownBox) {
@@ -50,14 +52,22 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
 }
 
 void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
-    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom.
+    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom. The place is
+    // the one where the component belongs: it may still be moving there.
     const _rect rect = getRect();
     const juce::Component& parent = *getParentComponent();
+    const juce::Rectangle<int> bounds = getComponentBounds();
+    const juce::Point<int> place = bounds.getPosition();
+    std::optional<juce::Graphics::ScopedSaveState> moving;
+    if (bounds != getBounds()) {
+        moving.emplace(target);
+        target.reduceClipRegion(getLocalBounds()); // what lies beyond would not be wiped away
+    }
     const juce::Point<int> corner =
-        zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - getPosition();
+        zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - place;
     const juce::Point<int> end = zoomController.canvasToComponentPosition(
                                      parent, rect.x + rect.width, rect.y + rect.height) -
-                                 getPosition();
+                                 place;
 
     _patcherview* const view = canvas.getView();
     t_jgraphics* const before = view->graphics;

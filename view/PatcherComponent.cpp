@@ -88,6 +88,12 @@ void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
                                                const juce::MouseWheelDetails& wheel) {
     typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
     const Target target = canvas.targetAt(e);
+    if (const method direct = target.kind == HIT_CONTENTS
+                                  ? zgetfn(target.box, "mousewheeldirect"_sym)
+                                  : nullptr) {
+        direct(target.box, canvas.view, &e, &wheel);
+        return;
+    }
     const auto turn =
         target.kind == HIT_CONTENTS ? (wheelmethod)zgetfn(target.box, "mousewheel"_sym) : nullptr;
     if (!turn) {
@@ -196,7 +202,9 @@ void PatcherComponent::lockedChanged() {
 }
 
 void PatcherComponent::presentationChanged() {
+    zoomController.animationTime = 200;
     zoomController.notifyZoom(reference.get());
+    zoomController.animationTime = 0;
     lockedChanged();
     contentBoundsChanged();
 }
@@ -293,7 +301,7 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
     juce::Rectangle<int> used;
     for (const auto& [box, component] : boxes)
         if (component->isVisible())
-            used = used.getUnion(component->getBounds());
+            used = used.getUnion(component->getComponentBounds()); // where it may still be going
     for (const auto& [line, component] : lines)
         if (component->isVisible())
             used = used.getUnion(component->getBounds());

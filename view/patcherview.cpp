@@ -112,6 +112,9 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         follow_patcher(x, "bgcolor"_sym);
     else if (what == "title"_sym || what == "filepath"_sym || what == "dirty"_sym)
         follow_patcher(x, what);
+    else if (what == "imbed"_sym) // it has a box now, which may name it and colour it
+        for (symbol* const attribute : {"title"_sym, "bgcolor"_sym, "dirty"_sym})
+            follow_patcher(x, attribute);
 }
 
 static void patcherview_boxnotify(_patcherview* x, symbol*, long, atom* atoms) {
@@ -670,7 +673,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->zoomfactor = juce::jlimit(smallest_zoom, largest_zoom, patcher->zoomfactor);
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
-    x->gridsnap = patcher->gridsnaponopen == 2;
+    x->gridsnap = patcher->gridsnaponopen != 0;
     x->enablehscroll = patcher->enablehscroll;
     x->enablevscroll = patcher->enablevscroll;
     x->locked = patcher->noedit || patcher->askedlocked;

@@ -74,6 +74,10 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
 }
 
 TEST_F(ProgramTest, QuitsWithItsLastWindow) {
+    Program untitled({});
+    ASSERT_TRUE(untitled.close("Untitled1"));
+    EXPECT_EQ(untitled.end(0), 0);
+
     Program zub({example("counter"), example("chord")});
     ASSERT_TRUE(zub.close("counter"));
     ASSERT_TRUE(zub.logs("chord: "));
