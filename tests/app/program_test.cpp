@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -76,7 +77,7 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
 TEST_F(ProgramTest, QuitsWithItsLastWindow) {
     Program untitled({});
     ASSERT_TRUE(untitled.close("Untitled1"));
-    EXPECT_EQ(untitled.end(0), 0);
+    EXPECT_EQ(untitled.end(0), 0) << untitled.log;
 
     Program zub({example("counter"), example("chord")});
     ASSERT_TRUE(zub.close("counter"));
@@ -90,7 +91,8 @@ TEST_F(ProgramTest, QuitsWithItsLastWindow) {
 }
 
 TEST_F(ProgramTest, QuitsWhenAPatcherTellsItTo) {
-    const fs::path file = fs::temp_directory_path() / "zub_quits.txt";
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_quits" + std::to_string(getpid()) + ".txt");
     std::ofstream(file) << "zub v2;\nzub quit;\n";
     Program zub({example("counter"), file});
     EXPECT_EQ(zub.end(0), 0);

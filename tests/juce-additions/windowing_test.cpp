@@ -22,10 +22,11 @@ public:
             parts += g.getClipBounds().toString().toStdString() + "\n";
     }
     void fullScreenChanged(bool on) override { fullScreen = on; }
+    void mouseDown(const juce::MouseEvent&) override { pressed = true; }
 
     bool shown = false;
     std::string parts; // the areas of other paints, one a line
-    bool fullScreen = false;
+    bool fullScreen = false, pressed = false;
 };
 
 } // namespace
@@ -48,6 +49,18 @@ TEST(Windowing, PaintsOnceForAllThatAnEventAskedFor) {
     EXPECT_TRUE(wait_until([&] { return !canvas.parts.empty(); }));
     juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
     EXPECT_EQ(canvas.parts, "0 10 100 1\n");
+}
+
+TEST(Windowing, HandlesEventsThatCameWithTheAnswerToAQuestion) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+    click_window(canvas.getWindowHandle(), 20, 20);
+    EXPECT_FALSE(canvas.getPeer()->isMinimised()); // asks the server
+    EXPECT_TRUE(wait_until([&] { return canvas.pressed; }));
 }
 
 TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {

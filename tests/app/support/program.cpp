@@ -111,8 +111,11 @@ static std::string output_of(const std::string& command) {
 }
 
 unsigned long Program::window(const std::string& title) {
-    return strtoul(output_of("search --sync --onlyvisible --name '^" + title + "$'").c_str(),
-                   nullptr, 10);
+    unsigned long found = 0;
+    for (int i = 0; i < 3 && !found; ++i) // xdotool fails when another window goes while it searches
+        found = strtoul(output_of("search --sync --onlyvisible --name '^" + title + "$'").c_str(),
+                        nullptr, 10);
+    return found;
 }
 
 bool Program::play(const std::string& title, const std::string& actions) {

@@ -32,3 +32,19 @@ bool runs_on_display() {
     EXPECT_TRUE(run && pclose(run) == 0) << output;
     return false;
 }
+
+void click_window(void* nativehandle, int x, int y) {
+    Display* const server = XOpenDisplay(nullptr);
+    for (const int type : {ButtonPress, ButtonRelease}) {
+        XEvent event{};
+        event.xbutton.type = type;
+        event.xbutton.window = (Window)nativehandle;
+        event.xbutton.button = Button1;
+        event.xbutton.x = x;
+        event.xbutton.y = y;
+        event.xbutton.same_screen = True;
+        XSendEvent(server, event.xbutton.window, False, NoEventMask, &event);
+    }
+    XSync(server, False);
+    XCloseDisplay(server);
+}

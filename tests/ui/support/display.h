@@ -11,6 +11,10 @@
 
 bool runs_on_display();
 
+// Presses and releases the left button there, as another program. The events are on their way when
+// it returns.
+void click_window(void* nativehandle, int x, int y);
+
 // Handles events until the condition holds. False when it doesn't within ten seconds.
 template <class Condition> bool wait_until(Condition condition) {
     for (int i = 0; i < 1000 && !condition(); ++i)
