@@ -1,5 +1,5 @@
 #include "kernel/messaging/sends.h"
-#include "kernel/object/numbers.h"
+#include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/box.h"
 #include "patcher/pending.h"
@@ -148,7 +148,7 @@ void jbox_updateinletxpos(_jbox* x) {
     const long count = jbox_numinlets(x);
     long n = x->drawfirstin;
     for (inlet* port = x->header.inlets; port; port = port->next, ++n)
-        port->position = (int16_t)double_to_long(
+        port->position = (int16_t)float_to_long(
             place_port(patcher_of(x), x->patching_rect.width, count, n).first);
 }
 
@@ -399,15 +399,15 @@ struct destination {
 // Above 0: b comes first. No strict order: 100.9 and 101.1 are neither before nor behind each
 // other.
 long compare(const destination& a, const destination& b) {
-    const bool column = double_to_long(a.x) == double_to_long(b.x);
-    return double_to_long(column ? b.y - a.y : b.x - a.x);
+    const bool column = float_to_long(a.x) == float_to_long(b.x);
+    return float_to_long(column ? b.y - a.y : b.x - a.x);
 }
 
 // Whether each belongs behind all others before it, found in one pass.
 bool is_sorted(const std::vector<destination>& all) {
     double highest = all[0].y; // of the column
     for (size_t i = 1; i < all.size(); ++i) {
-        const int64_t column = double_to_long(all[i].x), before = double_to_long(all[i - 1].x);
+        const int64_t column = float_to_long(all[i].x), before = float_to_long(all[i - 1].x);
         if (column > before || (column == before && all[i].y - highest >= 1))
             return false;
         highest = column == before ? std::min(highest, all[i].y) : all[i].y;

@@ -1,8 +1,8 @@
 #include "zub/inlet.h"
 
 #include "kernel/messaging/sends.h"
+#include "kernel/numbers.h"
 #include "kernel/object/classic.h"
-#include "kernel/object/numbers.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/typedmess.h"
 #include "zub/class.h"
@@ -66,7 +66,7 @@ static void* inlet_float(inlet* x, double value) {
     if (x->accepted == ps_float)
         return ((float_method)x->function)(x->receiver, value);
     if (x->accepted == ps_int)
-        return x->function(x->receiver, double_to_long(value));
+        return x->function(x->receiver, float_to_long(value));
     if (!x->accepted)
         return x->receiver ? ((float_method)getfn(x->receiver, ps_float))(x->receiver, value)
                            : nullptr;
@@ -377,7 +377,7 @@ void* stdlist(void* x, symbol* selector, short argc, atom* argv) {
 }
 
 void* stdfloat(void* x, double value) {
-    return getfn(x, ps_int)(x, double_to_long(value));
+    return getfn(x, ps_int)(x, float_to_long(value));
 }
 
 void stdinletinfo(void* x, void* box, long index, char* cold) {
