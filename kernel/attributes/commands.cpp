@@ -1,5 +1,6 @@
 // Commands: messages that a class publishes by name, with enablers.
 
+#include "kernel/object/class.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
@@ -16,13 +17,8 @@ static symbol* s_enablertab() {
 }
 
 static _hashtab* table_of(zubclass* c, symbol* kind) {
-    if (void* table = class_extra_lookup(c, kind))
-        return (_hashtab*)table;
-    _hashtab* table = hashtab_new(0);
-    if (!table)
-        return nullptr;
+    _hashtab* table = class_extra_table(c, kind, 0);
     hashtab_readonly(table, 1);
-    class_extra_store(c, kind, table);
     return table;
 }
 

@@ -71,10 +71,9 @@ void* method_false(void*, ...) {
 
 // Making classes.
 
-// Reads argument types into an entry, at most `most` with the one given, up to a 0.
-static int read_types(messlist& entry, int most, va_list& types) {
+int read_types(messlist& entry, va_list& types) {
     int n = 0;
-    for (; n < most; ++n) {
+    for (; n < most_types; ++n) {
         entry.types[n] = (int8_t)va_arg(types, int);
         if (!entry.types[n])
             break;
@@ -249,7 +248,7 @@ static long add_method(zubclass* c, method function, const char* name, va_list& 
     if (!c)
         return KERR_INVALID_PTR;
     messlist entry = {gensym(name), function, {}};
-    if (read_types(entry, most_types, types) == most_types)
+    if (read_types(entry, types) == most_types)
         bug("class_addmethod: too many args!");
     return add_entry(c, entry, even_closed);
 }
@@ -303,8 +302,7 @@ void* class_extra_lookup(zubclass* c, symbol* key) {
     return value;
 }
 
-// A table among the extra data, made when it is missing.
-static _hashtab* extra_table(zubclass* c, symbol* key, long slots) {
+_hashtab* class_extra_table(zubclass* c, symbol* key, long slots) {
     auto* table = (_hashtab*)class_extra_lookup(c, key);
     if (!table && (table = hashtab_new(slots)))
         class_extra_store(c, key, table);
@@ -314,7 +312,7 @@ static _hashtab* extra_table(zubclass* c, symbol* key, long slots) {
 long class_sticky(zubclass* c, symbol* kind, symbol* name, void* attribute) {
     if (!c || !kind || !name || !attribute)
         return KERR_INVALID_PTR;
-    _hashtab* table = extra_table(c, kind, 7);
+    _hashtab* table = class_extra_table(c, kind, 7);
     if (!table)
         return KERR_GENERIC;
     hashtab_readonly(table, 1);
@@ -334,7 +332,7 @@ long class_sticky_clear(zubclass* c, symbol* kind, symbol* name) {
 long class_addadornment(zubclass* c, void* adornment) {
     if (!c || !adornment)
         return KERR_INVALID_PTR;
-    _hashtab* table = extra_table(c, common_sym(adornments), 0);
+    _hashtab* table = class_extra_table(c, common_sym(adornments), 0);
     return table ? hashtab_store(table, object_classname(adornment), adornment)
                  : (long)KERR_GENERIC;
 }
@@ -349,7 +347,7 @@ void* class_adornment_get(zubclass* c, symbol* classname) {
 long class_addtypedwrapper(zubclass* c, method function, const char* name, ...) {
     if (!c)
         return KERR_INVALID_PTR;
-    _hashtab* table = extra_table(c, common_sym(typedwrapper), 0);
+    _hashtab* table = class_extra_table(c, common_sym(typedwrapper), 0);
     auto* entry = table ? (messlist*)sysmem_newptrclear(sizeof(messlist)) : nullptr;
     if (!entry)
         return KERR_GENERIC;
@@ -357,7 +355,7 @@ long class_addtypedwrapper(zubclass* c, method function, const char* name, ...) 
     entry->function = function;
     va_list types;
     va_start(types, name);
-    read_types(*entry, most_types, types);
+    read_types(*entry, types);
     va_end(types);
     return hashtab_storeflags(table, entry->selector, entry, KFLAG_MEMORY);
 }
@@ -481,7 +479,7 @@ static void record_styles(zubclass* c) {
             continue;
         if (names[i] != common_sym(style) && names[i] != ps_parentstyle &&
             g_upcalls.attribute_isstyleattr(attribute))
-            if (_hashtab* stylenames = extra_table(c, ps_stylenames, 0))
+            if (_hashtab* stylenames = class_extra_table(c, ps_stylenames, 0))
                 hashtab_storeflags(stylenames, names[i], (void*)1, KFLAG_DATA);
         symbol* text = object_attr_getsym(attribute, common_sym(style));
         if (text && ends_with_file(text->name) && !class_extra_lookup(c, common_sym(file)))
@@ -536,8 +534,7 @@ long class_register(symbol* name_space, zubclass* c, ...) {
 }
 
 static void* ask_reference(void*, symbol* name, long, atom*) {
-    if (g_upcalls.object_refpage_get_class_info_fromclassname)
-        g_upcalls.object_refpage_get_class_info_fromclassname(name);
+    g_upcalls.object_refpage_get_class_info_fromclassname(name);
     return nullptr;
 }
 
@@ -565,7 +562,7 @@ long class_doregister(symbol* name_space, zubclass* c) {
         if (short path = install_loadingpath())
             class_setpath(c, path);
     }
-    if (name_space == common_sym(box) && g_upcalls.object_refpage_get_class_info_fromclassname)
+    if (name_space == common_sym(box))
         defer_low(nullptr, (method)ask_reference, c->name, 0, nullptr);
     return KERR_NONE;
 }

@@ -6,6 +6,7 @@
 #include "zub/class.h"
 #include "zub/hashtab.h"
 
+#include <cstdarg>
 #include <initializer_list>
 
 extern "C" {
@@ -33,9 +34,16 @@ extern messlist g_mess_attr_setvalueof; // a message that writes one
 // Enters the class in a name space as it is. KERR_DUPLICATE when the name is taken.
 long class_doregister(symbol* name_space, zubclass* c);
 
+// The table under a key of the class's extra data, made when it is missing.
+_hashtab* class_extra_table(zubclass* c, symbol* key, long slots);
+
 // The "sendbox" method of boxes: passes the message in its arguments on to the object's box.
 long object_sendbox(void* x, symbol* selector, long count, atom* atoms);
 }
+
+// Reads argument types into an entry, up to the 0 that ends them or as many as fit. Returns how
+// many.
+int read_types(messlist& entry, va_list& types);
 
 // Adds methods that code calls with C arguments and no patcher message reaches.
 struct class_call {

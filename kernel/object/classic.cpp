@@ -1,5 +1,6 @@
 #include "kernel/object/classic.h"
 
+#include "kernel/messaging/legacy.h"
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
@@ -15,11 +16,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-
-// Classic patchers.
-extern "C" {
-void* vpatcher_new(long x1, long y1, long x2, long y2);
-}
 
 installrecord* s_util_zub_install;
 

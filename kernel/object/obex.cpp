@@ -388,8 +388,7 @@ long object_addmethod(void* x, method function, const char* name, ...) {
     messlist entry = {gensym(name), function, {}};
     va_list types;
     va_start(types, name);
-    for (int i = 0; i < 7 && (entry.types[i] = (int8_t)va_arg(types, int)); ++i)
-        ;
+    read_types(entry, types);
     va_end(types);
     void* added = method_object_new_messlist(&entry);
     if (!added)
@@ -462,8 +461,7 @@ void* method_object_new(method function, const char* name, ...) {
     messlist entry = {gensym(name), function, {}};
     va_list types;
     va_start(types, name);
-    for (int i = 0; i < 7 && (entry.types[i] = (int8_t)va_arg(types, int)); ++i)
-        ;
+    read_types(entry, types);
     va_end(types);
     return method_object_new_messlist(&entry);
 }
