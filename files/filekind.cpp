@@ -3,6 +3,7 @@
 #include "files/filetags.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
+#include "zub/atomlist.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -48,10 +49,8 @@ static std::string pair_key(symbol* suffix, symbol* type) {
 // ---- The class
 
 static long answer(atom value, long* count, atom** atoms) {
-    if (!*count || !*atoms)
-        *atoms = (atom*)sysmem_newptr(sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
+    if (const long failed = atom_alloc(count, atoms, nullptr))
+        return failed;
     *count = 1;
     **atoms = value;
     return KERR_NONE;

@@ -1,6 +1,7 @@
 // Objects that an attribute runs its values through, and the calls that attach them.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/values.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -29,7 +30,7 @@ struct attr_filter_proc {
 
 static zubclass* s_clip_class;
 static zubclass* s_proc_class;
-static symbol *s_max, *s_usescale, *s_atom_long, *s_attr_filter_proc;
+static symbol *s_max, *s_usescale, *s_attr_filter_proc;
 
 void* attr_filter_clip_new() {
     auto* x = (attr_filter_clip*)object_alloc(s_clip_class);
@@ -51,9 +52,9 @@ static long attr_filter_clip_filter(attr_filter_clip* x, symbol* selector, long 
                                     void* owner, void* attribute) {
     if (!x)
         return KERR_INVALID_PTR;
-    bool whole = x->type == common_sym(char) || x->type == common_sym(long) ||
-                 x->type == common_sym(int32) || x->type == s_atom_long;
-    if (!whole && x->type != common_sym(float32) && x->type != common_sym(float64))
+    const Element kind = element_of(x->type);
+    const bool whole = kind == Element::byte || kind == Element::word || kind == Element::int32;
+    if (!whole && kind != Element::float32 && kind != Element::float64)
         return KERR_NONE;
     for (long i = 0; i < count; ++i) {
         double value = atom_getfloat(atoms + i);
@@ -98,7 +99,6 @@ static method attr_filter_proc_getproc(attr_filter_proc* x) {
 void attr_filter_clip_init() {
     s_max = gensym("max");
     s_usescale = gensym("usescale");
-    s_atom_long = gensym("atom_long");
 
     zubclass* c = s_clip_class =
         class_new("attr_filter_clip", (method)attr_filter_clip_new, (method)attr_filter_clip_free,

@@ -5,6 +5,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/filecalls.h"
 #include "kernel/object/header.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -54,11 +55,6 @@ private:
     _dictionary* first;
     _dictionary* second;
 };
-
-bool is_a(const atom& value, symbol* classname) {
-    return value.type == ATYPE_OBJ && header_alive(value.value.as_obj) &&
-           object_classname(value.value.as_obj) == classname;
-}
 
 // Stores a deep copy under the same key. Null when that is all; else the name of the class whose
 // object can't be copied, and the copy has a null object in its place.
@@ -129,7 +125,7 @@ long parse_json(const char* text, atom* result, void (*describe)(const char* err
 
 // The dictionary in a parsed value; any other object is freed.
 _dictionary* take_dictionary(const atom& value) {
-    if (is_a(value, common_sym(dictionary)))
+    if (atom_getobjclass(&value, common_sym(dictionary)))
         return (_dictionary*)value.value.as_obj;
     if (value.type == ATYPE_OBJ)
         object_free(value.value.as_obj);
@@ -152,7 +148,7 @@ void dump_line(const dump* mode, const char* format, Arguments... arguments) {
 }
 
 void dump_nested(const atom& value, const dump* mode) {
-    if (!is_a(value, common_sym(dictionary)))
+    if (!atom_getobjclass(&value, common_sym(dictionary)))
         return;
     dump_line(mode, "--begin--");
     dictionary_dump((_dictionary*)value.value.as_obj, mode->recurse, mode->log);
@@ -167,7 +163,7 @@ void dump_entry(_dictionary_entry* entry, const dump* mode) {
     if (!mode->recurse)
         return;
     dump_nested(entry->value, mode);
-    if (!is_a(entry->value, common_sym(atomarray)))
+    if (!atom_getobjclass(&entry->value, common_sym(atomarray)))
         return;
     const auto list = (_atomarray*)entry->value.value.as_obj;
     dump_line(mode, "-> atomarray (%ld items)", (long)list->ac);
@@ -376,12 +372,12 @@ int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_c
     for (long i = 0; i < stored_count; ++i) {
         if (!atom_replacearg(&stored[i], argument_count, arguments, placeholder, keep_unmatched, 1))
             continue;
-        if (is_a(before[i], common_sym(string))) {
+        if (atom_getobjclass(&before[i], common_sym(string))) {
             symbol* text = string_symbol(before[i]);
             object_free(before[i].value.as_obj); // nothing else holds it any more
             before[i] = {ATYPE_SYM, {.as_sym = text}};
         }
-        const char* now = is_a(stored[i], common_sym(string))
+        const char* now = atom_getobjclass(&stored[i], common_sym(string))
                               ? string_getptr((_string*)stored[i].value.as_obj)
                               : atom_string(&stored[i]);
         if (before[i].type != ATYPE_SYM || strcmp(before[i].value.as_sym->name, now ? now : ""))
@@ -394,7 +390,7 @@ int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_c
         return 0;
     }
     for (long i = 0; i < stored_count; ++i)
-        if (is_a(before[i], common_sym(string)))
+        if (atom_getobjclass(&before[i], common_sym(string)))
             before[i] = {ATYPE_SYM, {.as_sym = string_symbol(before[i])}};
     *count = stored_count;
     *atoms = before;

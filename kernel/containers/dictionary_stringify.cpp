@@ -1,5 +1,6 @@
+#include "zub/atom.h"
 #include "zub/atomtext.h"
-#include "zub/class.h"
+#include "zub/commonsyms.h"
 #include "zub/dictionary.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -8,10 +9,7 @@
 #include <string>
 
 static _dictionary* dictionary_in(const atom& value) {
-    return value.type == ATYPE_OBJ &&
-                   object_classname_compare(value.value.as_obj, gensym("dictionary"))
-               ? (_dictionary*)value.value.as_obj
-               : nullptr;
+    return (_dictionary*)atom_getobjclass(&value, common_sym(dictionary));
 }
 
 static void list(_dictionary* dictionary, long level, std::string& text) {

@@ -1,5 +1,6 @@
 #include "kernel/messaging/debugger.h"
 
+#include "kernel/attributes/values.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
@@ -95,15 +96,10 @@ static void* node_patcher(msg_stack_node* node) {
 // Attributes.
 
 static long answer(long count, const atom* from, long* argc, atom** argv) {
-    if (*argc && *argv)
-        count = std::min(count, *argc);
-    else if (!(*argv = (atom*)sysmem_newptr(std::max(count, 1L) * sizeof(atom)))) {
-        *argc = 0;
-        return KERR_OUT_OF_MEMORY;
-    }
-    atom_copy(count, from, *argv);
-    *argc = count;
-    return KERR_NONE;
+    const long failed = attr_atoms_out(count, argc, argv);
+    if (!failed)
+        atom_copy(*argc, from, *argv);
+    return failed;
 }
 
 static long answer_sym(symbol* value, long* argc, atom** argv) {

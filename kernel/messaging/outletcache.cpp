@@ -1,4 +1,5 @@
 // The last message of every outlet, for those who want to see what went through a cord.
+#include "kernel/attributes/values.h"
 #include "kernel/messaging/sends.h"
 #include "zub/commonsyms.h"
 #include "zub/sysmem.h"
@@ -116,15 +117,8 @@ long outlet_cache_getdata(outlet* x, symbol** selector, long* argc, atom** argv,
     systhread_mutex_lock(s_outlet_lock);
     if (selector && argc && argv) {
         *selector = x->cached_selector;
-        long count = x->cached_count;
-        if (*argc && *argv)
-            count = std::min(*argc, count);
-        else
-            *argv = (atom*)sysmem_newptr(count * sizeof(atom));
-        if (!*argv)
-            count = 0;
-        std::copy_n(cached(x), count, *argv);
-        *argc = count;
+        attr_atoms_out(x->cached_count, argc, argv);
+        std::copy_n(cached(x), *argc, *argv);
     }
     if (counter)
         *counter = x->message_count;

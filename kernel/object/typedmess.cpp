@@ -7,6 +7,7 @@
 #include "kernel/object/funcall.h"
 #include "kernel/object/methodcache.h"
 #include "kernel/upcalls.h"
+#include "zub/atomlist.h"
 #include "zub/commonsyms.h"
 #include "zub/legacy.h"
 #include "zub/obex.h"
@@ -14,7 +15,6 @@
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 
 #include <atomic>
 #include <cstdio>
@@ -683,12 +683,8 @@ int object_setvalueof_ext(void* target, long count, atom* atoms, void* extra) {
 }
 
 int object_getvalueof_default(void* target, long* count, atom** atoms) {
-    if (!*count || !*atoms) {
-        auto made = (atom*)sysmem_newptr(sizeof(atom));
-        if (!made)
-            return KERR_OUT_OF_MEMORY;
-        *atoms = made;
-    }
+    if (const long failed = atom_alloc(count, atoms, nullptr))
+        return (int)failed;
     char text[1024];
     symbol* name = object_classname(target);
     snprintf(text, sizeof(text), "object (%s)", name ? name->name : "");
