@@ -42,14 +42,20 @@ void name_receiver(const void* record, void* receiver) {
         context->object = receiver;
 }
 
-// Makes a record with room for the arguments behind it. Counts travel in 16 bits.
+// Counts travel in 16 bits.
+bool fits(void* receiver, symbol* selector, long argc) {
+    if (argc <= INT16_MAX)
+        return true;
+    object_error(receiver, "%s: can't delay a message of %ld atoms",
+                 selector == nullptr ? "" : selector->name, argc);
+    return false;
+}
+
+// Makes a record with room for the arguments behind it.
 template <class Record>
 Record* make_record(void* receiver, method fn, symbol* selector, long argc, const atom* argv) {
-    if (argc > INT16_MAX) {
-        object_error(receiver, "%s: can't delay a message of %ld atoms",
-                     selector == nullptr ? "" : selector->name, argc);
+    if (!fits(receiver, selector, argc))
         return nullptr;
-    }
     const long count = argv == nullptr ? 0 : std::max(argc, 0L);
     auto* record = static_cast<Record*>(getbytes16(sizeof(Record) + count * sizeof(atom)));
     if (record == nullptr)
@@ -120,12 +126,8 @@ void defer_free_sys(sysqitem* item) {
 void* defer(void* receiver, method fn, symbol* selector, long argc, const atom* argv) {
     if (!systhread_ismainthread())
         return defer_low(receiver, fn, selector, argc, argv);
-    if (argc > INT16_MAX) {
-        object_error(receiver, "%s: can't delay a message of %ld atoms",
-                     selector == nullptr ? "" : selector->name, argc);
-        return nullptr;
-    }
-    invoke({receiver, fn, selector, static_cast<int16_t>(argc)}, const_cast<atom*>(argv));
+    if (fits(receiver, selector, argc))
+        invoke({receiver, fn, selector, static_cast<int16_t>(argc)}, const_cast<atom*>(argv));
     return nullptr;
 }
 

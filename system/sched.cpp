@@ -119,7 +119,6 @@ bool sched_trypoll(bool mainthread, double now) {
     if (critical_tryenter(region) != 0)
         return false;
     g_scheduler->runstart = systimer_gettime();
-    set_time(now, audio);
     const bool inpoll = std::exchange(t_inpoll, true);
     const long poll = ++s_polls;
     // A function may open a dialog, whose event loop polls. The time has moved on then: that poll
