@@ -7,6 +7,7 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <dirent.h>
@@ -60,6 +61,11 @@ std::string disk_foldername(const std::string& path) {
 
 std::string disk_lastname(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
+}
+
+std::string disk_realpath(const std::string& path) {
+    const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
+    return real ? real.get() : "";
 }
 
 bool disk_isfilename(std::string_view name) {

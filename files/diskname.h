@@ -36,6 +36,9 @@ std::string disk_join(const std::string& folder, std::string_view name);
 std::string disk_foldername(const std::string& path); // of the folder that holds it
 std::string disk_lastname(const std::string& path);
 
+// A path without links in it, of what is there; empty when nothing is.
+std::string disk_realpath(const std::string& path);
+
 // Whether a name can be one of a file in a folder: not empty, "." or "..", and without "/".
 bool disk_isfilename(std::string_view name);
 

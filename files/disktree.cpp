@@ -8,10 +8,8 @@
 #include <cerrno>
 #include <climits>
 #include <cstdio>
-#include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -57,8 +55,8 @@ struct descriptor {
 } // namespace
 
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write) {
-    const std::unique_ptr<char, decltype(&free)> linked(realpath(path.c_str(), nullptr), free);
-    const std::string target = linked ? linked.get() : path;
+    const std::string linked = disk_realpath(path);
+    const std::string target = linked.empty() ? path : linked;
     struct stat status;
     const bool replaces = !stat(target.c_str(), &status);
     // Renaming would replace a file that may not be written.

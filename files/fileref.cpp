@@ -8,20 +8,13 @@
 #include "kernel/upcalls.h"
 #include "zub/symbol.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <memory>
 #include <sys/stat.h>
 
 static bool is_link(const std::string& path) {
     struct stat status;
     return !lstat(path.c_str(), &status) && S_ISLNK(status.st_mode);
-}
-
-static std::string link_target(const std::string& path) {
-    const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
-    return real ? real.get() : "";
 }
 
 // Reads dates and size; false when the file is gone.
@@ -57,7 +50,7 @@ static std::string last_path(const fileref* ref) {
 static long fill(fileref* ref, std::string path, bool resolve) {
     *ref = {};
     if (resolve && is_link(path))
-        path = link_target(path);
+        path = disk_realpath(path);
     if (!read_status(ref, path) || !fsref_fromdiskpath(&ref->ref, path))
         return KERR_GENERIC;
     const bool isfolder = ref->flags & FILEREF_FOLDER;
@@ -99,8 +92,12 @@ long fileref_fromstring_no_alias_resolution(fileref* ref, const char* pathname) 
     return fill_from_name(ref, pathname, false);
 }
 
+long fileref_fromdiskpath(fileref* ref, const std::string& path) {
+    return fill(ref, path, true);
+}
+
 long fileref_fromfsref(fileref* ref, const fsref* from) {
-    return fill(ref, fsref_diskpath(*from), true);
+    return fileref_fromdiskpath(ref, fsref_diskpath(*from));
 }
 
 long fileref_fromfsref_no_alias_resolution(fileref* ref, const fsref* from) {

@@ -7,6 +7,8 @@
 #include "zub/fileformat.h"
 #include "zub/path.h"
 
+#include <string>
+
 enum {
     FILEREF_FOLDER = 1,
     FILEREF_PACKAGE = 2,
@@ -32,6 +34,9 @@ struct fileref {
 // Fills a reference from what a folder says about an entry, without asking the disk again.
 void fileref_fromentry(fileref* ref, folderplace* folder, t_pathid parent, const char* diskname,
                        bool isfolder);
+
+// By a path of the operating system. A link leads to its target.
+long fileref_fromdiskpath(fileref* ref, const std::string& path);
 
 extern "C" {
 // Links lead to their targets, but in the "no alias resolution" forms.

@@ -2,11 +2,9 @@
 
 #include "files/diskname.h"
 
-#include <cstdlib>
 #include <deque>
 #include <dirent.h>
 #include <fcntl.h>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -129,8 +127,8 @@ static folderplace* make_place(const std::string& path, const identity& who) {
 }
 
 folderplace* place_offolder(const std::string& path) {
-    const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
-    return real ? place_ofrealpath(real.get()) : nullptr;
+    const std::string real = disk_realpath(path);
+    return real.empty() ? nullptr : place_ofrealpath(real);
 }
 
 folderplace* place_ofrealpath(const std::string& path) {

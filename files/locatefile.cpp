@@ -22,9 +22,7 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <optional>
 #include <sys/stat.h>
 
@@ -82,12 +80,10 @@ long path_resolvefile_pack(char* name, t_pathid id, t_pathid* resolved, long pac
     std::string leaf;
     if (!locate_item(name, id, &record, leaf))
         return KERR_GENERIC;
-    const std::unique_ptr<char, decltype(&free)> real(
-        realpath(pathobject_finditem(&record, leaf.c_str()).c_str(), nullptr), free);
+    const std::string path = disk_realpath(pathobject_finditem(&record, leaf.c_str()));
     struct stat status;
-    if (!real || stat(real.get(), &status))
+    if (stat(path.c_str(), &status))
         return KERR_GENERIC;
-    const std::string path = real.get();
     const bool folder = S_ISDIR(status.st_mode) && !(packages && package_suffix(path));
     if (!pathobject_fromdiskpath(&record, folder ? path : disk_foldername(path)))
         return KERR_GENERIC;

@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -140,8 +139,7 @@ long pathobject_subfolder_inplace(pathobject* record, const char* name) {
 
 long pathobject_getfileref_name(pathobject* record, fileref* ref, const char* name) {
     const std::string path = pathobject_finditem(record, name);
-    fsref found;
-    if (path.empty() || !fsref_fromdiskpath(&found, path) || fileref_fromfsref(ref, &found))
+    if (fileref_fromdiskpath(ref, path))
         return KERR_GENERIC;
     if (!is_empty(name)) {
         ref->name = gensym(system_name(disk_lastname(path)).c_str());
@@ -158,8 +156,7 @@ long item_getinfo(const std::string& path, const char* name, t_pathid folder, fi
         return KERR_GENERIC;
     if (S_ISDIR(status.st_mode)) {
         fileref ref;
-        fsref found;
-        if (!fsref_fromdiskpath(&found, path) || fileref_fromfsref(&ref, &found))
+        if (fileref_fromdiskpath(&ref, path))
             return KERR_GENERIC;
         info->flags = FILEINFO_FOLDER | (fileref_ispackage(&ref) ? FILEINFO_PACKAGE : 0);
         info->type = fileref_getfiletype(&ref, 0);
@@ -196,13 +193,8 @@ long pathobject_parse(const char* pathname, pathobject* record, char* name, long
     if (!pathname_todisk(pathname, path) || !disk_findpath(path))
         return KERR_GENERIC;
     struct stat status;
-    if (!(noalias & 1) && !lstat(path.c_str(), &status) && S_ISLNK(status.st_mode)) {
-        char* target = realpath(path.c_str(), nullptr);
-        if (!target)
-            return KERR_GENERIC;
-        path = target;
-        free(target);
-    }
+    if (!(noalias & 1) && !lstat(path.c_str(), &status) && S_ISLNK(status.st_mode))
+        path = disk_realpath(path);
     if (lstat(path.c_str(), &status))
         return KERR_GENERIC;
     const bool isfolder = S_ISDIR(status.st_mode) && !package_suffix(path);
@@ -218,10 +210,8 @@ long pathobject_getfiledatesandsize(const pathobject* record, const char* name, 
     for (uint64_t* each : {created, modified, accessed, size})
         if (each)
             *each = 0;
-    fsref found;
     fileref ref;
-    const std::string path = pathobject_finditem(record, name);
-    if (path.empty() || !fsref_fromdiskpath(&found, path) || fileref_fromfsref(&ref, &found))
+    if (fileref_fromdiskpath(&ref, pathobject_finditem(record, name)))
         return KERR_GENERIC;
     return fileref_getdatesandsize(&ref, modified, accessed, created, size);
 }
@@ -281,9 +271,8 @@ static void tag_new_file(int descriptor, uint32_t type) {
     tags.creator = type ? filetype("zub2") : 0;
     if (const std::string model = path_getexistingfile(); !model.empty()) {
         uint64_t created;
-        fsref found;
         fileref ref;
-        if (fsref_fromdiskpath(&found, model) && !fileref_fromfsref(&ref, &found) &&
+        if (!fileref_fromdiskpath(&ref, model) &&
             !fileref_getdates(&ref, nullptr, nullptr, &created)) {
             tags = filetags_read(model);
             tags.created = created;
