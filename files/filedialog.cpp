@@ -1,6 +1,7 @@
 #include "zub/filedialog.h"
 
 #include "files/filedialog.h"
+#include "files/filetags.h"
 #include "files/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
@@ -31,12 +32,8 @@ uint32_t s_savetype;
 char s_autosuffix = 1;
 std::string s_openprompt, s_openmessage, s_saveprompt, s_savemessage;
 
-constexpr uint32_t characters(const char (&text)[5]) {
-    return (uint32_t)text[0] << 24 | (uint32_t)text[1] << 16 | (uint32_t)text[2] << 8 |
-           (uint32_t)text[3];
-}
-constexpr uint32_t key_folder = characters("fold"), type_text = characters("TEXT"),
-                   type_binary = characters("zubb");
+constexpr uint32_t key_folder = filetype("fold"), type_text = filetype("TEXT"),
+                   type_binary = filetype("zubb");
 
 // Command-period belongs to the dialog while it is open.
 struct IgnoreCancel {
@@ -120,9 +117,8 @@ short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* ty
     t_pathid start = 0;
     if (s_key)
         fileutils_getdialogpath(s_key, &start);
-    const auto result =
-        (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
-                                 s_openmessage.c_str(), s_openprompt.c_str());
+    const auto result = (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
+                                                 s_openmessage.c_str(), s_openprompt.c_str());
     remember(*path, result != 0);
     return result;
 }
@@ -150,9 +146,9 @@ short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const ui
     else if (type != types)
         *type = 0;
     const std::string proposed = name;
-    const auto result = (short)g_desktop.savefile(name, path, type, types, count, start,
-                                                  proposed.c_str(), s_saveprompt.c_str(),
-                                                  s_savemessage.c_str(), s_autosuffix);
+    const auto result =
+        (short)g_desktop.savefile(name, path, type, types, count, start, proposed.c_str(),
+                                  s_saveprompt.c_str(), s_savemessage.c_str(), s_autosuffix);
     remember(result ? (t_pathid)0 : *path, result != 0);
     return result;
 }

@@ -11,11 +11,13 @@
 #include "platform/supportfolders.h"
 #include "system/diskfile.h"
 #include "system/sysfile.h"
+#include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <mutex>
@@ -251,15 +253,8 @@ static bool is_excluded(_atomarray* excludes, const std::string& name) {
     atom* atoms = nullptr;
     if (excludes)
         atomarray_getatoms(excludes, &count, &atoms);
-    for (long i = 0; i < count; ++i) {
-        const char* text = atoms[i].type == ATYPE_SYM ? atoms[i].value.as_sym->name
-                           : atoms[i].type == ATYPE_OBJ
-                               ? string_getptr((_string*)atoms[i].value.as_obj)
-                               : "";
-        if (name == text)
-            return true;
-    }
-    return false;
+    return std::any_of(atoms, atoms + count,
+                       [&](const atom& each) { return name == atom_getsym(&each)->name; });
 }
 
 long path_do_copyfolder(t_pathid fromid, t_pathid toid, const char* name, long subfolders,

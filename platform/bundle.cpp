@@ -1,11 +1,10 @@
 #include "platform/bundle.h"
 
 #include "files/diskname.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/text/numbertext.h"
 #include "zub/atomarray.h"
-#include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 
@@ -136,19 +135,6 @@ static _dictionary* read_plist(const std::string& text) {
     return reader.result;
 }
 
-static _dictionary* read_json(const std::string& text) {
-    jsonreader* reader = jsonreader_new();
-    atom value{};
-    const long code = jsonreader_parse_len(reader, text.data(), (long)text.size(), &value);
-    object_free(reader);
-    if (code || value.type != ATYPE_OBJ)
-        return nullptr;
-    if (object_classname_compare(value.value.as_obj, gensym("dictionary")))
-        return (_dictionary*)value.value.as_obj;
-    object_free(value.value.as_obj);
-    return nullptr;
-}
-
 static std::string content_of(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -254,7 +240,7 @@ std::string bundle_executable(bundle* b) {
 _dictionary* bundle_info(bundle* b) {
     std::lock_guard hold(b->lock);
     if (!b->info && is_file(in_contents(b, "Info.json")))
-        b->info = read_json(content_of(in_contents(b, "Info.json")));
+        b->info = dictionary_fromjson(content_of(in_contents(b, "Info.json")).c_str());
     if (!b->info && is_file(in_contents(b, "Info.plist")))
         b->info = read_plist(content_of(in_contents(b, "Info.plist")));
     if (!b->info)

@@ -4,9 +4,9 @@
 #include "files/disktree.h"
 #include "files/pathobject.h"
 #include "platform/bundle.h"
+#include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/typedmess.h"
-#include "zub/zubstring.h"
 
 #include <juce_core/juce_core.h>
 
@@ -79,12 +79,9 @@ static std::vector<std::string> texts_of(_atomarray* names) {
     atom* atoms = nullptr;
     if (names)
         atomarray_getatoms(names, &count, &atoms);
-    for (long i = 0; i < count; ++i) {
-        if (atoms[i].type == ATYPE_SYM)
-            texts.push_back(atoms[i].value.as_sym->name);
-        else if (atoms[i].type == ATYPE_OBJ)
-            texts.push_back(string_getptr((_string*)atoms[i].value.as_obj));
-    }
+    for (long i = 0; i < count; ++i)
+        if (atoms[i].type == ATYPE_SYM || atomisstring(&atoms[i]))
+            texts.push_back(atom_getsym(&atoms[i])->name);
     return texts;
 }
 

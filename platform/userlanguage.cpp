@@ -1,6 +1,6 @@
 #include "platform/userlanguage.h"
 
-#include "zub/sysmem.h"
+#include "zub/stringutil.h"
 
 #include <unicode/ucal.h>
 #include <unicode/uloc.h>
@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <string>
 
 static std::string environment(const char* name) {
@@ -49,13 +48,6 @@ static const std::string& user_language() {
     return language;
 }
 
-static char* copy(const std::string& text) {
-    auto* made = static_cast<char*>(sysmem_newptr(text.size() + 1));
-    if (made)
-        memcpy(made, text.c_str(), text.size() + 1);
-    return made;
-}
-
 static std::string name_of(const std::string& code) {
     UChar name[256];
     UErrorCode error = U_ZERO_ERROR;
@@ -77,13 +69,13 @@ void userlanguage_read() {
 }
 
 void cocoa_utils_getpreferredlanguage(char** code, char** name) {
-    *code = copy(user_language());
-    *name = copy(name_of(user_language()));
+    *code = newstr(user_language().c_str());
+    *name = newstr(name_of(user_language()).c_str());
 }
 
 void cocoa_utils_getnameforlanguagecode(const char* code, char** name) {
     const std::string found = name_of(code);
-    *name = found.empty() ? nullptr : copy(found);
+    *name = found.empty() ? nullptr : newstr(found.c_str());
 }
 
 long cocoa_utils_getfirstweekday() {
