@@ -11,6 +11,7 @@
 #include <cstring>
 #include <ctime>
 #include <dirent.h>
+#include <fcntl.h>
 #include <mutex>
 #include <strings.h>
 #include <sys/stat.h>
@@ -71,6 +72,19 @@ std::string disk_realpath(const std::string& path) {
 bool disk_isfilename(std::string_view name) {
     return !name.empty() && name != "." && name != ".." &&
            name.find_first_of(std::string_view("/\0", 2)) == std::string_view::npos;
+}
+
+bool entry_isfolder(int directory, const dirent* entry, bool follow) {
+    if (entry->d_type == DT_DIR || entry->d_type == DT_REG)
+        return entry->d_type == DT_DIR;
+    struct stat status;
+    return !fstatat(directory, entry->d_name, &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) &&
+           S_ISDIR(status.st_mode);
+}
+
+bool entry_isbefore(const char* name, const char* other) {
+    const int order = strcasecmp(name, other);
+    return order ? order < 0 : strcmp(name, other) < 0;
 }
 
 const char* package_suffix(std::string_view name) {

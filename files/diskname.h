@@ -42,6 +42,11 @@ std::string disk_realpath(const std::string& path);
 // Whether a name can be one of a file in a folder: not empty, "." or "..", and without "/".
 bool disk_isfilename(std::string_view name);
 
+// While a folder is read: whether an entry is a folder, or a link to one when links are followed,
+// and the order in which entries are gone through.
+bool entry_isfolder(int directory, const struct dirent* entry, bool follow);
+bool entry_isbefore(const char* name, const char* other);
+
 // The suffix of a folder that counts as one file, such as ".app"; null for others.
 const char* package_suffix(std::string_view name);
 

@@ -9,6 +9,7 @@
 #include "zub/filekind.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -49,9 +50,7 @@ static std::unique_ptr<registry> s_formats; // null before start-up and at the e
 
 static std::string lowered(std::string_view text) {
     std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
+    lower_string(lower.data());
     return lower;
 }
 

@@ -13,6 +13,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -38,9 +39,7 @@ static kindmaps* s_maps; // null at the end
 
 static std::string pair_key(symbol* suffix, symbol* type) {
     std::string lower = suffix->name;
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z')
-            c += 'a' - 'A';
+    lower_string(lower.data());
     std::string code = std::string(type->name).substr(0, 4);
     code.erase(code.find_last_not_of(' ') + 1);
     return "suff_" + lower + "/type_" + code;
@@ -210,9 +209,7 @@ void filekind_gettypeandsuffix(const char* name, short path, symbol** type, symb
     }
     if (!*text)
         fileformat_suffix(name, text);
-    for (char* c = text; *c; ++c)
-        if (*c >= 'A' && *c <= 'Z')
-            *c += 'a' - 'A';
+    lower_string(text);
     *suffix = gensym(text);
 }
 

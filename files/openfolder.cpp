@@ -9,10 +9,8 @@
 #include <algorithm>
 #include <cstring>
 #include <dirent.h>
-#include <fcntl.h>
 #include <new>
 #include <string>
-#include <strings.h>
 #include <sys/stat.h>
 #include <vector>
 
@@ -31,14 +29,6 @@ struct folderstate {
     size_t next = 0;
     fileref current;
 };
-
-static bool is_folder(int directory, const dirent* found, bool follow) {
-    if (found->d_type == DT_DIR || found->d_type == DT_REG)
-        return found->d_type == DT_DIR;
-    struct stat status;
-    return !fstatat(directory, found->d_name, &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) &&
-           S_ISDIR(status.st_mode);
-}
 
 folderstate* path_openfolder(t_pathid id) {
     return path_openfolder_flags(id, 0);
@@ -60,15 +50,14 @@ folderstate* path_openfolder_flags(t_pathid id, long flags) {
         if (!strcmp(name, ".") || !strcmp(name, "..") || !strcmp(name, ".DS_Store"))
             continue;
         state->entries.push_back(
-            {(uint32_t)state->names.size(), is_folder(dirfd(directory), found, follow)});
+            {(uint32_t)state->names.size(), entry_isfolder(dirfd(directory), found, follow)});
         state->names.append(name, strlen(name) + 1);
     }
     closedir(directory);
     const char* names = state->names.data();
     std::sort(state->entries.begin(), state->entries.end(),
               [names](const entry& a, const entry& b) {
-                  const int order = strcasecmp(names + a.name, names + b.name);
-                  return order ? order < 0 : strcmp(names + a.name, names + b.name) < 0;
+                  return entry_isbefore(names + a.name, names + b.name);
               });
     return state;
 }
@@ -129,7 +118,7 @@ static bool is_essentially_empty(const std::string& path, std::vector<std::strin
         above.push_back(identity);
         while (const dirent* found = empty ? readdir(directory) : nullptr)
             if (found->d_name[0] != '.')
-                empty = is_folder(dirfd(directory), found, true) &&
+                empty = entry_isfolder(dirfd(directory), found, true) &&
                         is_essentially_empty(disk_join(path, found->d_name), above);
         above.pop_back();
     }

@@ -28,7 +28,6 @@
 #include <new>
 #include <string>
 #include <string_view>
-#include <strings.h>
 #include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -303,19 +302,13 @@ static bool read_folder(pathcache_fast* cache, folder_entry* folder) {
         const char* name = found->d_name;
         if (path_folder_filtered_by_name(name))
             continue;
-        struct stat status;
-        const bool isfolder =
-            found->d_type == DT_DIR ||
-            (found->d_type != DT_REG && !fstatat(dirfd(directory), name, &status, 0) &&
-             S_ISDIR(status.st_mode));
-        if (!isfolder || package_suffix(name))
+        if (!entry_isfolder(dirfd(directory), found, true) || package_suffix(name))
             names.emplace_back(strpbrk(name, ":\\") ? system_name(name) : name,
                                found->d_type == DT_LNK);
     }
     closedir(directory);
     std::sort(names.begin(), names.end(), [](const auto& a, const auto& b) {
-        const int order = strcasecmp(a.first.c_str(), b.first.c_str());
-        return order ? order < 0 : a < b;
+        return entry_isbefore(a.first.c_str(), b.first.c_str());
     });
     for (const auto& [name, link] : names)
         add_file(cache, folder, name, folder->id, 0, link);
@@ -519,7 +512,7 @@ long pathcache_fast_locate_entry(pathcache_fast* cache, char* name, t_pathid* id
     *id = file->id;
     *type = file->type;
     copy_pathname(name, file->name);
-    return file->link ? path_resolvefile(name, file->id, id) : KERR_NONE;
+    return file->link ? path_resolvefile(name, file->id, id) : (long)KERR_NONE;
 }
 
 // ---- For people

@@ -70,6 +70,11 @@ bool pathobject_fromdiskpath(pathobject* record, const std::string& path) {
     return true;
 }
 
+t_pathid pathid_fromdiskpath(const std::string& path) {
+    pathobject record;
+    return pathobject_fromdiskpath(&record, path) ? pathobject_genpath(&record) : (t_pathid)0;
+}
+
 // ---- Records
 
 long pathobject_frompath(pathobject* record, t_pathid id) {

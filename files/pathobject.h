@@ -22,6 +22,7 @@ std::string pathobject_itempath(const pathobject* record, const char* name);
 // Of an existing item, found by any writing of its name; empty when there is none.
 std::string pathobject_finditem(const pathobject* record, const char* name);
 bool pathobject_fromdiskpath(pathobject* record, const std::string& path);
+t_pathid pathid_fromdiskpath(const std::string& path); // 0 when there is no such folder
 std::string fsref_diskpath(const fsref& ref);
 // The item itself, also when it is a link.
 bool fsref_fromdiskpath(fsref* ref, const std::string& path);

@@ -12,7 +12,6 @@
 #include <cstring>
 
 constexpr char DEFAULT_NAME[] = "Zub 8 Preferences";
-constexpr char MAKER[] = "Velloc";
 
 long preferences_subpath(const char* name, t_pathid parent, long create, t_pathid* id) {
     *id = 0;

@@ -7,6 +7,9 @@
 #include "zub/binbuf.h"
 #include "zub/path.h"
 
+// The folder, among those of all programs, that holds what belongs to the maker's products.
+constexpr char MAKER[] = "Velloc";
+
 extern "C" {
 // Null for the program's own folder. 0 or an error code, also when it is missing and not created.
 long preferences_path(const char* name, long create, t_pathid* id);

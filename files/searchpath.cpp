@@ -19,7 +19,6 @@
 #include <cstring>
 #include <dirent.h>
 #include <set>
-#include <strings.h>
 #include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -86,20 +85,15 @@ std::vector<t_pathid> searched_subfolders(t_pathid id) {
     std::vector<std::pair<std::string, bool>> names; // and whether it is a link
     while (const dirent* found = readdir(directory)) {
         const char* name = found->d_name;
-        bool folder = found->d_type == DT_DIR;
         if (path_folder_filtered_by_name(name) || found->d_type == DT_REG || package_suffix(name) ||
             path_checkskiplist(system_name(name).c_str()))
             continue;
-        struct stat status;
-        if (!folder)
-            folder = !fstatat(dirfd(directory), name, &status, 0) && S_ISDIR(status.st_mode);
-        if (folder)
+        if (entry_isfolder(dirfd(directory), found, true))
             names.emplace_back(name, found->d_type != DT_DIR);
     }
     closedir(directory);
     std::sort(names.begin(), names.end(), [](const auto& a, const auto& b) {
-        const int order = strcasecmp(a.first.c_str(), b.first.c_str());
-        return order ? order < 0 : a < b;
+        return entry_isbefore(a.first.c_str(), b.first.c_str());
     });
     std::vector<t_pathid> folders;
     for (const auto& [name, link] : names) {

@@ -29,7 +29,6 @@
 #include <unistd.h>
 #include <vector>
 
-constexpr char MAKER[] = "Velloc";
 constexpr char OLD_PRODUCT[] = "Zub 7";
 
 static bool manages_product_folders() {
@@ -39,11 +38,6 @@ static bool manages_product_folders() {
 static t_pathid subfolder(t_pathid parent, const char* name) {
     t_pathid folder = 0;
     return parent && !path_getpath(parent, name, &folder) ? folder : (t_pathid)0;
-}
-
-static t_pathid registered(const std::string& path) {
-    pathobject record;
-    return pathobject_fromdiskpath(&record, path) ? pathobject_genpath(&record) : (t_pathid)0;
 }
 
 // ---- The user's folders
@@ -59,17 +53,15 @@ long pathobject_desktopfolder(pathobject* record) {
 }
 
 t_pathid path_userfolder() {
-    pathobject record;
-    return pathobject_userfolder(&record) ? (t_pathid)0 : pathobject_genpath(&record);
+    return pathid_fromdiskpath(system_folder(systemfolder::home));
 }
 
 t_pathid path_desktopfolder() {
-    pathobject record;
-    return pathobject_desktopfolder(&record) ? (t_pathid)0 : pathobject_genpath(&record);
+    return pathid_fromdiskpath(system_folder(systemfolder::desktop));
 }
 
 t_pathid path_userdocfolder() {
-    return registered(system_folder(systemfolder::documents));
+    return pathid_fromdiskpath(system_folder(systemfolder::documents));
 }
 
 // ---- The temporary folder
@@ -271,7 +263,7 @@ t_pathid path_resourcespath() {
 // ---- Which folder is it?
 
 long path_isapplicationfolder(t_pathid id) {
-    return id && id == registered(system_folder(systemfolder::applications));
+    return id && id == pathid_fromdiskpath(system_folder(systemfolder::applications));
 }
 
 long path_isknownlocation(t_pathid id) {

@@ -42,22 +42,17 @@ long zub_debug_is_debugger_attached() {
     return 0;
 }
 
-static t_pathid id_of(const std::string& folder) {
-    pathobject record;
-    return pathobject_fromdiskpath(&record, folder) ? pathobject_genpath(&record) : (t_pathid)0;
-}
-
 void cocoa_utils_appsupportfolderpath(t_pathid* path) {
     cocoa_utils_do_appsupportfolderpath(path, 1);
 }
 
 void cocoa_utils_do_appsupportfolderpath(t_pathid* path, long domains) {
-    *path = id_of(
+    *path = pathid_fromdiskpath(
         system_folder(domains & 1 ? systemfolder::application_support : systemfolder::shared));
 }
 
 void cocoa_utils_usersharedfolderpath(t_pathid* path) {
-    if (const t_pathid id = id_of(system_folder(systemfolder::shared)))
+    if (const t_pathid id = pathid_fromdiskpath(system_folder(systemfolder::shared)))
         *path = id;
 }
 
@@ -121,7 +116,7 @@ long cocoa_utils_path_copyfolder(t_pathid source, t_pathid destination, const ch
         return copied;
     });
     if (!code && newpath)
-        *newpath = id_of(copy);
+        *newpath = pathid_fromdiskpath(copy);
     return code;
 }
 
