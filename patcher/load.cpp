@@ -372,13 +372,11 @@ static void paste(_jpatcher* x, _dictionary* d) {
     if (s_styleconflicts)
         hashtab_chuck(std::exchange(s_styleconflicts, nullptr));
     jpatchline_beginsort();
-    jpatchline_beginsort();
     each_dictionary(d, "lines"_sym, [=](_dictionary* record) {
         atom argument, made;
         atom_setobj(&argument, record);
         jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
     });
-    jpatchline_endsort();
     jpatchline_endsort();
     jboxgroup_restorefromdictionary(x, d);
 }
