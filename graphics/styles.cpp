@@ -2,7 +2,6 @@
 // has the same value. Named styles are still to come.
 
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -158,22 +157,17 @@ static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-static void describe(zubclass* c, const char* name, const char* key, const char* value) {
-    atom a;
-    atom_setsym(&a, gensym(value));
-    class_attr_addattr_atoms(c, name, key, "symbol"_sym, 0, 1, &a);
-}
-
 static void add_color(zubclass* c, const Entry& entry) {
-    const long flags = entry.label ? 0 : ATTR_FLAG_USER_NOSET;
-    class_addattr(c, attr_offset_array_new(entry.name, "float64"_sym, 4, flags, nullptr,
-                                           (method)set_color, 0, entry.offset));
-    if (entry.label)
-        describe(c, entry.name, "label", g_upcalls.str_tr(entry.label));
-    else
-        class_attr_addattr_parse(c, entry.name, "invisible", "long"_sym, 0, "1");
-    describe(c, entry.name, "category", g_upcalls.str_tr("Color"));
-    describe(c, entry.name, "style", "rgba");
+    class_addrow(c, {.name = entry.name,
+                     .type = "float64",
+                     .flags = entry.label ? 0 : ATTR_FLAG_USER_NOSET,
+                     .offset = entry.offset,
+                     .set = set_color,
+                     .size = 4,
+                     .category = "Color",
+                     .label = entry.label,
+                     .style = "rgba",
+                     .marks = entry.label ? nullptr : "invisible"});
     atom first[4];
     jrgba_to_atoms(&entry.first, first);
     class_attr_addattr_atoms(c, entry.name, "defaultname", "float64"_sym, 0, 4, first);
@@ -181,28 +175,26 @@ static void add_color(zubclass* c, const Entry& entry) {
 
 void jpatcher_class_style_init(zubclass* c) {
     for (const Entry& entry : s_colors) {
-        if (entry.offset == (long)offsetof(_jpatcher, editingbgcolor)) {
-            class_addattr(c, attr_offset_new("enabletransparentbgwithtitlebar", "char"_sym, 0,
-                                             nullptr, nullptr,
-                                             offsetof(_jpatcher, enabletransparentbgwithtitlebar)));
-            describe(c, "enabletransparentbgwithtitlebar", "label",
-                     g_upcalls.str_tr("Enable Transparent Patcher With Title Bar"));
-            describe(c, "enabletransparentbgwithtitlebar", "style", "onoff");
-            class_attr_addattr_parse(c, "enabletransparentbgwithtitlebar", "selfsave", "long"_sym,
-                                     0, "1");
-        }
+        if (entry.offset == (long)offsetof(_jpatcher, editingbgcolor))
+            class_addrow(c, {.name = "enabletransparentbgwithtitlebar",
+                             .type = "char",
+                             .offset = offsetof(_jpatcher, enabletransparentbgwithtitlebar),
+                             .label = "Enable Transparent Patcher With Title Bar",
+                             .style = "onoff",
+                             .marks = "selfsave"});
         add_color(c, entry);
     }
-    class_addattr(c, attr_offset_new("textjustification", "char"_sym, 0, nullptr, nullptr,
-                                     offsetof(_jpatcher, textjustification)));
-    describe(c, "textjustification", "label", g_upcalls.str_tr("Text Justification"));
-    describe(c, "textjustification", "category", g_upcalls.str_tr("Font"));
-    describe(c, "textjustification", "style", "enumindex");
-    class_attr_addattr_parse(c, "textjustification", "enumvals", "atom"_sym, 0,
-                             "left center right");
-    class_addattr(c, attr_offset_new("style", "symbol"_sym, 0, nullptr, nullptr,
-                                     offsetof(_jpatcher, stylename)));
-    describe(c, "style", "label", g_upcalls.str_tr("Style"));
+    class_addrow(c, {.name = "textjustification",
+                     .type = "char",
+                     .offset = offsetof(_jpatcher, textjustification),
+                     .category = "Font",
+                     .label = "Text Justification",
+                     .style = "enumindex",
+                     .enumvals = "left center right"});
+    class_addrow(c, {.name = "style",
+                     .type = "symbol",
+                     .offset = offsetof(_jpatcher, stylename),
+                     .label = "Style"});
 }
 
 void jpatcher_initstyle(void* patcher) {
