@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults.h"
+#include "patcher/eachview.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
@@ -35,27 +36,13 @@
 
 // The workers.
 
-namespace {
-struct typedmessage {
-    symbol* selector;
-    long count;
-    atom* atoms;
-};
-} // namespace
-
 static void tell_views(_jpatcher* x, symbol* selector, symbol* what, void* subject) {
     if (!x->views || !x->views->count)
         return;
     atom atoms[2];
     atom_setsym(atoms, what);
     atom_setobj(atoms + 1, subject);
-    typedmessage message{selector, 2, atoms};
-    linklist_funall(
-        x->views,
-        (method) + [](void* view, typedmessage* m) -> long {
-            return object_method_typed(view, m->selector, m->count, m->atoms, nullptr);
-        },
-        &message);
+    each_view(x, [&](void* view) { object_method_typed(view, selector, 2, atoms, nullptr); });
 }
 
 static void dopatchernotify(_jpatcher* x, symbol* what, void* patcher) {
@@ -403,15 +390,10 @@ void jpatcher_finishbulkupdate(void* patcher) {
 }
 
 static void notify_views(void* patcher, void* view, symbol* what) {
-    auto* x = (_jpatcher*)patcher;
     if (view)
         object_notify(view, what, nullptr);
-    else if (x->views)
-        linklist_funall(
-            x->views,
-            (method) +
-                [](void* view, symbol* what) -> long { return object_notify(view, what, nullptr); },
-            what);
+    else
+        each_view((_jpatcher*)patcher, [=](void* v) { object_notify(v, what, nullptr); });
 }
 
 void jpatcher_notifybegintransaction(void* patcher, void* view) {

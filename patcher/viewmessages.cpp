@@ -3,6 +3,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -15,23 +16,8 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
-#include <vector>
-
 static void* view_at(_jpatcher* x, long index) {
     return x->views && index >= 0 ? linklist_getindex(x->views, index) : nullptr;
-}
-
-// A view may close while it is told something.
-static std::vector<void*> all_views(_jpatcher* x) {
-    std::vector<void*> views;
-    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
-        if (e->thing)
-            views.push_back(e->thing);
-    return views;
-}
-
-static bool still_there(_jpatcher* x, void* view) {
-    return x->views && linklist_objptr2index(x->views, view) >= 0;
 }
 
 static void* make_view(_jpatcher* x, const atom* second) {
@@ -97,11 +83,14 @@ void* jpatcher_view(_jpatcher* x, symbol*, long count, atom* atoms) {
     }
     if (count < 1 || atoms->type != ATYPE_SYM)
         return nullptr;
-    const std::vector<void*> views = all_views(x);
     atom answer{};
-    for (size_t i = 0; i < views.size(); ++i)
-        if ((!one || (long)i == index) && still_there(x, views[i]))
-            object_method_typed(views[i], atoms->value.as_sym, count - 1, atoms + 1, &answer);
+    const auto send = [&](void* view) {
+        object_method_typed(view, atoms->value.as_sym, count - 1, atoms + 1, &answer);
+    };
+    if (!one)
+        each_view(x, send);
+    else if (void* const view = view_at(x, index))
+        send(view);
     return (void*)answer.value.as_long;
 }
 
@@ -120,15 +109,11 @@ void jpatcher_selectbox(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 void jpatcher_startprogress_forbox(_jpatcher* x, void* box, void* value) {
-    for (void* view : all_views(x))
-        if (still_there(x, view))
-            object_method(view, "startprogress"_sym, box, value);
+    each_view(x, [=](void* view) { object_method(view, "startprogress"_sym, box, value); });
 }
 
 void jpatcher_stopprogress_forbox(_jpatcher* x, void* box) {
-    for (void* view : all_views(x))
-        if (still_there(x, view))
-            object_method(view, "stopprogress"_sym, box);
+    each_view(x, [=](void* view) { object_method(view, "stopprogress"_sym, box); });
 }
 
 void jpatcher_openparent(_jpatcher* x) {

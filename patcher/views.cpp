@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
+#include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -22,17 +23,6 @@
 
 static void* first_view(_jpatcher* x) {
     return x && x->views ? linklist_getindex(x->views, 0) : nullptr;
-}
-
-template <class Function> static void each_view(_jpatcher* x, Function function) {
-    if (x && x->views)
-        linklist_funall(
-            x->views,
-            (method) + [](void* view, Function* function) -> long {
-                (*function)(view);
-                return 0;
-            },
-            &function);
 }
 
 static void* ask_pointer(void* view, symbol* selector) {
@@ -161,7 +151,7 @@ void jpatcher_updatelines(void* patcher) {
 void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x) {
     if (object_classname(box) != "newobj"_sym)
         return;
-    object_method(box, "updatetextmargins"_sym);
+    object_method(box, "updatetextmargins"_sym, x);
     _rect rect;
     if (!jbox_get_patching_rect(box, &rect))
         jbox_set_patching_rect(box, &rect);

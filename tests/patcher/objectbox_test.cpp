@@ -178,6 +178,17 @@ TEST_F(ObjectBox, BecomesTheBoxOfAClassThatDrawsItself) {
     }
 }
 
+TEST_F(ObjectBox, LeavesMoreRoomAroundItsTextInAPatcherOfTallBoxes) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = typed(p, "testobject");
+    for (const long tall : {1, 0}) {
+        object_attr_setlong(p, "tallnewobj"_sym, tall);
+        double top = 0;
+        textfield_get_textmargins(box->textfield, nullptr, &top, nullptr, nullptr);
+        EXPECT_EQ(top, tall ? 6 : 4);
+    }
+}
+
 TEST_F(ObjectBox, TakesANewTextInPlace) {
     _jpatcher* const p = new_patcher();
     _jbox* box =

@@ -1,0 +1,17 @@
+// Telling all views of a patcher something. Main thread.
+#pragma once
+
+#include "patcher/patcher.h"
+#include "zub/linklist.h"
+
+// Calls function(view) for each, in the order of opening. Views may open and close meanwhile.
+template <class Function> void each_view(const _jpatcher* x, Function function) {
+    if (x && x->views)
+        linklist_funall(
+            x->views,
+            (method) + [](void* view, Function* function) -> long {
+                (*function)(view);
+                return 0;
+            },
+            &function);
+}
