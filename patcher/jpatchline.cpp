@@ -579,7 +579,7 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
         line->inlet = (object*)jbox_getinlet(end.box, end.index);
     line->straightthresh = 6;
     line->lastorder = -1;
-    object_attr_getcolor(patcher, "patchlinecolor"_sym, &line->patchlinecolor);
+    line->patchlinecolor = patcher->default_plcolor;
     jpatchline_disableoutlet(line);
     if (start.box && end.box && jpatchline_completeconnection(line, nullptr, 0)) {
         object_free(line);
@@ -633,17 +633,12 @@ static void* jpatchline_notify(_jpatchline* line, symbol*, symbol* message, void
 // --- Colours
 
 void jpatchline_getpatchlinecolor(_jpatchline* line, _jrgba* color) {
-    if (line->customcolor)
-        *color = line->patchlinecolor;
-    else
-        object_attr_getcolor(line->patcher, "patchlinecolor"_sym, color);
+    *color = line->customcolor ? line->patchlinecolor : line->patcher->default_plcolor;
 }
 
 void jpatchline_setcolor(_jpatchline* line, const _jrgba* color) {
-    _jrgba usual{};
-    object_attr_getcolor(line->patcher, "patchlinecolor"_sym, &usual);
     line->patchlinecolor = *color;
-    line->customcolor = !jrgba_compare(color, &usual);
+    line->customcolor = !jrgba_compare(color, &line->patcher->default_plcolor);
     tell(line, "color"_sym);
 }
 
