@@ -1,5 +1,5 @@
 // button: a click, or any message, sends a bang and lights the button for a moment.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <stdatomic.h>
 #include <stdbool.h>
@@ -39,13 +39,10 @@ static void button_mousedown(button* x, void* view, _pt point, long modifiers) {
 }
 
 static void button_paint(button* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || jbox_get_rect_for_view(x, view, &r))
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    if (!g)
         return;
-    jgraphics_set_source_jrgba(g, &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
-    jgraphics_fill(g);
 
     double size = 0.66 * (r.width < r.height ? r.width : r.height);
     double left = (r.width - size) / 2, top = (r.height - size) / 2;
@@ -58,15 +55,6 @@ static void button_assist(button* x, void* box, long kind, long index, char* tex
     strncpy_zero(text, kind == ASSIST_INLET ? "Any Message Sends a Bang" : "Bang", 512);
 }
 
-// A line of an old text file: x, y, size.
-static long button_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 3) {
-        atom rect[] = {argv[0], argv[1], argv[2], argv[2]};
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
-    }
-    return 0;
-}
-
 static void button_free(button* x) {
     jbox_free(&x->box);
     if (x->clock)
@@ -74,14 +62,9 @@ static void button_free(button* x) {
 }
 
 static void* button_new(symbol* name, long argc, atom* argv) {
-    button* x = object_alloc(button_class);
+    button* x = box_create(button_class, boxflag_growy, argc, argv);
     if (!x)
         return NULL;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growy, argc, argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     x->out = bangout(x);
     x->clock = clock_new(x, (method)button_tick);
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
@@ -108,7 +91,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)button_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)button_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)button_assist, "assist", ATYPE_CANT, 0);
-    class_addmethod(c, (method)button_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_addmethod(c, (method)box_squareargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     button_class = c;
 }

@@ -1,5 +1,5 @@
 // comment: a text in the patcher. Clicks pass through it. "set" replaces the text.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <string.h>
 
@@ -54,13 +54,9 @@ static void comment_setwithtruncation(comment* x, const char* text, long width,
 }
 
 static void comment_paint(comment* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || x->bgcolor.alpha == 0 || jbox_get_rect_for_view(x, view, &r))
-        return;
-    jgraphics_set_source_jrgba(g, &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
-    jgraphics_fill(g);
+    if (x->bgcolor.alpha > 0)
+        box_fill(x, view, &x->bgcolor, 6, &r);
 }
 
 static void comment_assist(comment* x, void* box, long kind, long index, char* text) {
@@ -84,21 +80,10 @@ static long comment_stdargs(_dictionary* d, symbol* name, long argc, atom* argv)
     return 0;
 }
 
-static void comment_free(comment* x) {
-    jbox_free(&x->box);
-}
-
 static void* comment_new(symbol* name, long argc, atom* argv) {
-    comment* x = object_alloc(comment_class);
+    comment* x = box_create(comment_class, boxflag_noclick | boxflag_textfield, argc, argv);
     if (!x)
         return NULL;
-    if (jbox_new(&x->box,
-                 boxflag_drawfirstin | boxflag_noborder | boxflag_noclick | boxflag_textfield, argc,
-                 argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     object_attr_setchar(x->box.textfield, gensym("editwhenunlocked"), 1);
     textfield_set_editonclick(x->box.textfield, 0);
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
@@ -107,15 +92,13 @@ static void* comment_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("comment", (method)comment_new, (method)comment_free, sizeof(comment),
+    zubclass* c = class_new("comment", (method)comment_new, (method)jbox_free, sizeof(comment),
                             NULL, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification |
                           boxflag_noclick);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 150. 20.");
-    class_attr_setstyle(c, "fontname");
-    class_attr_setstyle(c, "fontface");
-    class_attr_setstyle(c, "fontsize");
+    box_addfontstyle(c);
     class_attr_setstyle(c, "textjustification");
     class_attr_setstyle(c, "textcolor");
     class_addstyleattr(c, "bgcolor", "Background Color", "clearcolor", offsetof(comment, bgcolor));

@@ -3,7 +3,7 @@
 // A number or list does the same with its parts in place of $1 to $9. In the text a comma begins
 // the next message, and a semicolon one whose first word names the receiver. "set", "append" and
 // "prepend" change the text, as does whatever comes to the right inlet.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <stdbool.h>
 #include <string.h>
@@ -143,13 +143,10 @@ static void message_mouseup(message* x, void* view, _pt point, long modifiers) {
 }
 
 static void message_paint(message* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || jbox_get_rect_for_view(x, view, &r))
+    t_jgraphics* g = box_fill(x, view, x->pressed ? &x->clickcolor : &x->bgcolor, 12, &r);
+    if (!g)
         return;
-    jgraphics_set_source_jrgba(g, x->pressed ? &x->clickcolor : &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 12, 12);
-    jgraphics_fill(g);
     jgraphics_set_source_jrgba(g, &x->clickcolor);
     jgraphics_set_line_width(g, 1);
     jgraphics_rectangle_rounded(g, 0.5, 0.5, r.width - 1, r.height - 1, 11, 11);
@@ -182,16 +179,9 @@ static void message_free(message* x) {
 }
 
 static void* message_new(symbol* name, long argc, atom* argv) {
-    message* x = object_alloc(message_class);
+    message* x = box_create(message_class, boxflag_textfield | boxflag_textatoms, argc, argv);
     if (!x)
         return NULL;
-    if (jbox_new(&x->box,
-                 boxflag_drawfirstin | boxflag_noborder | boxflag_textfield | boxflag_textatoms,
-                 argc, argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     x->text = x->box.text ? atombuf_new(x->box.text->count, x->box.text->atoms) : NULL;
     systhread_mutex_new(&x->lock, 0);
     x->show = qelem_new(x, (method)message_show);
@@ -217,9 +207,7 @@ void ext_main(void* bundle) {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 40. 22.");
-    class_attr_setstyle(c, "fontname");
-    class_attr_setstyle(c, "fontface");
-    class_attr_setstyle(c, "fontsize");
+    box_addfontstyle(c);
     class_attr_setstyle(c, "textjustification");
     class_attr_stylemap(c, "textcolor", "textcolor_inverse");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(message, bgcolor));

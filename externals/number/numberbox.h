@@ -2,7 +2,7 @@
 //
 // The number is dragged up and down, each digit behind the point by steps of its own place, or
 // typed after a click: Return sends what was typed, Escape forgets it. "set" changes it silently.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <stdatomic.h>
 #include <stdbool.h>
@@ -188,13 +188,10 @@ static long numberbox_oksize(numberbox* x, _rect* rect, symbol* name) {
 }
 
 static void numberbox_paint(numberbox* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || jbox_get_rect_for_view(x, view, &r))
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    if (!g)
         return;
-    jgraphics_set_source_jrgba(g, &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
-    jgraphics_fill(g);
 
     double middle = r.height / 2;
     jgraphics_set_source_jrgba(g, x->focused ? &x->textcolor : &x->tricolor);
@@ -270,11 +267,8 @@ static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifi
 // --- State
 
 static long numberbox_getvalueof(numberbox* x, long* count, atom** atoms) {
-    char allocated;
-    if (atom_alloc(count, atoms, &allocated))
-        return KERR_OUT_OF_MEMORY;
-    **atoms = numberbox_get(x);
-    return KERR_NONE;
+    atom value = numberbox_get(x);
+    return atom_setformat(count, atoms, "a", &value);
 }
 
 static long numberbox_setvalueof(numberbox* x, long count, atom* atoms) {
@@ -302,22 +296,12 @@ static long numberbox_stdargs(_dictionary* d, symbol* name, long argc, atom* arg
     return 0;
 }
 
-static void numberbox_free(numberbox* x) {
-    jbox_free(&x->box);
-}
-
 static void* numberbox_new(symbol* name, long argc, atom* argv) {
-    numberbox* x = object_alloc(numberbox_class);
+    numberbox* x = box_create(numberbox_class, boxflag_mousedragdelta, argc, argv);
     if (!x)
         return NULL;
     atom_setsym(&x->minimum, gensym("<none>"));
     atom_setsym(&x->maximum, gensym("<none>"));
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_mousedragdelta, argc,
-                 argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     x->out = numberbox_decimals ? floatout(x) : intout(x);
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
@@ -338,14 +322,12 @@ static void numberbox_addlimit(zubclass* c, const char* name, const char* label,
 }
 
 static void numberbox_initclass(const char* name, bool decimals) {
-    zubclass* c = class_new(name, (method)numberbox_new, (method)numberbox_free, sizeof(numberbox),
-                            NULL, ATYPE_GIMME, 0);
+    zubclass* c = class_new(name, (method)numberbox_new, (method)jbox_free, sizeof(numberbox), NULL,
+                            ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 50. 22.");
-    class_attr_setstyle(c, "fontname");
-    class_attr_setstyle(c, "fontface");
-    class_attr_setstyle(c, "fontsize");
+    box_addfontstyle(c);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(numberbox, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",
                        offsetof(numberbox, textcolor));

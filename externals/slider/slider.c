@@ -1,7 +1,7 @@
 // slider: a handle that is moved along a track and sends its place, 0 to 127 at first.
 //
 // It lies flat when the box is wider than high, else it stands. "set" moves it silently.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <stdatomic.h>
 #include <stdbool.h>
@@ -84,9 +84,9 @@ static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
 }
 
 static void slider_paint(slider* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || jbox_get_rect_for_view(x, view, &r))
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    if (!g)
         return;
     bool flat = r.width > r.height;
     double margin = slider_margin(r), length = flat ? r.width : r.height;
@@ -94,10 +94,6 @@ static void slider_paint(slider* x, void* view) {
     double share =
         x->size > 1 ? (double)(slider_within(x, x->value) - x->min) / (double)(x->size - 1) : 0;
     double middle = margin + share * (length - 2 * margin);
-
-    jgraphics_set_source_jrgba(g, &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
-    jgraphics_fill(g);
 
     // What follows is drawn as if the slider lay flat.
     jgraphics_save(g);
@@ -131,10 +127,7 @@ static void slider_assist(slider* x, void* box, long kind, long index, char* tex
 }
 
 static long slider_getvalueof(slider* x, long* count, atom** atoms) {
-    char allocated;
-    if (atom_alloc(count, atoms, &allocated))
-        return KERR_OUT_OF_MEMORY;
-    return atom_setlong(*atoms, slider_within(x, x->value));
+    return atom_setformat(count, atoms, "x", (int64_t)slider_within(x, x->value));
 }
 
 static long slider_setvalueof(slider* x, long count, atom* atoms) {
@@ -157,19 +150,10 @@ static long slider_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) 
     return 0;
 }
 
-static void slider_free(slider* x) {
-    jbox_free(&x->box);
-}
-
 static void* slider_new(symbol* name, long argc, atom* argv) {
-    slider* x = object_alloc(slider_class);
+    slider* x = box_create(slider_class, boxflag_growboth, argc, argv);
     if (!x)
         return NULL;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     x->out = intout(x);
     x->size = 128;
     x->thickness = 20;
@@ -195,7 +179,7 @@ static void slider_addsetting(zubclass* c, const char* name, const char* label,
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("slider", (method)slider_new, (method)slider_free, sizeof(slider), NULL,
+    zubclass* c = class_new("slider", (method)slider_new, (method)jbox_free, sizeof(slider), NULL,
                             ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);

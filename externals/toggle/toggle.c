@@ -2,7 +2,7 @@
 //
 // A click or a bang turns it over, a number sets it, and all of these send the new state. "set"
 // changes it silently.
-#include "zub.h"
+#include "../boxes.h"
 
 #include <stdatomic.h>
 #include <stdbool.h>
@@ -47,13 +47,10 @@ static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
 }
 
 static void toggle_paint(toggle* x, void* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
     _rect r;
-    if (!g || jbox_get_rect_for_view(x, view, &r))
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    if (!g)
         return;
-    jgraphics_set_source_jrgba(g, &x->bgcolor);
-    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 6, 6);
-    jgraphics_fill(g);
 
     double size = r.width < r.height ? r.width : r.height;
     double middle = r.width / 2, half = 0.22 * size;
@@ -73,10 +70,7 @@ static void toggle_assist(toggle* x, void* box, long kind, long index, char* tex
 }
 
 static long toggle_getvalueof(toggle* x, long* count, atom** atoms) {
-    char allocated;
-    if (atom_alloc(count, atoms, &allocated))
-        return KERR_OUT_OF_MEMORY;
-    return atom_setlong(*atoms, x->on);
+    return atom_setformat(count, atoms, "x", (int64_t)x->on);
 }
 
 static long toggle_setvalueof(toggle* x, long count, atom* atoms) {
@@ -90,28 +84,10 @@ static void toggle_jsave(toggle* x, _dictionary* d) {
         dictionary_appendlong(d, common_sym(value), 1);
 }
 
-// A line of an old text file: x, y, size.
-static long toggle_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 3) {
-        atom rect[] = {argv[0], argv[1], argv[2], argv[2]};
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
-    }
-    return 0;
-}
-
-static void toggle_free(toggle* x) {
-    jbox_free(&x->box);
-}
-
 static void* toggle_new(symbol* name, long argc, atom* argv) {
-    toggle* x = object_alloc(toggle_class);
+    toggle* x = box_create(toggle_class, boxflag_growy, argc, argv);
     if (!x)
         return NULL;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growy, argc, argv)) {
-        object_free(x);
-        return NULL;
-    }
-    x->box.firstin = &x->box.header;
     x->out = intout(x);
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
@@ -123,7 +99,7 @@ static void* toggle_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("toggle", (method)toggle_new, (method)toggle_free, sizeof(toggle), NULL,
+    zubclass* c = class_new("toggle", (method)toggle_new, (method)jbox_free, sizeof(toggle), NULL,
                             ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);
@@ -143,7 +119,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)toggle_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_jsave, "jsave", ATYPE_CANT, 0);
-    class_addmethod(c, (method)toggle_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_addmethod(c, (method)box_squareargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     toggle_class = c;
 }

@@ -1,0 +1,47 @@
+// What boxes with a face have in common. Copy this file with the one that you begin yours from.
+#pragma once
+
+#include "zub.h"
+
+// For constructors: an instance that is a box with one inlet, or null. Set up what it holds, then
+// call jbox_ready. `flags` come on top of those that boxes with a face have.
+static inline void* box_create(zubclass* c, long flags, long argc, atom* argv) {
+    _jbox* x = object_alloc(c);
+    if (!x)
+        return NULL;
+    if (jbox_new(x, boxflag_drawfirstin | boxflag_noborder | flags, argc, argv)) {
+        object_free(x);
+        return NULL;
+    }
+    x->firstin = &x->header;
+    return x;
+}
+
+// Begins to paint: fills the box, with round corners, and gets its size. Null: there is nothing to
+// paint on.
+static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, double corner,
+                                    _rect* r) {
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    if (!g || jbox_get_rect_for_view(x, view, r))
+        return NULL;
+    jgraphics_set_source_jrgba(g, color);
+    jgraphics_rectangle_rounded(g, 0, 0, r->width, r->height, corner, corner);
+    jgraphics_fill(g);
+    return g;
+}
+
+// For "stdargs" of a square box: the line of an old text file is x, y, size.
+static inline long box_squareargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 3) {
+        atom rect[] = {argv[0], argv[1], argv[2], argv[2]};
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
+    }
+    return 0;
+}
+
+// The font follows the patcher's.
+static inline void box_addfontstyle(zubclass* c) {
+    class_attr_setstyle(c, "fontname");
+    class_attr_setstyle(c, "fontface");
+    class_attr_setstyle(c, "fontsize");
+}
