@@ -6,6 +6,7 @@
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
+#include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -109,13 +110,7 @@ static long jpatcher_attrsetlocked(_jpatcher* x, void*, long count, atom* atoms)
     if (count < 1)
         return KERR_GENERIC;
     x->askedlocked = atom_getlong(atoms) != 0;
-    if (x->views)
-        linklist_funall(
-            x->views,
-            (method) + [](void* view, _jpatcher* x) -> long {
-                return object_attr_setchar(view, "locked"_sym, x->askedlocked);
-            },
-            x);
+    each_view(x, [=](void* view) { object_attr_setchar(view, "locked"_sym, x->askedlocked); });
     return KERR_NONE;
 }
 

@@ -273,10 +273,8 @@ static void start_scripts() {
     if ("__JS_INIT_GLOBAL_VARS__"_sym->thing || !class_findbyname("box"_sym, "js"_sym))
         return;
     symbol *const patcher = "#P"_sym, *const box = "#B"_sym;
-    void *const saved_patcher = std::exchange(patcher->thing, nullptr), *const saved_box =
-                                                                            std::exchange(
-                                                                                box->thing,
-                                                                                nullptr);
+    void* const saved_patcher = std::exchange(patcher->thing, nullptr);
+    void* const saved_box = std::exchange(box->thing, nullptr);
     if (void* const script = object_new_typed("box"_sym, "js"_sym, 0, nullptr))
         object_free(script);
     patcher->thing = saved_patcher;

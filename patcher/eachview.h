@@ -4,7 +4,7 @@
 #include "patcher/patcher.h"
 #include "zub/linklist.h"
 
-// Calls function(view) for each, in the order of opening. Views may open and close meanwhile.
+// Calls function(view) for each, in the order of opening. It may close them.
 template <class Function> void each_view(const _jpatcher* x, Function function) {
     if (x && x->views)
         linklist_funall(

@@ -1,6 +1,7 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -284,13 +285,7 @@ void jpatcher_snaptogrid_notify(_jpatcher* x) {
 }
 
 void jpatcher_wclose(_jpatcher* x) {
-    std::vector<void*> views; // a view that closes leaves the list
-    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
-        if (e->thing)
-            views.push_back(e->thing);
-    for (void* view : views)
-        if (x->views && linklist_objptr2index(x->views, view) >= 0)
-            object_method(view, "wclose"_sym);
+    each_view(x, [](void* view) { object_method(view, "wclose"_sym); });
 }
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {

@@ -265,3 +265,14 @@ TEST_F(PatcherView, ClosesItsPatcherWithTheLastView) {
     sched_dequeue();
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }
+
+TEST_F(PatcherView, ClosesWithAllOthersOfItsPatcher) {
+    _jpatcher* p = new_patcher();
+    symbol* const id = p->patcherid;
+    show(p);
+    show(p);
+    typedmess(p, "wclose"_sym, 0, nullptr);
+    EXPECT_EQ(linklist_getsize(p->views), 0);
+    sched_dequeue();
+    EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+}
