@@ -18,7 +18,7 @@ ZubLookAndFeel::ZubLookAndFeel()
     setColour(juce::TooltipWindow::backgroundColourId, juce::Colour(0xff33363b));
     setColour(juce::TooltipWindow::textColourId, juce::Colours::white);
     setColour(juce::TooltipWindow::outlineColourId, juce::Colours::transparentBlack);
-    setColour(juce::ScrollBar::thumbColourId, juce::Colour(0x66505359));
+    setColour(juce::ScrollBar::thumbColourId, juce::Colour(0x7f8b9099));
 }
 
 // Only the thumb, over whatever lies below.

@@ -52,8 +52,8 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
 }
 
 void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
-    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom. The place is
-    // the one where the component belongs: it may still be moving there.
+    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom. The place
+    // is the one where the component belongs: it may still be moving there.
     const _rect rect = getRect();
     const juce::Component& parent = *getParentComponent();
     const juce::Rectangle<int> bounds = getComponentBounds();

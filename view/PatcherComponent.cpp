@@ -88,9 +88,8 @@ void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
                                                const juce::MouseWheelDetails& wheel) {
     typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
     const Target target = canvas.targetAt(e);
-    if (const method direct = target.kind == HIT_CONTENTS
-                                  ? zgetfn(target.box, "mousewheeldirect"_sym)
-                                  : nullptr) {
+    if (const method direct =
+            target.kind == HIT_CONTENTS ? zgetfn(target.box, "mousewheeldirect"_sym) : nullptr) {
         direct(target.box, canvas.view, &e, &wheel);
         return;
     }

@@ -54,11 +54,11 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
         const char *name, *begins, *actions, *log;
     } examples[] = {
         {"counter", "count: 8\n", "mousemove 52 146 click 1", "count: 1\ncount: 2\n"}, // toggle
-        {"chord", "chord: ", "mousemove 52 134 click 1", "chord: 60 64 67\n"},          // button
+        {"chord", "chord: ", "mousemove 52 134 click 1", "chord: 60 64 67\n"},         // button
         {"chord", "chord: ", "mousemove 70 173 mousedown 1 mousemove 70 168 mouseup 1",
          "chord: 65 69 72\n"}, // a number is dragged
         {"chord", "chord: ", "mousemove 70 173 click 1 key 7 key 2 key Return",
-         "chord: 72 76 79\n"}, // and typed
+         "chord: 72 76 79\n"},                                                         // and typed
         {"melody", "note: 60\nnote: 64\n", "mousemove 137 209 click 1", "note: 62\n"}, // message
         {"channels", "piano: ", "mousemove 200 183 click 1", "drums: 36 127\n"},
         {"harmony", "voice: ", "mousemove 50 132 click 1", // the left end of the slider

@@ -112,7 +112,8 @@ static std::string output_of(const std::string& command) {
 
 unsigned long Program::window(const std::string& title) {
     unsigned long found = 0;
-    for (int i = 0; i < 3 && !found; ++i) // xdotool fails when another window goes while it searches
+    // xdotool fails when another window goes while it searches.
+    for (int i = 0; i < 3 && !found; ++i)
         found = strtoul(output_of("search --sync --onlyvisible --name '^" + title + "$'").c_str(),
                         nullptr, 10);
     return found;
