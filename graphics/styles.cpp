@@ -3,6 +3,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -130,12 +131,8 @@ static follower* follower_of(const zubclass* c, symbol* name) {
 }
 
 static void follow(_jbox* box, _jpatcher* x, const follower& f) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (!object_attr_getvalueof(x, f.entry, &count, &atoms) && count > 0)
-        object_attr_setvalueof(box, f.name, count, atoms);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    if (const AttributeValue value(x, f.entry); value.count > 0)
+        object_attr_setvalueof(box, f.name, value.count, value.atoms);
 }
 
 // One setter for all: stores the colour, marks it as the patcher's own, and tells who shows it.
@@ -310,18 +307,8 @@ long object_attr_getinherited(void* x, symbol* name) {
     object_obex_lookup(x, "#P"_sym, &patcher);
     if (!f || !patcher)
         return 0;
-    long count = 0, wanted = 0;
-    atom *atoms = nullptr, *theirs = nullptr;
-    object_attr_getvalueof(x, name, &count, &atoms);
-    object_attr_getvalueof(patcher, f->entry, &wanted, &theirs);
-    const bool same = count > 0 && count == wanted &&
-                      std::equal(atoms, atoms + count, theirs, [](const atom& a, const atom& b) {
-                          return atom_equal(&a, &b) != 0;
-                      });
-    for (atom* list : {atoms, theirs})
-        if (list)
-            sysmem_freeptr(list);
-    return same;
+    const AttributeValue own(x, name), theirs(patcher, f->entry);
+    return own.count > 0 && own.equals(theirs.count, theirs.atoms);
 }
 
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {

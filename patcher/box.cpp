@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
+#include "patcher/attributevalue.h"
 #include "patcher/instancecount.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
@@ -39,22 +40,6 @@ static _jpatcher* patcher_in(_dictionary* d) {
                : (_jpatcher*)atom_getobjclass(&value, "jpatcher"_sym);
 }
 
-// The arguments with which an abstraction was made.
-struct patcherarguments {
-    explicit patcherarguments(void* patcher) {
-        object_attr_getvalueof(patcher, "arguments"_sym, &count, &atoms);
-    }
-    ~patcherarguments() {
-        if (atoms)
-            sysmem_freeptr(atoms);
-    }
-    patcherarguments(const patcherarguments&) = delete;
-    patcherarguments& operator=(const patcherarguments&) = delete;
-
-    long count = 0;
-    atom* atoms = nullptr;
-};
-
 // Objects in a dictionary go with that, so no attribute may take them from there.
 static bool holds_objects(long count, const atom* atoms) {
     return std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; });
@@ -88,7 +73,7 @@ static const char* text_in(_dictionary* d) {
 
 // Reads the text as atoms, with the patcher's arguments in place of "#1" and so on. The text as it
 // was typed stays in "frozen_text", or saving an abstraction would lose its placeholders.
-static void set_text(_jbox* x, const char* text, const patcherarguments& arguments) {
+static void set_text(_jbox* x, const char* text, const AttributeValue& arguments) {
     char* from = (char*)text;
     atombuf_text_flags(&x->text, &from, (long)strlen(text),
                        x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0);
@@ -104,7 +89,7 @@ static void set_text(_jbox* x, const char* text, const patcherarguments& argumen
         object_attr_setinvisible(x, "frozen_text"_sym, 1);
 }
 
-static void read_text(_jbox* x, _dictionary* d, const patcherarguments& arguments) {
+static void read_text(_jbox* x, _dictionary* d, const AttributeValue& arguments) {
     const char* const text = text_in(d);
     if (!text || !x->text)
         return;
@@ -122,7 +107,7 @@ void jbox_entertext(_jbox* x) {
         jbox_freefrozentext(x);
         object_deleteattr(x, "frozen_text"_sym);
     }
-    set_text(x, text.c_str(), patcherarguments(x->patcher));
+    set_text(x, text.c_str(), AttributeValue(x->patcher, "arguments"_sym));
     jbox_updatetextfield(x);
 }
 
@@ -142,7 +127,7 @@ static void add_frozen(_jbox* x, const char* name, const char* attrname) {
 }
 
 // The same for all other values: those that are replaced go into "replaced_args".
-static void replace_arguments(_jbox* x, _dictionary* d, const patcherarguments& arguments) {
+static void replace_arguments(_jbox* x, _dictionary* d, const AttributeValue& arguments) {
     long keycount = 0;
     symbol** keys = nullptr;
     dictionary_getkeys_ordered(d, &keycount, &keys);
@@ -306,7 +291,7 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
 
     boxplace place;
     if (d) {
-        const patcherarguments arguments(patcher);
+        const AttributeValue arguments(patcher, "arguments"_sym);
         read_text(x, d, arguments);
         object_style_init(x);
         const bool own = d != prototype; // the prototype serves all boxes of the class
@@ -470,22 +455,24 @@ void jbox_process_frozen_pendingattrs(_jbox* x) {
         if (!object_attr_get(x, name))
             continue;
         add_frozen(x, name->name, "frozen");
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(x, name, &count, &atoms);
-        if (count > 0)
-            object_attr_addattr_atoms(x, name->name, "freezevalue", "atom"_sym, 0, count, atoms);
-        if (atoms)
-            sysmem_freeptr(atoms);
+        const AttributeValue value(x, name);
+        if (value.count > 0)
+            object_attr_addattr_atoms(x, name->name, "freezevalue", "atom"_sym, 0, value.count,
+                                      value.atoms);
     }
 }
 
-static void replace_in_entry(_dictionary_entry* entry, const patcherarguments* arguments) {
-    long count = 0;
-    atom* atoms = nullptr;
-    dictionary_entry_getvalues(entry, &count, &atoms);
-    for (long i = 0; i < count; ++i)
-        atom_replacearg(atoms + i, arguments->count, arguments->atoms, '#', 0, 0);
+void replace_placeholders(_dictionary* d, void* patcher) {
+    const AttributeValue arguments(patcher, "arguments"_sym);
+    if (arguments.count < 1)
+        return;
+    for (const linklistelem* e = d->order->head; e; e = e->next) {
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_entry_getvalues((_dictionary_entry*)e->thing, &count, &atoms);
+        for (long i = 0; i < count; ++i)
+            atom_replacearg(atoms + i, arguments.count, arguments.atoms, '#', 0, 0);
+    }
 }
 
 void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
@@ -496,9 +483,8 @@ void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
     if (!saved)
         return;
     void* values = nullptr;
-    const patcherarguments arguments(x->patcher);
-    if (arguments.count > 0 && !dictionary_getdictionary(saved, "valueof"_sym, &values))
-        dictionary_funall((_dictionary*)values, (method)replace_in_entry, (void*)&arguments);
+    if (!dictionary_getdictionary(saved, "valueof"_sym, &values))
+        replace_placeholders((_dictionary*)values, x->patcher);
     object_obex_store(x, "saved_attribute_attributes"_sym, saved);
 }
 

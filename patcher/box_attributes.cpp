@@ -4,6 +4,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
 #include "patcher/box.h"
 #include "patcher/pending.h"
 #include "zub/binbuf.h"
@@ -93,16 +94,11 @@ static long jbox_attrgetboxatoms(_jbox* x, void*, long* ac, atom** av) {
 static long jbox_attrgetdroprole(_jbox* x, void*, long* ac, atom** av) {
     const bool locked =
         x->droprole ? patcherview_get_locked(x->droprole) : jpatcher_get_locked(x->patcher);
-    long count = 0;
-    atom* atoms = nullptr;
-    object_attr_getvalueof(jbox_get_object(x),
-                           locked ? "droprole_locked"_sym : "droprole_unlocked"_sym, &count,
-                           &atoms);
-    std::vector<atom> roles(atoms, atoms + count);
+    const AttributeValue own(jbox_get_object(x),
+                             locked ? "droprole_locked"_sym : "droprole_unlocked"_sym);
+    std::vector<atom> roles(own.atoms, own.atoms + own.count);
     if (!locked)
         roles.insert(roles.begin(), symbol_atom("box"_sym));
-    if (atoms)
-        sysmem_freeptr(atoms);
     return give_list(roles, ac, av);
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/binbuf.h"
+#include "patcher/attributevalue.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/objectbox.h"
@@ -31,33 +32,6 @@
 
 namespace {
 
-// The value of an attribute.
-class Value {
-public:
-    Value(void* x, symbol* name, bool frozen = false) {
-        if (frozen ? object_attr_getvalueof_frozen(x, name, 0, &count, &atoms)
-                   : object_attr_getvalueof(x, name, &count, &atoms))
-            count = 0;
-        if (!atoms)
-            count = 0;
-    }
-    ~Value() {
-        if (atoms)
-            sysmem_freeptr(atoms);
-    }
-    Value(const Value&) = delete;
-    Value& operator=(const Value&) = delete;
-
-    bool equals(long othercount, const atom* other) const {
-        return count == othercount &&
-               std::equal(atoms, atoms + count, other,
-                          [](const atom& a, const atom& b) { return atom_equal(&a, &b); });
-    }
-
-    long count = 0;
-    atom* atoms = nullptr;
-};
-
 // What decides whether the value of an attribute is its default.
 struct defaultrule {
     bool style = false;           // may come from a style
@@ -73,7 +47,7 @@ static defaultrule rule_of(void* attribute) {
     rule.style = attribute_isstyleattr(attribute);
     rule.stylealias = object_attr_getsym(attribute, "stylealias"_sym);
     rule.users = object_attr_get(attribute, "defaultname"_sym);
-    const Value standard(attribute, "default"_sym);
+    const AttributeValue standard(attribute, "default"_sym);
     rule.standard.assign(standard.atoms, standard.atoms + standard.count);
     return rule;
 }
@@ -86,7 +60,7 @@ static bool is_default(void* x, symbol* name, const defaultrule& rule) {
     if (rule.users)
         return defaults_comparevalue(x, name);
     return !rule.standard.empty() &&
-           Value(x, name).equals((long)rule.standard.size(), rule.standard.data());
+           AttributeValue(x, name).equals((long)rule.standard.size(), rule.standard.data());
 }
 
 long jbox_isdefaultattribute(void* x, symbol* name) {
@@ -177,7 +151,7 @@ static const std::vector<classattribute>& attributes_of(zubclass* c) {
     return list;
 }
 
-static void append_value(_dictionary* d, symbol* name, const Value& value, bool list) {
+static void append_value(_dictionary* d, symbol* name, const AttributeValue& value, bool list) {
     if (value.count > 1 || (list && value.count == 1))
         dictionary_appendatoms_flags(d, name, value.count, value.atoms, KFLAG_CLONE);
     else if (value.count == 1)
@@ -209,7 +183,7 @@ static void append_class_attributes(attributepass& context) {
             continue;
         if (!frozen && is_default(x, a.name, local ? rule_of(attribute) : a.rule))
             continue;
-        append_value(context.d, a.name, Value(x, a.name, frozen), a.list);
+        append_value(context.d, a.name, AttributeValue(x, a.name, frozen), a.list);
         append_frozen(context, a.name, frozen, autofrozen);
     }
 }
@@ -226,7 +200,7 @@ static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
     const bool autofrozen = !placeholder && object_attr_getlong(attribute, "autofrozen"_sym);
     if (!frozen && jbox_isdefaultattribute(context->box, name))
         return;
-    append_value(context->d, name, Value(context->box, name, frozen), is_list(attribute));
+    append_value(context->d, name, AttributeValue(context->box, name, frozen), is_list(attribute));
     append_frozen(*context, name, frozen, autofrozen);
 }
 
@@ -272,7 +246,8 @@ void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long f
     std::sort(marked.begin(), marked.end(), by_name);
     for (symbol* name : marked)
         if (frozen || !jbox_isdefaultattribute(x, name))
-            append_value(values, name, Value(x, name, frozen), is_list(object_attr_get(x, name)));
+            append_value(values, name, AttributeValue(x, name, frozen),
+                         is_list(object_attr_get(x, name)));
     append_unless_empty(d, key, values);
 }
 
@@ -297,7 +272,7 @@ void jbox_appendparameters(_jbox* x, _dictionary* d) {
     if (!value)
         return;
     if (object_attr_getlong(value, "save"_sym))
-        append_value(d, "valueof"_sym, Value(x, "valueof"_sym), is_list(value));
+        append_value(d, "valueof"_sym, AttributeValue(x, "valueof"_sym), is_list(value));
     jbox_appendattrattributes(x, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
 }
 

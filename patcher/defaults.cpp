@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
 #include "patcher/pending.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"
@@ -71,14 +72,8 @@ symbol* defaults_sym(symbol* classname, symbol* attrname) {
 }
 
 static atomlist value_of(void* x, symbol* name) {
-    long count = 0;
-    atom* atoms = nullptr;
-    atomlist value;
-    if (!object_attr_getvalueof(x, name, &count, &atoms) && atoms)
-        value.assign(atoms, atoms + count);
-    if (atoms)
-        sysmem_freeptr(atoms);
-    return value;
+    const AttributeValue value(x, name);
+    return atomlist(value.atoms, value.atoms + value.count);
 }
 
 static bool same(const atomlist& a, const atomlist& b) {
@@ -279,7 +274,7 @@ long defaults_comparevalue(void* x, symbol* name) {
     if (!definition)
         return 0;
     const atomlist value = value_of(definition, "value"_sym);
-    return !value.empty() && same(value, value_of(x, name));
+    return !value.empty() && AttributeValue(x, name).equals((long)value.size(), value.data());
 }
 
 static void apply(void* x, symbol* name, const atomlist& before, const atomlist& after) {

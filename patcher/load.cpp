@@ -313,14 +313,6 @@ void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
         style_applydifferences(x, box, name, (_dictionary*)incoming);
 }
 
-static void replace_placeholders(_dictionary_entry* entry, long argc, const atom* argv) {
-    long count = 0;
-    atom* atoms = nullptr;
-    dictionary_entry_getvalues(entry, &count, &atoms);
-    for (long i = 0; i < count; ++i)
-        atom_replacearg(atoms + i, argc, argv, '#', 0, 0);
-}
-
 static void paste_parameters(_jpatcher* x, _dictionary* d) {
     void* saved = nullptr;
     if (dictionary_getdictionary(d, "parameters"_sym, &saved) || jpatcher_get_hubholder(x) != x)
@@ -329,14 +321,7 @@ static void paste_parameters(_jpatcher* x, _dictionary* d) {
     _dictionary* const copy = hub ? dictionary_clone((_dictionary*)saved) : nullptr;
     if (!copy)
         return;
-    long count = 0;
-    atom* arguments = nullptr;
-    object_attr_getvalueof(x, "arguments"_sym, &count, &arguments);
-    if (count > 0)
-        for (const linklistelem* e = copy->order->head; e; e = e->next)
-            replace_placeholders((_dictionary_entry*)e->thing, count, arguments);
-    if (arguments)
-        sysmem_freeptr(arguments);
+    replace_placeholders(copy, x);
     object_method(hub, "restorefromdictionary"_sym, copy);
     parameter_map_fromdictionary_direct(x, d, 0);
     object_free(copy);

@@ -9,6 +9,7 @@
 #include "kernel/text/binbuf.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
 #include "patcher/box.h"
 #include "patcher/defaults.h"
 #include "patcher/patcherfile.h"
@@ -177,13 +178,9 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     // Who the patcher is, and what holds it, is never up to a file.
     forget(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
     if (known) {
-        long count = 0;
-        atom* arguments = nullptr;
-        object_attr_getvalueof(around, "arguments"_sym, &count, &arguments);
-        if (count > 0)
-            dictionary_appendatoms(inner, "arguments"_sym, count, arguments);
-        if (arguments)
-            sysmem_freeptr(arguments);
+        const AttributeValue arguments(around, "arguments"_sym);
+        if (arguments.count > 0)
+            dictionary_appendatoms(inner, "arguments"_sym, arguments.count, arguments.atoms);
         dictionary_appendlong(inner, "vol"_sym, 0);
     }
     dictionary_appendobject_flags(inner, "###box###"_sym, x, KFLAG_REF);
@@ -207,14 +204,8 @@ static bool evaluate_saved(_dictionary* d, symbol* key, _jpatcher* patcher) {
     if (!messages)
         return true;
     atombuf_set(messages, 0, 0);
-    long argc = 0;
-    atom* argv = nullptr;
-    if (patcher)
-        object_attr_getvalueof(patcher, "arguments"_sym, &argc, &argv);
-    if (argc > 0)
-        atombuf_replaceargs(messages, argc, argv, '$', 0);
-    if (argv)
-        sysmem_freeptr(argv);
+    if (const AttributeValue arguments(patcher, "arguments"_sym); arguments.count > 0)
+        atombuf_replaceargs(messages, arguments.count, arguments.atoms, '$', 0);
     atombuf_eval(messages, 0, nullptr, nullptr);
     atombuf_free(messages);
     return true;

@@ -22,6 +22,9 @@ enum : uint32_t { TYPE_SNIPPET = 0x6d536e70, TYPE_DEVICE = 0x6b646576 }; // "mSn
 // A dictionary for a file, or for one thread: it takes no locks. Null when memory runs out.
 _dictionary* new_record();
 
+// Puts the arguments with which the patcher was made in place of "#1" and its like.
+void replace_placeholders(_dictionary* d, void* patcher);
+
 extern "C" {
 // --- Loading
 

@@ -3,6 +3,7 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/attributevalue.h"
 #include "patcher/defaults.h"
 #include "patcher/patcherfile.h"
 #include "zub/atom.h"
@@ -22,13 +23,10 @@ static void class_attr_prototype_cb(_hashtab_entry* e, zubclass* c) {
     for (symbol* source : {"default"_sym, "defaultname"_sym}) {
         if (!object_attr_get(e->value, source))
             continue;
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(e->value, source, &count, &atoms);
-        if (count > 0 && atoms)
-            dictionary_appendatoms(dictionary_prototypefromclass(c), (symbol*)e->key, count, atoms);
-        if (atoms)
-            sysmem_freeptr(atoms);
+        const AttributeValue value(e->value, source);
+        if (value.count > 0)
+            dictionary_appendatoms(dictionary_prototypefromclass(c), (symbol*)e->key, value.count,
+                                   value.atoms);
         if (source == "defaultname"_sym)
             defaults_register(c, e->value);
         return;
