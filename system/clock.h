@@ -22,10 +22,11 @@ struct scheduler {
     uint64_t generation; // a clock of another one was dropped with the whole list
 
     // Between runs others reckon from one value: from two of different runs, the time after a long
-    // rest would leap ahead, and it never goes back.
+    // rest would leap ahead, and it never goes back. Every clock that runs comes here: stores in
+    // full order would take a fifth of its way.
     void settime(double t) {
-        time = t;
-        ahead = t - runstart;
+        time.store(t, std::memory_order_release);
+        ahead.store(t - runstart, std::memory_order_release);
     }
 };
 
