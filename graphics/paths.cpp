@@ -375,6 +375,15 @@ const juce::Path& jgraphics_juce_path_from_path(jgraphics_path* path) {
 
 // --- Drawing
 
+// False when it leads further than the renderer can count, as to a box that a damaged file puts
+// anywhere. Its dashes would never end.
+static bool is_within_reach(const juce::Path& path) {
+    constexpr float reach = 1e6f; // pixels
+    const juce::Rectangle<float> area = path.getBounds();
+    return area.getX() > -reach && area.getY() > -reach && area.getRight() < reach &&
+           area.getBottom() < reach;
+}
+
 static void paint_path(t_jgraphics* g, const juce::Path& path, double alpha) {
     juce::FillType fill = g->now.source;
     if (alpha != 1)
@@ -384,7 +393,7 @@ static void paint_path(t_jgraphics* g, const juce::Path& path, double alpha) {
 }
 
 static void fill(t_jgraphics* g, double alpha) {
-    if (!g || !g->target || g->path.isEmpty())
+    if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path))
         return;
     g->path.setUsingNonZeroWinding(!g->now.evenodd);
     paint_path(g, g->path, alpha);
@@ -392,7 +401,8 @@ static void fill(t_jgraphics* g, double alpha) {
 
 // The pen is round in the caller's coordinates.
 static void stroke(t_jgraphics* g, double alpha) {
-    if (!g || !g->target || g->path.isEmpty() || !(g->now.linewidth > 0))
+    if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path) ||
+        !(g->now.linewidth > 0))
         return;
     const juce::AffineTransform& t = g->now.transform;
     const double sizex = std::hypot(t.mat00, t.mat10), sizey = std::hypot(t.mat01, t.mat11);

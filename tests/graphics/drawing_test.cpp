@@ -183,6 +183,24 @@ TEST_F(Drawing, DashesBeginAtTheOffset) {
     }
 }
 
+TEST_F(Drawing, LeavesOutWhatLeadsOutOfReach) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    const double dash = 4;
+    jgraphics_set_dash(g.get(), &dash, 1, 0);
+    for (const double end : {1e9, -1e30, 1e300}) {
+        jgraphics_move_to(g.get(), 10, 10);
+        jgraphics_line_to(g.get(), end, 10);
+        jgraphics_stroke(g.get()); // comes to an end
+        jgraphics_rectangle(g.get(), 10, 10, end, end);
+        jgraphics_fill(g.get());
+        EXPECT_FALSE(inked(s, 10, 10)) << end;
+    }
+    jgraphics_rectangle(g.get(), 0, 0, 1e5, 1e5);
+    jgraphics_fill(g.get());
+    EXPECT_TRUE(inked(s, 10, 10));
+}
+
 TEST_F(Drawing, LeavesTheTargetAsItWas) {
     juce::Image image(juce::Image::ARGB, 20, 20, true, juce::SoftwareImageType());
     juce::Graphics target(image);
