@@ -91,6 +91,9 @@ function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
+    if(ZUB_SANITIZE AND layers STREQUAL "libzub")
+        return() # built and run by hand: .ci/run leaves it out
+    endif()
     gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST
                          WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
 endfunction()
@@ -106,7 +109,7 @@ find_sources(model_tests tests/ ${model_folders})
 add_test_program(zub_model_tests "zub_model;zub_base;juce_core;juce_events;juce_graphics"
                  "${prefix}" ${test_support} ${model_tests})
 find_sources(upper_tests tests/ ${upper_folders} externals)
-if(upper_tests AND NOT ZUB_SANITIZE)
+if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
     set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
