@@ -44,11 +44,12 @@ long advise_window(void* view, const char* message, const char* explanation, con
                             enable3);
     juce::AlertWindow window(text(message), text(explanation), juce::AlertWindow::NoIcon,
                              component_of(view));
+    const long third = button3 && *button3 ? 2 : 3;
     const struct {
         const char* title;
         long enabled, answer;
-    } buttons[] = {{button1, enable1, 1}, {button2, enable2, 3}, {button3, enable3, 2}};
-    long escape = button3 && *button3 ? 2 : 3;
+    } buttons[] = {{button1, enable1, 1}, {button2, enable2, 3}, {button3, enable3, third}};
+    long escape = third;
     bool first = true;
     for (const auto& button : buttons) {
         if (!button.title)
@@ -98,7 +99,8 @@ juce::String patterns_of(const uint32_t* types, long count) {
 }
 
 // The framework's own dialog: the desktop's may be missing.
-juce::FileChooser chooser(const char* title, const juce::File& start, const juce::String& patterns) {
+juce::FileChooser chooser(const char* title, const juce::File& start,
+                          const juce::String& patterns) {
     return {text(title), start, patterns, false};
 }
 
@@ -114,13 +116,14 @@ long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, lon
 }
 
 long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
-              short start, const char* proposed, const char* prompt, const char*,
-              long autosuffix) {
+              short start, const char* proposed, const char* prompt, const char*, long autosuffix) {
     juce::File folder = file_of(start, nullptr);
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
+    // A title may hold what would lead to another folder.
+    const juce::String name_in_folder = text(proposed).replaceCharacter('/', '-');
     juce::FileChooser dialog =
-        chooser(prompt, folder.getChildFile(text(proposed)), patterns_of(types, count));
+        chooser(prompt, folder.getChildFile(name_in_folder), patterns_of(types, count));
     if (!has_display() || !dialog.browseForFileToSave(true))
         return -1;
 
@@ -133,7 +136,9 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
                 chosen = types[i];
                 known = true;
             }
-    if (autosuffix && !known && file.getFileExtension().isEmpty())
+    uint32_t other = 0;
+    fileformat_type(file.getFileName().toRawUTF8(), &other);
+    if (autosuffix && !known && !other) // also for "take 1.2"
         if (const juce::StringArray suffixes = suffixes_of(type && *type ? *type : chosen);
             !suffixes.isEmpty()) {
             file = juce::File(file.getFullPathName() + suffixes[0]);
@@ -155,8 +160,7 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
 long choosefolder(short* path, short start) {
     juce::FileChooser dialog = chooser("", file_of(start, nullptr), {});
     char name[FILE_NAME_SIZE];
-    return has_display() && dialog.browseForDirectory() &&
-                   take_file(dialog.getResult(), path, name)
+    return has_display() && dialog.browseForDirectory() && take_file(dialog.getResult(), path, name)
                ? 0
                : -1;
 }

@@ -1,0 +1,98 @@
+#include "app/desktop.h"
+#include "platform/desktop.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "zub/fileformat.h"
+
+#include <cstring>
+
+class Dialogs : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        before = g_desktop;
+        desktopdialogs_init();
+    }
+    void TearDown() override {
+        g_desktop = before;
+        FolderTest::TearDown();
+    }
+
+    // Ends the next dialog: 0 cancels.
+    static void answer(int result) {
+        juce::Timer::callAfterDelay(100, [=] {
+            if (juce::Component* const dialog = juce::Component::getCurrentlyModalComponent())
+                dialog->exitModalState(result);
+            else
+                answer(result);
+        });
+    }
+
+private:
+    desktop_calls before;
+    juce::ScopedJuceInitialiser_GUI gui;
+};
+
+TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
+    if (!runs_on_display())
+        return;
+    constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+    fileformat_init();
+    const t_pathid songs = id("songs");
+    id("songs/bridge");
+    const struct {
+        const char *proposed, *name;
+    } cases[] = {
+        {"verse", "verse.zubpat"},
+        {"take 1.2", "take 1.2.zubpat"},
+        {"verse.ZUBPAT", "verse.ZUBPAT"},
+        {"verse.txt", "verse.txt"},
+        {"bridge/chorus", "bridge-chorus.zubpat"}, // not in the folder "bridge"
+        {"../verse", "..-verse.zubpat"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.proposed);
+        char name[FILE_NAME_SIZE] = "";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        answer(1);
+        EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, c.proposed, "", "", 1),
+                  0);
+        EXPECT_STREQ(name, c.name);
+        EXPECT_EQ(path, songs);
+        EXPECT_EQ(type, json);
+    }
+    char name[FILE_NAME_SIZE] = "untouched";
+    t_pathid path = 0;
+    answer(0);
+    EXPECT_NE(g_desktop.savefile(name, &path, nullptr, &json, 1, songs, "verse", "", "", 1), 0);
+    EXPECT_STREQ(name, "untouched");
+}
+
+TEST_F(Dialogs, AnswerAlertsByTheButton) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char* third;
+        int pressed; // -1: the alert is closed
+        long result;
+    } cases[] = {
+        {"Cancel", 0, 1}, {"Cancel", 1, 3}, {"Cancel", 2, 2}, {"Cancel", -1, 2}, {"", 2, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.third + std::to_string(c.pressed));
+        juce::Timer::callAfterDelay(100, [&c] {
+            auto* const alert =
+                dynamic_cast<juce::AlertWindow*>(juce::Component::getCurrentlyModalComponent());
+            ASSERT_NE(alert, nullptr);
+            int button = 0;
+            for (juce::Component* child : alert->getChildren())
+                if (auto* const one = dynamic_cast<juce::Button*>(child);
+                    one && button++ == c.pressed)
+                    return one->triggerClick();
+            static_cast<juce::Component*>(alert)->keyPressed(
+                juce::KeyPress(juce::KeyPress::escapeKey));
+        });
+        EXPECT_EQ(g_desktop.advise(nullptr, "Save?", "", "Yes", "No", c.third, 1, 1, 1), c.result);
+    }
+}
