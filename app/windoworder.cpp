@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <vector>
 
+#include <X11/Xlib.h> // last: its macros have common names
+
 // Front to back. Menus and tooltips aren't windows.
 static std::vector<juce::ComponentPeer*> ordered_windows() {
     std::vector<juce::ComponentPeer*> windows;
@@ -48,6 +50,34 @@ void* cocoa_utils_prevwindow(void* window) {
     if (place == windows.end())
         return nullptr;
     return (place == windows.begin() ? windows.back() : place[-1])->getNativeHandle();
+}
+
+// The framework would put the other window behind this one, past the window manager.
+static void ask_server(void* window, void* other) {
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display)
+        return;
+    XWindowChanges place{};
+    place.sibling = (Window)other;
+    place.stack_mode = Below;
+    XReconfigureWMWindow(display, (Window)window, DefaultScreen(display), CWSibling | CWStackMode,
+                         &place);
+    XCloseDisplay(display);
+}
+
+void windoworder_putbehind(void* window, void* other) {
+    auto windows = ordered_windows();
+    const auto moved = place_of(windows, window);
+    if (moved == windows.end() || window == other || place_of(windows, other) == windows.end())
+        return;
+    ask_server(window, other);
+    // The framework's own order only hears of windows that come to the front.
+    juce::ComponentPeer* const peer = *moved;
+    windows.erase(moved);
+    windows.erase(windows.insert(place_of(windows, other) + 1, peer) + 1, windows.end());
+    for (auto next = windows.rbegin(); next != windows.rend(); ++next)
+        if (juce::ComponentPeer::isValidPeer(*next))
+            (*next)->handleBroughtToFront();
 }
 
 void cocoa_utils_zoom(void* window) {

@@ -2,10 +2,11 @@
 #pragma once
 
 extern "C" {
-void* cocoa_utils_topwindow();    // the frontmost, or null
-void* cocoa_utils_bottomwindow(); // the backmost, or null
+void* cocoa_utils_topwindow();              // the frontmost, or null
+void* cocoa_utils_bottomwindow();           // the backmost, or null
 void* cocoa_utils_nextwindow(void* window); // the one behind it; null for the last
 void* cocoa_utils_prevwindow(void* window); // the one before it; the backmost for the frontmost
-void cocoa_utils_zoom(void* window);        // as the button in its title bar
+void windoworder_putbehind(void* window, void* other); // directly
+void cocoa_utils_zoom(void* window);                   // as the button in its title bar
 void cocoa_utils_miniaturizeall();
 }

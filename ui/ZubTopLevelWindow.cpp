@@ -94,10 +94,10 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
       owner(windowOwner), constrainer(windowOwner) {
     setConstrainer(&constrainer);
     setWantsKeyboardFocus(false);
-    savedTitleBarHeight = getTitleBarHeight();
     setUsingNativeTitleBar(true);
     setDropShadowEnabled(false);
     setResizable(true, false);
+    savedTitleBarHeight = getTitleBarHeight();
 
     double rect[4] = {};
     object_attr_getdouble_array(owner, "windowrect"_sym, 4, rect);
@@ -125,8 +125,8 @@ ZubTopLevelWindow::~ZubTopLevelWindow() {
 
 // Picks the place where the fewest new windows stand.
 juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
-    cascadeSlot = static_cast<int>(std::min_element(s_cascade.begin(), s_cascade.end()) -
-                                   s_cascade.begin());
+    cascadeSlot =
+        static_cast<int>(std::min_element(s_cascade.begin(), s_cascade.end()) - s_cascade.begin());
     const juce::Displays::Display* const display =
         juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     const juce::Point<int> corner =
@@ -291,7 +291,7 @@ void ZubTopLevelWindow::moveIfOffDisplay() {
     const int dx = strip.getX() < all.getX()           ? all.getX() - strip.getX()
                    : strip.getRight() > all.getRight() ? all.getRight() - strip.getRight()
                                                        : 0;
-    const int dy = strip.getY() < all.getY() ? all.getY() - strip.getY()
+    const int dy = strip.getY() < all.getY()  ? all.getY() - strip.getY()
                    : all.getBottom() < getY() ? all.getBottom() - getY() - getHeight() / 2
                                               : 0;
     setTopLeftPosition(getX() + dx, getY() + dy);
@@ -325,22 +325,27 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     recreatePending = recreateDisabled;
     if (recreateDisabled)
         return;
-    const bool wasVisible = isVisible();
+    const bool wasVisible = isVisible(), wasFull = reallyFullScreen;
     if (owner)
         object_method(owner, "recreate_invis"_sym);
     setVisible(false);
+    const juce::Rectangle<int> place =
+        isFullScreen() ? getPeer()->getNonFullScreenBounds() : juce::Rectangle<int>();
     if (isFullScreen())
         getPeer()->setFullScreen(false);
+    reallyFullScreen = wasFull; // the old window may have reported that it left it
     removeFromDesktop();
+    if (!place.isEmpty())
+        setBounds(place); // a window manager would have done it later
 
     setBackgroundColour(getOwnerBackgroundColor());
-    const bool bare = plainBorder || reallyFullScreen;
-    setTitleBarHeight(bare ? 0 : savedTitleBarHeight);
-    setUsingNativeTitleBar(!bare);
+    // A full screen shows no title bar, but has to find it when it ends.
+    setTitleBarHeight(plainBorder ? 0 : savedTitleBarHeight);
+    setUsingNativeTitleBar(!plainBorder);
     const int buttons = (hasCloseButton ? closeButton : 0) |
                         (hasZoomButton && isResizable() ? maximiseButton : 0) |
                         (hasMinimiseButton ? minimiseButton : 0);
-    setTitleBarButtonsRequired(bare ? 0 : buttons, false);
+    setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
     addToDesktop();
 
     if (wasVisible) {
@@ -349,7 +354,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
         toFront(true);
     }
     getPeer()->setDocumentEditedStatus(editedMark);
-    if (!bare && !floating)
+    if (!plainBorder && !reallyFullScreen && !floating)
         setProxyIcon();
     if (reallyFullScreen)
         getPeer()->setFullScreen(true);
@@ -413,8 +418,7 @@ void ZubTopLevelWindow::activeWindowStatusChanged() {
 void ZubTopLevelWindow::activate(bool isNowActive) {
     void* const zub = "zub"_sym->thing;
     const bool known = object_attr_getobj(zub, "activewindow"_sym) == window;
-    if (isNowActive == (object_attr_getchar(window, "active"_sym) != 0) &&
-        (!isNowActive || known))
+    if (isNowActive == (object_attr_getchar(window, "active"_sym) != 0) && (!isNowActive || known))
         return;
     object_attr_setchar(window, "active"_sym, isNowActive);
     if (isNowActive)

@@ -5,6 +5,7 @@
 #include "app/quit.h"
 #include "app/windoworder.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
@@ -12,8 +13,8 @@
 #include "ui/pending.h"
 #include "ui/userinterface.h"
 #include "zub/class.h"
-#include "zub/fileformat.h"
 #include "zub/filedialog.h"
+#include "zub/fileformat.h"
 #include "zub/jpatcher.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
@@ -77,6 +78,11 @@ template <class Function> static void* find_window(Function function) {
 
 static bool is_open(const _jwind* window) {
     return find_window([=](const _jwind* x) { return x == window; }) != nullptr;
+}
+
+// Whether it can be used after an alert or a dialog.
+static bool still_shows(const _jwind* x, const object* owner) {
+    return is_open(x) && x->assoc == owner;
 }
 
 long jwind_getcount() {
@@ -273,7 +279,7 @@ long jwind_saveas(void* window) {
     const short cancelled = saveasdialog_extended(name, &folder, &type, types, (short)count);
     if (types)
         sysmem_freeptr(types);
-    if (cancelled || !is_open(x) || x->assoc != owner)
+    if (cancelled || !still_shows(x, owner))
         return -1;
     recent_add(name, folder, type, 0);
     const long result = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L);
@@ -340,16 +346,17 @@ static bool close_inner_windows(_jwind* x) {
     return !patcher || !find_window([=](_jwind* other) {
         if (other == x || !other->assoc || !object_attr_getchar(other->assoc, "dirty"_sym))
             return false;
-        for (void* around = patcher_of(other); around;
-             around = jpatcher_get_parentpatcher(around))
+        for (void* around = patcher_of(other); around; around = jpatcher_get_parentpatcher(around))
             if (around == patcher)
                 return jwind_close(other) == -1;
         return false;
     });
 }
 
-static long close_owner(_jwind* x) {
-    object_method(x->assoc, "close"_sym); // frees the window object
+// Unless someone else did while a question stood.
+static long close_owner(_jwind* x, object* owner) {
+    if (still_shows(x, owner))
+        object_method(owner, "close"_sym); // frees the window object
     return 0;
 }
 
@@ -375,7 +382,7 @@ static long ask_and_close(_jwind* x) {
     if (object_method(owner, "forbidclose"_sym))
         return -1;
     if (!object_attr_getchar(owner, "dirty"_sym))
-        return close_inner_windows(x) ? close_owner(x) : -1;
+        return close_inner_windows(x) ? close_owner(x, owner) : -1;
 
     const char* name = "";
     for (symbol* const attribute : {"filename"_sym, "name"_sym, "title"_sym})
@@ -384,10 +391,13 @@ static long ask_and_close(_jwind* x) {
     x->component->toFront(true);
     char shortname[1024], prompt[4096];
     strncpy_zero(shortname, name, sizeof shortname);
+    shortname[whole_characters(shortname, (long)strlen(shortname))] = 0;
     sprintf_tr(prompt, "Save changes to %s before closing?", shortname);
     if (const method okclose = zgetfn(owner, "okclose"_sym)) {
         short answer = 0;
         okclose(owner, prompt, &answer);
+        if (!still_shows(x, owner))
+            return 0;
         switch (answer) {
         case 4:
             return -1;
@@ -395,16 +405,18 @@ static long ask_and_close(_jwind* x) {
             discard_changes(owner);
             [[fallthrough]];
         case 3:
-            return close_owner(x);
+            return close_owner(x, owner);
         }
     }
     const long answer = wind_advise(x, "%s", prompt);
-    if (!is_open(x) || x->assoc != owner)
-        return 0; // closed by someone else while the question stood
+    if (!still_shows(x, owner))
+        return 0;
     switch (answer) {
     case ADVISE_FIRST:
-        if (jwind_save(x) || !is_open(x))
+        if (jwind_save(x))
             return -1;
+        if (!still_shows(x, owner))
+            return 0;
         break;
     case ADVISE_THIRD:
         discard_changes(owner);
@@ -412,7 +424,7 @@ static long ask_and_close(_jwind* x) {
     default:
         return -1;
     }
-    return close_inner_windows(x) ? close_owner(x) : -1;
+    return close_inner_windows(x) ? close_owner(x, owner) : -1;
 }
 
 long jwind_close(void* window) {
@@ -438,8 +450,8 @@ long jwind_getrect(void* window, _rect* rect) {
         return 0;
     const juce::Component* const content = w->getContentComponent();
     const juce::Rectangle<int> r =
-        content ? content->getBounds() + (w->isParentOf(content) ? w->getPosition()
-                                                                 : juce::Point<int>())
+        content ? content->getBounds() +
+                      (w->isParentOf(content) ? w->getPosition() : juce::Point<int>())
                 : w->getContentComponentBoundsForBounds(w->getBounds());
     *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
     return -1;
@@ -456,7 +468,8 @@ long jwind_setrect(void* window, const _rect* rect) {
 }
 
 static void jwind_screentocanvas(_jwind* x, long sx, long sy, double* cx, double* cy) {
-    const auto point = x->component->getLocalPoint(nullptr, juce::Point<float>((float)sx, (float)sy));
+    const auto point =
+        x->component->getLocalPoint(nullptr, juce::Point<float>((float)sx, (float)sy));
     *cx = point.x;
     *cy = point.y;
 }
@@ -606,14 +619,13 @@ static void jwind_moveifoffdisplay(_jwind* x) {
 }
 
 static void* jwind_canclose(_jwind* x) {
-    return (void*)(long)(
-        (x->component->getDesktopWindowStyleFlags() & juce::ComponentPeer::windowHasCloseButton) !=
-        0);
+    return (void*)(long)((x->component->getDesktopWindowStyleFlags() &
+                          juce::ComponentPeer::windowHasCloseButton) != 0);
 }
 
 static void jwind_sendbehind(_jwind* x, void* other) {
-    if (other && other != x)
-        x->component->toBehind(((_jwind*)other)->component);
+    if (other)
+        windoworder_putbehind(native_of(x), native_of((_jwind*)other));
 }
 
 static void jwind_sendtoback(_jwind* x) {
@@ -659,7 +671,7 @@ static void jwind_notify(_jwind* x, symbol*, symbol* message, void* sender, void
             x->assoc = nullptr;
             x->component->ownerIsGone();
         }
-    } else if (sender != x->assoc) {
+    } else if (sender != x->assoc || !x->component) {
         return;
     } else if (message == "attr_modified"_sym) {
         const symbol* const name = data ? (symbol*)object_method(data, "getname"_sym) : nullptr;
@@ -678,19 +690,20 @@ static void jwind_notify(_jwind* x, symbol*, symbol* message, void* sender, void
 
 // Those of the owner with the same names.
 static long get_owners(_jwind* x, void* attribute, long* count, atom** atoms) {
-    return x->assoc ? object_attr_getvalueof(x->assoc, ((_attr*)attribute)->name, count, atoms) : -1;
+    return x->assoc ? object_attr_getvalueof(x->assoc, ((_attr*)attribute)->name, count, atoms)
+                    : -1;
 }
 
 static long set_owners(_jwind* x, void* attribute, long count, atom* atoms) {
-    return x->assoc ? object_attr_setvalueof(x->assoc, ((_attr*)attribute)->name, count, atoms) : -1;
+    return x->assoc ? object_attr_setvalueof(x->assoc, ((_attr*)attribute)->name, count, atoms)
+                    : -1;
 }
 
 static bool is_on(long count, const atom* atoms) {
     return count > 0 && atom_getlong(atoms) != 0;
 }
 
-template <int bit, long value = 1>
-static long get_style(_jwind* x, void*, long* ac, atom** av) {
+template <int bit, long value = 1> static long get_style(_jwind* x, void*, long* ac, atom** av) {
     return give_atoms(1, ac, av, [x](atom* a) {
         atom_setlong(a, x->component->getDesktopWindowStyleFlags() & bit ? value : 0);
     });

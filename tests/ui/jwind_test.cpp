@@ -78,20 +78,18 @@ void make_owner_class() {
                       {"filepath", "symbol", offsetof(owner, filepath)},
                       {"dirty", "char", offsetof(owner, dirty)}};
     for (const auto& a : attributes)
-        class_addattr(c, attr_offset_new(a.name, gensym(a.type), 0, nullptr, nullptr,
-                                         (long)a.offset));
+        class_addattr(c,
+                      attr_offset_new(a.name, gensym(a.type), 0, nullptr, nullptr, (long)a.offset));
     class_addattr(c, attr_offset_array_new("windowrect", "float64"_sym, 4, 0, nullptr, nullptr, 0,
                                            offsetof(owner, windowrect)));
     const struct {
         const char* name;
         method function;
-    } messages[] = {{"okclose", (method)owner_okclose},
-                    {"close", (method)owner_close},
-                    {"saveto", (method)owner_saveto},
-                    {"getcomponent", (method)owner_getcomponent},
-                    {"getdeftype", (method)owner_getdeftype},
-                    {"gettypelist", (method)owner_gettypelist},
-                    {"getdefext", (method)owner_getdefext}};
+    } messages[] = {
+        {"okclose", (method)owner_okclose},       {"close", (method)owner_close},
+        {"saveto", (method)owner_saveto},         {"getcomponent", (method)owner_getcomponent},
+        {"getdeftype", (method)owner_getdeftype}, {"gettypelist", (method)owner_gettypelist},
+        {"getdefext", (method)owner_getdefext}};
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
@@ -248,6 +246,50 @@ TEST_F(Windows, KeepTheirContentWhereItWasThroughEveryStyle) {
     EXPECT_EQ(rect_of(o), "50 61 333 222");
     object_method(o->window, "invis"_sym);
     s_content = nullptr;
+}
+
+TEST_F(Windows, TakeTurnsInFront) {
+    if (!runs_on_display())
+        return;
+    for (int i = 0; i < 3; ++i)
+        object_method(open(20 + 30 * i, 30)->window, "vis"_sym);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+    const auto window = [this](int i) { return (void*)owners[(size_t)i]->window; };
+    const auto native = [&](int i) { return object_method(window(i), "getsyswind"_sym); };
+    ASSERT_EQ(jwind_gettopwindow(), window(2));
+    EXPECT_TRUE(lies_in_front(native(2), native(0)));
+    for (const int next : {1, 0, 2, 1}) {
+        object_method_typed(jwind_gettopwindow(), "nextwindow"_sym, 0, nullptr, nullptr);
+        EXPECT_EQ(jwind_gettopwindow(), window(next));
+    }
+    EXPECT_TRUE(lies_in_front(native(0), native(2)));
+    object_method(window(2), "sendbehind"_sym, window(1)); // from the back forward
+    EXPECT_TRUE(lies_in_front(native(1), native(2)));
+    EXPECT_EQ(jwind_getnext(window(1)), window(2));
+    EXPECT_EQ(jwind_getnext(window(2)), window(0));
+    EXPECT_EQ(jwind_getnext(window(0)), nullptr);
+    EXPECT_EQ(jwind_getprev(window(1)), window(0));
+}
+
+TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
+    if (!runs_on_display())
+        return;
+    owner* o = open(120, 130);
+    object_method(o->window, "vis"_sym);
+    const std::string before = rect_of(o);
+    const auto fills = [&] { return rect_of(o) != before; }; // a window manager takes its time
+    const auto set = [&](const char* attribute, int value) {
+        const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::keyEvent);
+        object_attr_setchar(o->window, gensym(attribute), (char)value);
+    };
+    set("fullscreen", 1);
+    ASSERT_TRUE(wait_until(fills));
+    set("hasclose", 0); // makes a new window
+    EXPECT_NE(object_attr_getchar(o->window, "fullscreen"_sym), 0);
+    EXPECT_TRUE(wait_until(fills));
+    set("fullscreen", 0);
+    EXPECT_TRUE(wait_until([&] { return !fills(); })) << rect_of(o);
+    EXPECT_NE(object_attr_getchar(o->window, "hastitlebar"_sym), 0);
 }
 
 TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {

@@ -48,3 +48,37 @@ void click_window(void* nativehandle, int x, int y) {
     XSync(server, False);
     XCloseDisplay(server);
 }
+
+// The window manager may have put a frame around it.
+static Window outermost(Display* display, Window window) {
+    for (;;) {
+        Window root = 0, parent = 0, *children = nullptr;
+        unsigned int count = 0;
+        if (!XQueryTree(display, window, &root, &parent, &children, &count))
+            return 0;
+        if (children)
+            XFree(children);
+        if (!parent || parent == root)
+            return window;
+        window = parent;
+    }
+}
+
+bool lies_in_front(void* window, void* other) {
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display)
+        return false;
+    const Window ours[] = {outermost(display, (Window)window), outermost(display, (Window)other)};
+    Window root = 0, parent = 0, *windows = nullptr;
+    unsigned int count = 0;
+    long places[] = {-1, -1}; // the backmost is the first
+    XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count);
+    for (unsigned int i = 0; i < count; ++i)
+        for (const int which : {0, 1})
+            if (windows[i] == ours[which])
+                places[which] = i;
+    if (windows)
+        XFree(windows);
+    XCloseDisplay(display);
+    return places[1] != -1 && places[0] > places[1];
+}

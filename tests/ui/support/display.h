@@ -15,6 +15,9 @@ bool runs_on_display();
 // it returns.
 void click_window(void* nativehandle, int x, int y);
 
+// By native handle, as the server has them.
+bool lies_in_front(void* window, void* other);
+
 // Handles events until the condition holds. False when it doesn't within ten seconds.
 template <class Condition> bool wait_until(Condition condition) {
     for (int i = 0; i < 1000 && !condition(); ++i)
