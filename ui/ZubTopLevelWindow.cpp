@@ -348,6 +348,8 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
     addToDesktop();
 
+    if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
+        getPeer()->setFullScreen(true);
     if (wasVisible) {
         firstPlace = getPosition();
         shownAt = juce::Time::getMillisecondCounter();
@@ -356,8 +358,6 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     getPeer()->setDocumentEditedStatus(editedMark);
     if (!plainBorder && !reallyFullScreen && !floating)
         setProxyIcon();
-    if (reallyFullScreen)
-        getPeer()->setFullScreen(true);
     setVisible(wasVisible);
     if (owner)
         object_method(owner, "recreate_vis"_sym);
