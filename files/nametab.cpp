@@ -24,11 +24,11 @@
 
 using symbols = std::vector<symbol*>;
 
-// Entries live as long as the program.
-static std::unordered_map<symbol*, nametab_entry*> s_objects;
-static std::vector<symbol*> s_names; // of the objects, in order
-static std::unordered_map<symbol*, _linklist*> s_files;
-static std::unordered_map<symbol*, symbol*> s_helpnames; // to the names of files
+// Entries live as long as the program, and so do the tables: others may ask until the very end.
+static auto& s_objects = *new std::unordered_map<symbol*, nametab_entry*>;
+static auto& s_names = *new std::vector<symbol*>; // of the objects, in order
+static auto& s_files = *new std::unordered_map<symbol*, _linklist*>;
+static auto& s_helpnames = *new std::unordered_map<symbol*, symbol*>; // to the names of files
 
 template <class Table> static auto find(const Table& table, symbol* key) {
     const auto found = table.find(key);

@@ -16,17 +16,22 @@ struct smallclass {
     }
 
     void* make() {
-        if (type.name == nullptr)
-            type.name = gensym(name);
+        give_name();
         return object_alloc(&type);
     }
 
     // For records that live inside another allocation and are never passed to freeobject.
     void fill_header(tinyobject* ob) {
-        if (type.name == nullptr)
-            type.name = gensym(name);
+        give_name();
         ob->entry = table + 1;
         ob->magic = OBJECT_MAGIC;
+    }
+
+    // With the first record, as symbols come to life after static objects. Any thread: all find the
+    // same symbol.
+    void give_name() {
+        if (__atomic_load_n(&type.name, __ATOMIC_ACQUIRE) == nullptr)
+            __atomic_store_n(&type.name, gensym(name), __ATOMIC_RELEASE);
     }
 
     const char* name;

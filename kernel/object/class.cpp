@@ -576,7 +576,11 @@ long class_alias(zubclass* c, symbol* name) {
     *copy = *c;
     copy->name = name;
     copy->flags |= CLASS_FLAG_ALIAS;
-    return class_doregister(c->flags & CLASS_FLAG_BOX ? common_sym(box) : common_sym(nobox), copy);
+    const long result =
+        class_doregister(c->flags & CLASS_FLAG_BOX ? common_sym(box) : common_sym(nobox), copy);
+    if (result)
+        sysmem_freeptr(copy);
+    return result;
 }
 
 long class_copy(symbol* source_space, symbol* source, symbol* space, symbol* name) {

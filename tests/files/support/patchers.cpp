@@ -11,6 +11,7 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <set>
 #include <utility>
 
 static std::string s_happened;
@@ -28,6 +29,7 @@ struct testpatcher {
 } // namespace
 
 static zubclass* s_class;
+static std::set<testpatcher*> s_patchers; // that are open
 
 static void make_object(const char* text) {
     long count = 0;
@@ -41,6 +43,7 @@ static void make_object(const char* text) {
 
 static void* patcher_new(symbol*, long argc, atom* argv) {
     auto* x = (testpatcher*)object_alloc(s_class);
+    s_patchers.insert(x);
     auto* d = argc ? (_dictionary*)atom_getobjclass(argv, gensym("dictionary")) : nullptr;
     x->name = gensym("");
     if (!d) {
@@ -64,6 +67,10 @@ static void* patcher_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
+static void patcher_free(testpatcher* x) {
+    s_patchers.erase(x);
+}
+
 template <int number> static void* hear(testpatcher*) {
     static constexpr const char* names[] = {"setclass", "vis", "front"};
     log(names[number]);
@@ -80,8 +87,8 @@ static kernel_upcalls s_before;
 void PatcherFilesTest::SetUp() {
     SearchTest::SetUp();
     if (!s_class) {
-        s_class = class_new("jpatcher", (method)patcher_new, nullptr, sizeof(testpatcher), nullptr,
-                            ATYPE_GIMME, 0);
+        s_class = class_new("jpatcher", (method)patcher_new, (method)patcher_free,
+                            sizeof(testpatcher), nullptr, ATYPE_GIMME, 0);
         class_addmethod(s_class, (method)hear<0>, "setclass", ATYPE_CANT, 0);
         class_addmethod(s_class, (method)hear<1>, "vis", ATYPE_CANT, 0);
         class_addmethod(s_class, (method)hear<2>, "front", ATYPE_CANT, 0);
@@ -98,6 +105,8 @@ void PatcherFilesTest::SetUp() {
 
 void PatcherFilesTest::TearDown() {
     react = nullptr;
+    while (!s_patchers.empty())
+        object_free(*s_patchers.begin());
     const auto poststring = g_upcalls.poststring;
     g_upcalls = s_before;
     g_upcalls.poststring = poststring;

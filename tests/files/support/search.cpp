@@ -4,6 +4,7 @@
 #include "zub/fileformat.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/systhread.h"
 
 #include <chrono>
 #include <thread>
@@ -55,10 +56,19 @@ std::string SearchTest::found(const std::string& name, std::initializer_list<con
     return std::filesystem::path(system).lexically_relative(folder).string() + " " + code;
 }
 
+// Another thread sets the clock.
+static bool has_clocks() {
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    const bool any = *scheduler_getclkset(nullptr) != nullptr;
+    systhread_mutex_unlock(mutex);
+    return any;
+}
+
 void SearchTest::wait_for_notice() {
-    for (int i = 0; i < 1000 && !*scheduler_getclkset(nullptr); ++i)
+    for (int i = 0; i < 1000 && !has_clocks(); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NE(*scheduler_getclkset(nullptr), nullptr) << "no notice came";
+    EXPECT_TRUE(has_clocks()) << "no notice came";
 }
 
 void SearchTest::settle() {
