@@ -224,7 +224,7 @@ static void visit_own_attributes(attributepass& context) {
 
 static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values) {
     if (dictionary_getentrycount(values))
-        dictionary_appenddictionary(d, key, values);
+        add_record(d, key, values);
     else
         object_free(values);
 }
@@ -283,8 +283,8 @@ void jbox_appendattributes(_jbox* x, _dictionary* d) {
     context.d = nullptr;
     context.pass = Pass::instances;
     visit_own_attributes(context);
-    if (context.seen && (context.d = new_record())) {
-        dictionary_appenddictionary(d, "instance_attributes"_sym, context.d);
+    if (context.seen && (context.d = new_record()) &&
+        add_record(d, "instance_attributes"_sym, context.d)) {
         visit_own_attributes(context);
     }
     if (x->bogus) {

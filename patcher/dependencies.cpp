@@ -102,7 +102,7 @@ long jpatcher_savedependencies(_jpatcher* x, _dictionary* d) {
         dictionary_appendsym(entry, "type"_sym, type_name(type));
         atom_setobj(&entries.emplace_back(), entry);
     }
-    dictionary_appendatoms(d, "dependencies"_sym, (long)entries.size(), entries.data());
+    add_records(d, "dependencies"_sym, (long)entries.size(), entries.data());
     return 0;
 }
 

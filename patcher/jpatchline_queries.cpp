@@ -178,7 +178,7 @@ static _dictionary* line_dictionary(_jpatchline* line) {
         return nullptr;
     }
     jpatchline_appendtodictionary(line, inner);
-    dictionary_appenddictionary(outer, "patchline"_sym, inner);
+    add_record(outer, "patchline"_sym, inner);
     return outer;
 }
 

@@ -340,7 +340,7 @@ template <class Use> static void each_dictionary(_dictionary* d, symbol* key, Us
 static void paste(_jpatcher* x, _dictionary* d) {
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
-            dictionary_appenddictionary(d, "appversion"_sym, version);
+            add_record(d, "appversion"_sym, version);
     long conflicts = 0;
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     paste_parameters(x, d);

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
+#include "patcher/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -256,7 +257,10 @@ void jpatcher_appendobjtoatomarray(void* x, appendcontext* context) {
     }
     dictionary_readonly(wrapper, 1);
     dictionary_readonly(entry, 1);
-    dictionary_appenddictionary(wrapper, context->key, entry);
+    if (!add_record(wrapper, context->key, entry)) {
+        object_free(wrapper);
+        return;
+    }
     object_method(x, "appendtodictionary"_sym, entry);
     if (context->count >= context->capacity) {
         error("jpatcher_appendobjtoatomarray: overflow");

@@ -536,7 +536,7 @@ static _dictionary* describe_old_object(_jnewobj* x) {
     }
     object_method(held, "appendtodictionary"_sym, content);
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
-    dictionary_appenddictionary(d, "newobj_old_object_dictionary"_sym, content);
+    add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
 }
 

@@ -9,6 +9,7 @@
 #include "zub/jgraphics.h"
 #include "zub/legacy.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -21,6 +22,21 @@ _dictionary* new_record() {
     if (d)
         dictionary_readonly(d, 1);
     return d;
+}
+
+bool add_record(_dictionary* d, symbol* key, _dictionary* record) {
+    if (!dictionary_appenddictionary(d, key, record))
+        return true;
+    object_free(record);
+    return false;
+}
+
+bool add_records(_dictionary* d, symbol* key, long count, atom* records) {
+    if (!dictionary_appendatoms(d, key, count, records))
+        return true;
+    for (long i = 0; i < count; ++i)
+        object_free(atom_getobj(records + i));
+    return false;
 }
 
 // Reads `count` numbers, and none when there are fewer.
@@ -143,7 +159,7 @@ long jpatcher_appendappversiontodictionary(_dictionary* d) {
     if (!version)
         return KERR_GENERIC;
     dictionary_appendlong(version, "modernui"_sym, 1);
-    return dictionary_appenddictionary(d, "appversion"_sym, version);
+    return add_record(d, "appversion"_sym, version) ? KERR_NONE : KERR_GENERIC;
 }
 
 long jpatcher_appendclassnamespacetodictionary(_jpatcher* x, _dictionary* d) {

@@ -22,6 +22,11 @@ enum : uint32_t { TYPE_SNIPPET = 0x6d536e70, TYPE_DEVICE = 0x6b646576 }; // "mSn
 // A dictionary for a file, or for one thread: it takes no locks. Null when memory runs out.
 _dictionary* new_record();
 
+// Give a dictionary records that it owns from then on. Those that it can't take, as memory has run
+// out, are freed.
+bool add_record(_dictionary* d, symbol* key, _dictionary* record);
+bool add_records(_dictionary* d, symbol* key, long count, atom* records);
+
 // Puts the arguments with which the patcher was made in place of "#1" and its like.
 void replace_placeholders(_dictionary* d, void* patcher);
 

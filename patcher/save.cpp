@@ -45,7 +45,8 @@ static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key,
          e; e = backward ? e->prev : e->next)
         if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
             jpatcher_appendobjtoatomarray(e->thing, &context);
-    const long result = dictionary_appendatoms(d, name, context.count, context.atoms);
+    const long result =
+        add_records(d, name, context.count, context.atoms) ? KERR_NONE : KERR_GENERIC;
     if (context.atoms)
         sysmem_freeptr(context.atoms);
     return result;
@@ -124,7 +125,7 @@ long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, 
             dictionary_appendsym(entry, "type"_sym, "iLaX"_sym);
             atom_setobj(&entries.emplace_back(), entry);
         }
-    dictionary_appendatoms(d, "dependency_cache"_sym, (long)entries.size(), entries.data());
+    add_records(d, "dependency_cache"_sym, (long)entries.size(), entries.data());
     return 0;
 }
 
@@ -388,7 +389,7 @@ static void append_snippetinfo(_jpatcher* x, _dictionary* d) {
             dictionary_appendstring(d, name, text);
     }
     if (_dictionary* const copy = dictionary_clone(x->snippetinfo))
-        dictionary_appenddictionary(d, "snippetinfo"_sym, copy);
+        add_record(d, "snippetinfo"_sym, copy);
 }
 
 static void append_services(_jpatcher* x, _dictionary* d) {
@@ -403,7 +404,7 @@ static void append_services(_jpatcher* x, _dictionary* d) {
         save(definer, x, d);
     if (x->ownsproject && x->project)
         if (void* const project = object_method(x->project, "serialize"_sym))
-            dictionary_appenddictionary(d, "project"_sym, project);
+            add_record(d, "project"_sym, (_dictionary*)project);
     append_snippetinfo(x, d);
     void* snapshots = nullptr;
     object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
@@ -423,7 +424,7 @@ static bool shown_inside_its_box(_jpatcher* x) {
 long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     auto* const x = (_jpatcher*)patcher;
     _dictionary* const d = x && target ? new_record() : nullptr;
-    if (!d)
+    if (!d || !add_record(target, "patcher"_sym, d))
         return KERR_GENERIC;
     const bool top = !s_top;
     if (top) {
@@ -432,7 +433,6 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     }
     void* const view = root_view(x);
     const bool visible = view && patcherview_get_visible(view);
-    dictionary_appenddictionary(target, "patcher"_sym, d);
     append_settings(x, d);
     if (visible && x != s_top && x->box && !shown_inside_its_box(x))
         dictionary_appendlong(d, "visible"_sym, 1);
