@@ -85,8 +85,10 @@ _atomarray* atomarray_new(long ac, atom* av) {
     x->ac = 0;
     x->av = nullptr;
     x->flags = 0;
-    if (ac > 0 && av)
-        atomarray_setatoms(x, ac, av);
+    if (ac > 0 && av && atomarray_setatoms(x, ac, av)) {
+        object_free(x); // an empty array would pass for the whole one
+        return nullptr;
+    }
     return x;
 }
 
