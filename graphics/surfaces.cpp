@@ -1,17 +1,16 @@
 // Surfaces: images in memory, read from files and written to them.
 #include "files/pathfiles.h"
 #include "graphics/context.h"
+#include "system/diskfile.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <new>
 #include <string>
-#include <unistd.h>
 
 using bitmap = juce::Image::BitmapData;
 
@@ -320,18 +319,9 @@ static long write_file(t_jsurface* s, long format, uint32_t type, const char* na
     juce::MemoryOutputStream bytes;
     if (!name || !encode(s, format, bytes))
         return -1;
-    const long result = path_replacecontent(name, path, type, [&](int file) -> long {
-        const char* data = (const char*)bytes.getData();
-        for (size_t left = bytes.getDataSize(); left > 0;) {
-            const ssize_t n = write(file, data, left);
-            if (n < 0 && errno == EINTR)
-                continue;
-            if (n <= 0)
-                return -1;
-            data += n;
-            left -= (size_t)n;
-        }
-        return 0;
+    const long result = path_replacecontent(name, path, type, [&](int file) {
+        size_t written;
+        return disk_write(file, bytes.getData(), bytes.getDataSize(), 0, &written);
     });
     return result ? -1 : 0;
 }

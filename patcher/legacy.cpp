@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/box.h"
+#include "patcher/eachview.h"
 #include "patcher/objectbox.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
@@ -52,11 +53,9 @@ static bool jpatcher_newinstance_prepareargs(_jpatcher* x, symbol*& name, long a
 }
 
 static _dictionary* new_record(_jpatcher* x) {
-    _dictionary* const d = dictionary_new();
-    if (d) {
-        dictionary_readonly(d, 1);
+    _dictionary* const d = new_record();
+    if (d)
         dictionary_appendobject_flags(d, common_sym(hash_P), x, KFLAG_REF);
-    }
     return d;
 }
 
@@ -211,7 +210,7 @@ void jpatcher_window(_jpatcher* x, symbol*, long argc, atom* argv) {
     if (argc < 1 || argv->type != ATYPE_SYM)
         return;
     symbol* const what = argv->value.as_sym;
-    void* const view = x->views ? linklist_getindex(x->views, 0) : nullptr;
+    void* const view = first_view(x);
     if (what == "linecount"_sym) {
         x->legacycount = argc > 1 ? atom_getlong(argv + 1) : 0;
     } else if (what == "setfont"_sym) {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/box.h"
+#include "patcher/eachview.h"
 #include "patcher/objectbox.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
@@ -202,8 +203,8 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     void* undo = nullptr;
     if (!dictionary_getdictionary(d, "undo"_sym, &undo))
         jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
-    if (x->views && linklist_getsize(x->views))
-        patcherview_set_rect(linklist_getindex(x->views, 0), &x->defrect);
+    if (void* const view = first_view(x))
+        patcherview_set_rect(view, &x->defrect);
     take_identity(x, d);
     take_snippetinfo(x, d);
     jpatcher_stylecolors_fromdictionary(x, d);
@@ -494,13 +495,6 @@ static void place_placeholder(_dictionary* record) {
     }
 }
 
-// What only code says about a box that is being made. In a file it would claim other objects.
-static void forget_code_entries(_dictionary* record) {
-    for (symbol* key : {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym})
-        if (dictionary_hasentry(record, key))
-            dictionary_deleteentry(record, key);
-}
-
 static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
     void* inner = nullptr;
     if (!dictionary_getdictionary(record, "box"_sym, &inner))
@@ -510,7 +504,8 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         return missing;
     if (name == ps_)
         return KERR_GENERIC;
-    forget_code_entries(record);
+    // What only code says about a box that is being made. In a file it would claim other objects.
+    forget_entries(record, {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym});
     zubclass* const c = class_findbyname_casefree(x->classnamespace, name);
     // Only classes of boxes begin with the record of a box.
     _jbox* box = c && class_is_ui(c) ? construct(x, c, record) : nullptr;

@@ -62,10 +62,6 @@ void jpatcher_lockdown(_jpatcher* x) {
 }
 }
 
-static void* first_view(_jpatcher* x) {
-    return x->views ? linklist_getindex(x->views, 0) : nullptr;
-}
-
 // The box that holds the patcher.
 
 void jpatcher_imbedboxes(_jbox* box, _jbox* parent) {

@@ -17,11 +17,9 @@
 #include "zub/typedmess.h"
 
 static _dictionary* new_moniker(symbol* type) {
-    _dictionary* d = dictionary_new();
-    if (!d)
-        return nullptr;
-    dictionary_readonly(d, 1);
-    dictionary_appendsym(d, "type"_sym, type);
+    _dictionary* d = new_record();
+    if (d)
+        dictionary_appendsym(d, "type"_sym, type);
     return d;
 }
 
@@ -248,15 +246,13 @@ void jpatcher_patchline_marktemp(void* patcher, long count, const atom* atoms) {
 // Arrays of records.
 
 void jpatcher_appendobjtoatomarray(void* x, appendcontext* context) {
-    _dictionary* wrapper = dictionary_new();
-    _dictionary* entry = dictionary_new();
+    _dictionary* wrapper = new_record();
+    _dictionary* entry = new_record();
     if (!wrapper || !entry) {
         object_free(wrapper);
         object_free(entry);
         return;
     }
-    dictionary_readonly(wrapper, 1);
-    dictionary_readonly(entry, 1);
     if (!add_record(wrapper, context->key, entry)) {
         object_free(wrapper);
         return;

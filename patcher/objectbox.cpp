@@ -146,12 +146,6 @@ static void make_placeholder() {
     g_zub_newest = object_new_typed("box"_sym, "jbogus"_sym, 0, nullptr);
 }
 
-static void forget(_dictionary* d, std::initializer_list<symbol*> names) {
-    for (symbol* name : names)
-        if (dictionary_hasentry(d, name))
-            dictionary_deleteentry(d, name);
-}
-
 static _dictionary* new_subpatcher_record(_jpatcher* around) {
     _dictionary* const d = new_record();
     if (!d)
@@ -176,7 +170,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     if (!inner)
         return;
     // Who the patcher is, and what holds it, is never up to a file.
-    forget(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
+    forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
     if (known) {
         const AttributeValue arguments(around, "arguments"_sym);
         if (arguments.count > 0)
@@ -189,7 +183,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     ++depth;
     g_zub_newest = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     --depth;
-    forget(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
+    forget_entries(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
     if (!known)
         object_free(inner);
 }

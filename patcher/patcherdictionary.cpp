@@ -39,6 +39,12 @@ bool add_records(_dictionary* d, symbol* key, long count, atom* records) {
     return false;
 }
 
+void forget_entries(_dictionary* d, std::initializer_list<symbol*> keys) {
+    for (symbol* key : keys)
+        if (dictionary_hasentry(d, key))
+            dictionary_deleteentry(d, key);
+}
+
 // Reads `count` numbers, and none when there are fewer.
 static long get_numbers(_dictionary* d, symbol* key, long count, double* values) {
     long found = 0;

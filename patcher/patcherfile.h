@@ -4,6 +4,7 @@
 #include "patcher/patcher.h"
 
 #include <cstdint>
+#include <initializer_list>
 
 // While boxes are made for a patcher: "#P" is bound to it, and its folder is searched for files.
 class Making {
@@ -26,6 +27,9 @@ _dictionary* new_record();
 // out, are freed.
 bool add_record(_dictionary* d, symbol* key, _dictionary* record);
 bool add_records(_dictionary* d, symbol* key, long count, atom* records);
+
+// Deletes those that are there.
+void forget_entries(_dictionary* d, std::initializer_list<symbol*> keys);
 
 // Puts the arguments with which the patcher was made in place of "#1" and its like.
 void replace_placeholders(_dictionary* d, void* patcher);

@@ -7,6 +7,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/box.h"
 #include "patcher/objectbox.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -71,21 +72,16 @@ outlet* jbogus_makeoutlet(_jbox* x, long n) {
 
 // What the file says.
 
-static void forget(_dictionary* d, std::initializer_list<symbol*> names) {
-    for (symbol* name : names)
-        if (dictionary_hasentry(d, name))
-            dictionary_deleteentry(d, name);
-}
-
 void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     _dictionary* const kept = d ? dictionary_clone(d) : nullptr;
     if (!kept)
         return;
     dictionary_readonly(kept, 1);
     // These belong to the making of a box.
-    forget(kept, {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym, "donewobj"_sym,
-                  "noeval"_sym, "orderfront"_sym, "orderbefore"_sym, "fixwidth"_sym, "rect"_sym,
-                  "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym});
+    forget_entries(kept,
+                   {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym, "donewobj"_sym,
+                    "noeval"_sym, "orderfront"_sym, "orderbefore"_sym, "fixwidth"_sym, "rect"_sym,
+                    "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym});
     object_obex_store(x, "bogusdict"_sym, kept);
 }
 
@@ -112,7 +108,7 @@ static void restore_ports(_jbox* x, _dictionary* kept, _dictionary* d) {
     if (dictionary_getlong(kept, "numoutlets"_sym, &outlets) || jbox_numoutlets(x) > outlets)
         return;
     dictionary_appendlong(d, "numoutlets"_sym, outlets);
-    forget(d, {"outlettype"_sym});
+    forget_entries(d, {"outlettype"_sym});
     long count = 0;
     atom* types = nullptr;
     if (!dictionary_getatoms(kept, "outlettype"_sym, &count, &types))

@@ -84,18 +84,12 @@ static _size size_in(_dictionary* d, symbol* key) {
     return {rect.width, rect.height};
 }
 
-static void forget(_dictionary* d, std::initializer_list<symbol*> names) {
-    for (symbol* name : names)
-        if (dictionary_hasentry(d, name))
-            dictionary_deleteentry(d, name);
-}
-
 // The old box's corner, with the new box's size where that is known.
 static void place(_dictionary* d, symbol* rectname, symbol* positionname, const _rect& old,
                   const _size& size) {
     const _rect rect{old.x, old.y, size.width, size.height};
     const _pt corner{old.x, old.y};
-    forget(d, {rectname, positionname});
+    forget_entries(d, {rectname, positionname});
     if (size.width != 0 && size.height != 0)
         dictionary_appendtrect(d, rectname, &rect);
     else
@@ -121,9 +115,9 @@ static void take_place(_dictionary* d, _jbox* old, const _size& patching, const 
               presentation);
         dictionary_appendlong(d, "presentation"_sym, 1);
     } else {
-        forget(d, {"presentation"_sym, "presentation_rect"_sym});
+        forget_entries(d, {"presentation"_sym, "presentation_rect"_sym});
     }
-    forget(d, {"orderbefore"_sym, "orderfront"_sym});
+    forget_entries(d, {"orderbefore"_sym, "orderfront"_sym});
     void* above = nullptr;
     linklist_next(((_jpatcher*)old->patcher)->boxes, old, &above);
     if (above)
@@ -151,7 +145,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, _dicti
         sysmem_freeptr(cords);
     }
     jpatcher_pastefromdictionary(x, container);
-    forget(container, {"lines"_sym});
+    forget_entries(container, {"lines"_sym});
     return KERR_NONE;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/eachview.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
@@ -347,9 +348,8 @@ static void append_settings(_jpatcher* x, _dictionary* d) {
     dictionary_appendlong(d, "gridonopen"_sym, x->gridonopen ? 2 : 1);
     append(x, d, {"gridsize"_sym});
     dictionary_appendlong(d, "gridsnaponopen"_sym, x->gridsnaponopen ? 2 : 1);
-    if (x->views && linklist_getsize(x->views))
-        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(
-            linklist_getindex(x->views, 0));
+    if (void* const view = first_view(x))
+        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
     append(x, d,
            {"objectsnaponopen"_sym, "statusbarvisible"_sym, "toolbarvisible"_sym,
             "lefttoolbarpinned"_sym, "toptoolbarpinned"_sym, "righttoolbarpinned"_sym,

@@ -4,8 +4,10 @@
 #include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/eachview.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
+#include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -25,7 +27,6 @@
 
 #include <cstring>
 #include <string>
-#include <unistd.h>
 
 // Names and places.
 
@@ -171,16 +172,9 @@ static long write_file(const char* filename, short path, uint32_t type, sysmem_h
         bool created = false;
         return replace_textfile(filename, path, type, content, TEXT_LF, &created);
     }
-    return path_replacecontent(filename, path, type, [content](int file) -> long {
-        const char* next = *content;
-        for (long left = sysmem_handlesize(content); left > 0;) {
-            const ssize_t written = write(file, next, left);
-            if (written < 0)
-                return KERR_GENERIC;
-            next += written;
-            left -= written;
-        }
-        return KERR_NONE;
+    return path_replacecontent(filename, path, type, [content](int file) {
+        size_t written;
+        return disk_write(file, *content, sysmem_handlesize(content), 0, &written);
     });
 }
 
@@ -311,14 +305,14 @@ void jpatcher_writeas(_jpatcher* x) {
     short path = (short)x->path;
     uint32_t type = jpatcher_filetype(x), types[] = {type};
     if (!saveasdialog_extended(name, &path, &type, types, 1))
-        jpatcher_saveto(x, x->views ? linklist_getindex(x->views, 0) : nullptr, name, path, 0);
+        jpatcher_saveto(x, first_view(x), name, path, 0);
 }
 
 void jpatcher_write(_jpatcher* x) {
     _jpatcher* const owner = owner_of_file(x);
     if (owner->path && owner->filename != ps_)
-        jpatcher_saveto(x, x->views ? linklist_getindex(x->views, 0) : nullptr,
-                        owner->filename->name, (short)owner->path, SAVETO_OWNFILE);
+        jpatcher_saveto(x, first_view(x), owner->filename->name, (short)owner->path,
+                        SAVETO_OWNFILE);
     else
         jpatcher_writeas(owner);
 }

@@ -21,10 +21,6 @@
 
 #include <utility>
 
-static void* first_view(_jpatcher* x) {
-    return x && x->views ? linklist_getindex(x->views, 0) : nullptr;
-}
-
 static void* ask_pointer(void* view, symbol* selector) {
     void* answer = nullptr;
     if (method ask = zgetfn(view, selector))
