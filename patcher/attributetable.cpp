@@ -27,15 +27,25 @@ static void add_enumvals(zubclass* c, const attributerow& row) {
     sysmem_freeptr(atoms);
 }
 
+static long refuse(void*, void*, long, atom*) {
+    return KERR_GENERIC;
+}
+
+// An object that nobody may replace holds the owner's structure together: a box without its patcher
+// would stay in that patcher's list when it is freed.
+static method setter_of(const attributerow& row, const symbol* type) {
+    const bool fixed = row.flags & ATTR_FLAG_NOSET && type == "object"_sym;
+    return fixed && !row.set.function ? (method)refuse : row.set.function;
+}
+
 void class_addrow(zubclass* c, const attributerow& row) {
     symbol* const type = gensym(row.type);
+    const method set = setter_of(row, type);
     void* const attribute =
-        row.offset && row.size
-            ? attr_offset_array_new(row.name, type, row.size, row.flags, row.get.function,
-                                    row.set.function, 0, row.offset)
-        : row.offset ? attr_offset_new(row.name, type, row.flags, row.get.function,
-                                       row.set.function, row.offset)
-                     : attribute_new(row.name, type, row.flags, row.get.function, row.set.function);
+        row.offset && row.size ? attr_offset_array_new(row.name, type, row.size, row.flags,
+                                                       row.get.function, set, 0, row.offset)
+        : row.offset ? attr_offset_new(row.name, type, row.flags, row.get.function, set, row.offset)
+                     : attribute_new(row.name, type, row.flags, row.get.function, set);
     if (!attribute)
         return;
     class_addattr(c, attribute);

@@ -4,6 +4,7 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -217,6 +218,21 @@ TEST_F(Box, IsForgottenWhenItIsFreed) {
     EXPECT_FALSE(p->lastnewbox);
     EXPECT_EQ(jpatcher_get_count(p), 0);
     EXPECT_FALSE(jpatcher_getboxfromid(p, "obj-1"_sym));
+}
+
+// Otherwise a freed box would stay in the patcher, whose next save would read it.
+TEST_F(Box, CannotLoseItsPatcher) {
+    _jpatcher* p = new_patcher();
+    _jbox* b = new_box(p, R"({"id": "obj-1"})");
+    for (void* other : {(void*)nullptr, (void*)new_patcher()}) {
+        EXPECT_NE(object_attr_setobj(b, "patcher"_sym, other), KERR_NONE);
+        EXPECT_EQ(jbox_get_patcher(b), p);
+    }
+    object_free(b);
+    _dictionary* d = dictionary_new();
+    EXPECT_EQ(jpatcher_appendtodictionary(p, d), KERR_NONE);
+    object_free(d);
+    EXPECT_EQ(jpatcher_get_count(p), 0);
 }
 
 TEST_F(Box, ColorMessageAndAttributeReadTheSameNumbersDifferently) {
