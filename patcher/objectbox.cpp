@@ -206,8 +206,12 @@ static bool evaluate_saved(_dictionary* d, symbol* key, _jpatcher* patcher) {
 }
 
 // An object that belongs somewhere else. Old files, and messages that a file brings, can leave the
-// patcher around the box as the newest object, or what another box holds.
+// patcher around the box as the newest object, or what another box holds, or a view, a window and
+// the like, which no box holds.
 static bool is_taken(const _jnewobj* x, void* made) {
+    const zubclass* const c = object_class(made);
+    if (!jpatcher_is_patcher(made) && c && class_getifloaded("nobox"_sym, c->name) == c)
+        return true;
     for (_jpatcher* around = patcher_of(x); around; around = jpatcher_getparentpatcher(around))
         if (made == around)
             return true;

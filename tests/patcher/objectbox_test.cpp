@@ -387,3 +387,14 @@ TEST_F(ObjectBox, HandsDroppedFilesToItsObject) {
     object_method(box, "drag_newobj_message"_sym, s_dropped, 0, nullptr, "testobject"_sym);
     EXPECT_EQ(s_arguments, "testobject again sa b.txt");
 }
+
+// The old form of a line takes the newest object, whatever was made since.
+TEST_F(ObjectBox, TakesNoView) {
+    _jpatcher* p = new_patcher();
+    void* const view = show(p);
+    _jbox* b = new_box(p, R"({"id": "obj-1", "donewobj": 1, "text": "x"})", "newobj");
+    ASSERT_TRUE(b);
+    EXPECT_NE(jbox_get_object(b), view);
+    object_free(b);
+    EXPECT_EQ(jpatcher_get_firstview(p), view);
+}
