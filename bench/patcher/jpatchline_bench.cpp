@@ -37,7 +37,7 @@ void start() {
     static const bool started = [] {
         start_kernel();
         jpatcher_api_init();
-        zubclass* c = class_new("benchbox", (method)box_new, (method)jbox_free, sizeof(_jbox),
+        zubclass* c = class_new("cordbox", (method)box_new, (method)jbox_free, sizeof(_jbox),
                                 nullptr, ATYPE_GIMME, 0);
         c->flags |= CLASS_FLAG_NEWDICTIONARY;
         jbox_initclass(c, 0);
@@ -77,7 +77,7 @@ struct patch {
         dictionary_appendatoms(d, "patching_rect"_sym, 4, rect);
         atom a;
         atom_setobj(&a, d);
-        boxes.push_back((_jbox*)object_new_typed("box"_sym, "benchbox"_sym, 1, &a));
+        boxes.push_back((_jbox*)object_new_typed("box"_sym, "cordbox"_sym, 1, &a));
         object_free(d);
     }
 
