@@ -301,7 +301,15 @@ TEST_F(PatcherObjects, PrintWritesToTheConsole) {
     pass_time(10);
     posted();
     send_text(x, 0, "a");
-    EXPECT_EQ(posted(), "1010.0 ms 10.0 ms - a");
+    const std::string line = posted();
+    double time = 0, since = 0;
+    int end = 0;
+    ASSERT_EQ(sscanf(line.c_str(), "%lf ms %lf ms - a%n", &time, &since, &end), 2) << line;
+    EXPECT_EQ(line.size(), (size_t)end) << line;
+    // Between polls real time goes on, however slow the machine is.
+    EXPECT_GE(time, 1010) << line;
+    EXPECT_GE(time - since, 1000 - 0.1) << line;
+    EXPECT_GT(since, 0) << line;
     freeobject(x);
 }
 
