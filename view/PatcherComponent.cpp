@@ -109,7 +109,7 @@ void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
 
 // --- Life
 
-constexpr int reference_size = 1 << 20;
+constexpr int reference_size = 1 << 24;
 
 PatcherComponent::PatcherComponent(_patcherview* patcherview)
     : view(patcherview), content(std::make_unique<Content>(*this)),
@@ -219,7 +219,7 @@ void PatcherComponent::zoomTo(double factor) {
     zoomController.ZoomTo(factor);
     contentBoundsChanged();
     scrollTo(centre.x - seen.width * ratio / 2, centre.y - seen.height * ratio / 2, false);
-    repaint();
+    viewport.visibleAreaChanged(viewport.getViewArea()); // other places, if on the same pixels
 }
 
 // --- Coordinates
@@ -296,7 +296,7 @@ void PatcherComponent::updateOffset(double dx, double dy) {
 
 juce::Rectangle<int> PatcherComponent::contentArea() const {
     constexpr int room = 20; // beyond the outermost box, once one has to scroll
-    constexpr int origin = ZoomController::origin;
+    const juce::Point<int> origin = zoomController.getOrigin();
     juce::Rectangle<int> used;
     for (const auto& [box, component] : boxes)
         if (component->isVisible())
@@ -310,10 +310,10 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
             {zoomController.canvasToWorld(span.x, span.y),
              zoomController.canvasToWorld(span.x + span.width, span.y + span.height)});
     if (used.isEmpty())
-        used = {origin, origin, 1, 1};
+        used = {origin.x, origin.y, 1, 1};
     const int margin = juce::roundToInt(BoxComponent::getMargin() * getZoomFactor());
-    const int left = used.getX() + margin < origin ? used.getX() - room : origin;
-    const int top = used.getY() + margin < origin ? used.getY() - room : origin;
+    const int left = used.getX() + margin < origin.x ? used.getX() - room : origin.x;
+    const int top = used.getY() + margin < origin.y ? used.getY() - room : origin.y;
     int width = viewport.getWidth(), height = viewport.getHeight();
     const int bar = viewport.getScrollBarThickness();
     const bool tall = used.getBottom() - top > height;
@@ -327,18 +327,28 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
 }
 
 void PatcherComponent::contentBoundsChanged() {
-    const juce::Rectangle<int> wanted = contentArea();
+    juce::Rectangle<int> wanted = contentArea();
+    if (wanted.getX() < 0 || wanted.getY() < 0) {
+        const juce::Point<int> more(std::max(0, -wanted.getX()), std::max(0, -wanted.getY()));
+        zoomController.moveOrigin(more);
+        area += more;
+        wanted += more;
+        reference->setTopLeftPosition(-area.getX(), -area.getY());
+    }
     if (wanted == area && !content->getBounds().isEmpty())
         return;
     // What is seen stays in place when the area grows to the left or upwards.
     const juce::Point<int> moved = area.getPosition() - wanted.getPosition();
-    const juce::Point<int> position(viewport.getViewPositionX() + moved.x,
-                                    viewport.getViewPositionY() + moved.y);
+    const juce::Point<int> seen = viewport.getViewPosition() + moved;
+    const juce::Point<int> target(viewport.getViewPositionX() + moved.x,
+                                  viewport.getViewPositionY() + moved.y);
     area = wanted;
     reference->setTopLeftPosition(-area.getX(), -area.getY());
     content->setSize(area.getWidth(), area.getHeight());
-    if (moved != juce::Point<int>())
-        viewport.setViewPosition(position.x, position.y);
+    if (moved != juce::Point<int>()) {
+        viewport.juce::Viewport::setViewPosition(seen);
+        viewport.setViewPosition(target.x, target.y); // while it scrolls there
+    }
     viewport.constrainVisibleArea();
 }
 

@@ -129,7 +129,7 @@ private:
 
     _patcherview* const view;
     std::unique_ptr<Content> content; // what scrolls; gets the mouse events
-    std::unique_ptr<Layer> reference; // canvas point (0, 0) is at ZoomController::origin
+    std::unique_ptr<Layer> reference; // canvas point (0, 0) is at the controller's origin
     ZoomController zoomController;
     std::unique_ptr<Layer> boxLayer, lineLayer;
     juce::Component toolsLayer, hideWhenDraggingLayer;

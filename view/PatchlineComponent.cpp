@@ -108,8 +108,7 @@ void PatchlineComponent::hiliteConnectedInletAndOutlet(bool on) {
 }
 
 void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
-    const juce::Point<int> origin =
-        juce::Point<int>(ZoomController::origin, ZoomController::origin) - getPosition();
+    const juce::Point<int> origin = zoomController.getOrigin() - getPosition();
     target.setOrigin(origin);
     if (mouseIsOver)
         if (jgraphics_path* const outline = jpatchline_getstrokedpath(line)) {

@@ -8,31 +8,32 @@
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <vector>
 
-// The set searches its array for every item that comes or goes. Many at once take a table instead.
+// Whoever hears of a change may free components that are still to come.
 void SelectedComponentSet::setSelectedComponents(const juce::Array<SelectableComponent*>& wanted) {
     const std::unordered_set<SelectableComponent*> keep(wanted.begin(), wanted.end());
-    std::vector<SelectableComponent*> drop;
     std::unordered_set<SelectableComponent*> had;
+    std::vector<SelectableComponent*> drop;
     for (SelectableComponent* c : getItemArray())
         if (keep.count(c))
             had.insert(c);
         else
             drop.push_back(c);
-    if (had.empty() && drop.size() == (size_t)getNumSelected()) {
-        deselectAll();
-    } else {
-        for (SelectableComponent* c : drop)
-            deselect(c);
-    }
+    std::vector<juce::Component::SafePointer<SelectableComponent>> add;
     for (SelectableComponent* c : wanted)
         if (had.insert(c).second)
+            add.emplace_back(c);
+    for (SelectableComponent* c : drop)
+        deselect(c);
+    for (const auto& c : add)
+        if (c)
             addToSelection(c);
 }
 
 long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long before, long after) {
-    if (!count || !atoms)
+    if (!count || !atoms || (*count && !*atoms))
         return -1;
     const long total = before + getNumSelected() + after;
     if (*count == 0) {
@@ -62,7 +63,7 @@ void SelectedComponentSet::updateSelectionForView() {
     }
     if (!canvas.getPresentation())
         return;
-    for (int i = getNumSelected(); --i >= 0;) {
+    for (int i = getNumSelected(); --i >= 0; i = std::min(i, getNumSelected())) {
         SelectableComponent* c = getSelectedItem(i);
         if (c->getType() != "box"_sym || !((_jbox*)c->getObject())->presentation)
             deselect(c);

@@ -1,11 +1,18 @@
 #include "view/ZoomableComponent.h"
 
+#include <algorithm>
+
 const juce::Identifier ZoomableComponent::PROP_ZOOMABLECOMPONENT("ZoomableComponent");
 const juce::Identifier SelectableComponent::PROP_SELECTED("selected");
 
 void ZoomController::ZoomTo(double factor) {
     zoom = factor;
     transform = juce::AffineTransform::scale((float)factor);
+    notifyZoom(&reference);
+}
+
+void ZoomController::moveOrigin(juce::Point<int> distance) {
+    offset += distance;
     notifyZoom(&reference);
 }
 
@@ -17,9 +24,13 @@ void ZoomController::notifyZoom(juce::Component* c) {
 }
 
 juce::Point<int> ZoomController::canvasToWorld(double x, double y) const {
-    // A hair above, so that halves which the product missed by a rounding error go one way.
-    constexpr double hair = 0.000000015;
-    return {juce::roundToInt(x * zoom + hair) + origin, juce::roundToInt(y * zoom + hair) + origin};
+    transform.transformPoint(x, y);
+    const auto whole = [](double position) {
+        // A hair above, so that halves go one way, also those that the product just missed.
+        constexpr double hair = 0.000000015, farthest = 1 << 22;
+        return juce::roundToInt(std::clamp(position + hair, -farthest, farthest));
+    };
+    return juce::Point<int>(whole(x), whole(y)) + offset;
 }
 
 juce::Point<int> ZoomController::canvasToComponentPosition(const juce::Component& c, double x,
@@ -28,7 +39,7 @@ juce::Point<int> ZoomController::canvasToComponentPosition(const juce::Component
 }
 
 juce::Point<double> ZoomController::worldToCanvas(juce::Point<float> position) const {
-    return {((double)position.x - origin) / zoom, ((double)position.y - origin) / zoom};
+    return {((double)position.x - offset.x) / zoom, ((double)position.y - offset.y) / zoom};
 }
 
 juce::Point<double> ZoomController::componentPositionToCanvas(const juce::Component& c,
@@ -64,7 +75,6 @@ void ZoomableComponent::updateComponentBounds() {
                                   false, 1, 1);
         return;
     }
-    if (animator.isAnimating(this))
-        animator.cancelAnimation(this, true);
+    animator.cancelAnimation(this, true);
     setBounds(getComponentBounds());
 }

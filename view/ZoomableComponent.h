@@ -5,8 +5,9 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Turns canvas units into whole pixels of the reference component, in which canvas point (0, 0)
-// lies at `origin`, so that there is room on each side.
+// Turns canvas units into whole pixels of the reference component. There canvas point (0, 0) lies
+// at `origin` at first, so that there is room on each side. Nothing is painted left of or above the
+// component: who needs more room moves the point on.
 class ZoomController {
 public:
     explicit ZoomController(juce::Component& referenceComponent) : reference(referenceComponent) {}
@@ -14,10 +15,12 @@ public:
     static constexpr int origin = 32768;
 
     void ZoomTo(double factor);
+    void moveOrigin(juce::Point<int> distance);
     void notifyZoom(juce::Component* c); // places it and all that lies in it anew
 
     double getZoomFactor() const { return zoom; }
     const juce::AffineTransform& getTransform() const { return transform; }
+    juce::Point<int> getOrigin() const { return offset; }
 
     juce::Point<int> canvasToWorld(double x, double y) const;
     juce::Point<int> canvasToComponentPosition(const juce::Component& c, double x, double y) const;
@@ -31,6 +34,7 @@ private:
     juce::Component& reference;
     double zoom = 1;
     juce::AffineTransform transform;
+    juce::Point<int> offset{origin, origin};
 };
 
 class ZoomableComponent : public juce::Component {

@@ -18,6 +18,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cmath>
 #include <cstddef>
 #include <cstring>
 #include <utility>
@@ -365,11 +366,12 @@ static long set_presentation(_patcherview* x, void*, long count, atom* atoms) {
     return 0;
 }
 
-constexpr double smallest_zoom = 0.1, largest_zoom = 16;
+static double possible_zoom(double factor) {
+    return std::fmin(std::fmax(factor, 0.1), 16); // 0.1 for what is no number
+}
 
 static long set_zoomfactor(_patcherview* x, void*, long count, atom* atoms) {
-    const double factor =
-        juce::jlimit(smallest_zoom, largest_zoom, count > 0 ? atom_getfloat(atoms) : 1);
+    const double factor = possible_zoom(count > 0 ? atom_getfloat(atoms) : 1);
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
@@ -670,7 +672,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->patcher = patcher;
     x->topview = &x->header;
     x->rect = patcher->defrect;
-    x->zoomfactor = juce::jlimit(smallest_zoom, largest_zoom, patcher->zoomfactor);
+    x->zoomfactor = possible_zoom(patcher->zoomfactor);
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;

@@ -1,15 +1,22 @@
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <cstring>
+#include <functional>
+#include <utility>
 
 using PatcherView = ViewTest;
 
@@ -130,7 +137,6 @@ TEST_F(PatcherView, PutsBoxesAndCordEndsOnTheSamePixelsAtEveryZoom) {
         ZoomController& places = view->canvas->getZoomController();
         EXPECT_EQ(places.canvasToWorld(0, 0), juce::Point<int>(32768, 32768));
         const juce::Point<int> corner = places.canvasToWorld(-40, -24);
-        EXPECT_EQ(corner.x, 32768 + juce::roundToInt(-40 * zoom + 0.000000015));
         EXPECT_EQ(view->canvas->boxComponentFromBox(from)->getPosition(), corner);
         // The end of the cord is the middle of the port, as both are drawn.
         _rect port;
@@ -142,6 +148,49 @@ TEST_F(PatcherView, PutsBoxesAndCordEndsOnTheSamePixelsAtEveryZoom) {
         double back, ignored;
         view->canvas->worldToCanvas(corner.x, corner.y, back, ignored);
         EXPECT_NEAR(back, -40, 0.51 / zoom);
+    }
+}
+
+TEST_F(PatcherView, RoundsHalvesOneWayOnBothSidesOfTheOrigin) {
+    const struct {
+        double zoom, position;
+        int pixel;
+    } places[] = {
+        {0.25, 2, 1},     {0.25, -2, 0}, {0.25, 6, 2},   {0.25, -6, -1},  {0.5, 1, 1},
+        {0.5, -1, 0},     {0.5, -3, -1}, {0.75, 2, 2},   {0.75, 6, 5},    {0.75, -6, -4},
+        {0.75, -33, -25}, {1, -33, -33}, {1, 2.5, 3},    {1, -2.5, -2},   {1.25, 2, 3},
+        {1.25, -2, -2},   {1.5, 1, 2},   {1.5, -1, -1},  {1.5, -33, -49}, {2, -33, -66},
+        {3, 0.5, 2},      {3, -0.5, -1}, {4, -33, -132},
+    };
+    _patcherview* view = show(new_patcher());
+    for (const auto& place : places) {
+        SCOPED_TRACE(testing::Message() << place.position << " at " << place.zoom);
+        patcherview_set_zoomfactor(view, place.zoom);
+        const juce::Point<int> pixel =
+            view->canvas->getZoomController().canvasToWorld(place.position, place.position);
+        EXPECT_EQ(pixel, juce::Point<int>(32768 + place.pixel, 32768 + place.pixel));
+    }
+}
+
+TEST_F(PatcherView, PaintsBoxesFarToTheLeftAndAbove) {
+    _jpatcher* p = new_patcher();
+    add(p, "near", 10, 10, ", \"color\": [1, 0, 0, 1]");
+    _jbox* far = add(p, "far", -9000, -8500, ", \"color\": [1, 0, 0, 1]");
+    add(p, "lost", 1e12, 10);
+    _patcherview* view = show(p);
+    for (const double zoom : {4.0, 16.0, 1.0}) {
+        SCOPED_TRACE(zoom);
+        patcherview_set_zoomfactor(view, zoom);
+        view->canvas->scrollTo(-9000, -8500, false);
+        const int inside = (int)(5 * zoom);
+        EXPECT_EQ(paint(view).getPixelAt(inside, inside), juce::Colours::red);
+        double x, y;
+        view->canvas->componentPositionToCanvas(*view->canvas, 0, 0, x, y);
+        EXPECT_EQ(x, -9000);
+        EXPECT_EQ(y, -8500);
+        press(view, -8990, -8490);
+        release(view, -8990, -8490);
+        EXPECT_EQ(view->canvas->getFocusBox(), far);
     }
 }
 
@@ -229,6 +278,67 @@ TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
     EXPECT_EQ(selected(view), "");
 }
 
+// Hears which attributes of a view have changed.
+struct viewclient {
+    object ob;
+};
+
+static std::string s_changed;
+static std::function<void()> s_react;
+
+static void viewclient_notify(viewclient*, symbol*, symbol* message, void*, void* attribute) {
+    if (message != "attr_modified"_sym)
+        return;
+    s_changed += std::string(((_attr*)attribute)->name->name) + " ";
+    if (const auto react = std::exchange(s_react, nullptr))
+        react();
+}
+
+static void* listen_to(_patcherview* view) {
+    static zubclass* const c = [] {
+        zubclass* made = class_new("viewclient", nullptr, nullptr, sizeof(viewclient), nullptr, 0);
+        class_addmethod(made, (method)viewclient_notify, "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    void* client = object_alloc(c);
+    object_attach_byptr(client, view);
+    s_changed.clear();
+    return client;
+}
+
+static std::string changed() {
+    return std::exchange(s_changed, {});
+}
+
+TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
+    _jpatcher* p = new_patcher();
+    atom boxes[] = {{}, {}, {}};
+    for (int i = 0; i < 3; ++i)
+        atom_setobj(boxes + i, add(p, std::string(1, (char)('a' + i)).c_str(), 10, 40 * i));
+    _patcherview* view = show(p);
+    patcherview_set_locked(view, 0);
+    void* client = listen_to(view);
+    const auto select = [&](int from, int count) {
+        object_attr_setvalueof(view, "selectedboxes"_sym, count, boxes + from);
+        return changed(); // the last one is the setter's own
+    };
+    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(0, 2), "selectedboxes ");
+    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(selected(view), "b c ");
+
+    // One that goes because of the news is not selected any more.
+    select(0, 0);
+    s_react = [&] { object_free(atom_getobj(boxes + 2)); };
+    select(0, 3);
+    EXPECT_EQ(selected(view), "a b ");
+
+    patcherview_set_zoomfactor(view, 2);
+    EXPECT_EQ(changed(), "visiblecanvasrect zoomfactor ");
+    object_free(client);
+}
+
 TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     _jpatcher* p = new_patcher();
     _jbox* box = add(p, "a", 10, 10);
@@ -247,10 +357,48 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     const _rect outside{-300, 10, 50, 20};
     jbox_set_patching_rect(box, &outside);
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, seen.x);
+}
 
-    viewport.setViewPosition(0, 0, 200);
-    EXPECT_EQ(viewport.getViewPositionX(), 0); // where it is going
-    EXPECT_NE(viewport.getViewPosition().x, 0);
+TEST_F(PatcherView, ScrollsBySteps) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    add(p, "far", 2900, 700);
+    _patcherview* view = show(p, 200, 100);
+    PatcherViewport& viewport = view->canvas->getViewport();
+    viewport.setViewPosition(1000, 100, 200);
+    EXPECT_EQ(viewport.getViewPositionX(), 1000); // where it is going
+    EXPECT_EQ(viewport.getViewPosition().x, 0);
+    const _rect outside{-300, 10, 50, 20};
+    jbox_set_patching_rect(box, &outside);
+    double x, y;
+    view->canvas->componentPositionToCanvas(*view->canvas, 0, 0, x, y);
+    EXPECT_EQ(x, 0);
+    juce::Thread::sleep(200);
+    viewport.timerCallback();
+    view->canvas->componentPositionToCanvas(*view->canvas, 0, 0, x, y);
+    EXPECT_EQ(x, 1000);
+    EXPECT_EQ(y, 100);
+
+    const juce::Point<int> near = viewport.getViewPosition() + juce::Point<int>(2, -1);
+    viewport.setViewPosition(near.x, near.y, 200); // less than a pixel at a time
+    viewport.timerCallback();
+    EXPECT_EQ(viewport.getViewPosition(), near);
+}
+
+TEST_F(PatcherView, ScrollsByArrowKeysOnlyWhenTheUserWantsIt) {
+    _jpatcher* p = new_patcher();
+    add(p, "far", 900, 700);
+    PatcherViewport& viewport = show(p, 200, 100)->canvas->getViewport();
+    const auto before = g_upcalls.preferences_getlong;
+    for (const bool wanted : {false, true}) {
+        g_upcalls.preferences_getlong =
+            wanted ? [](const char* name) { return (long)!strcmp(name, "arrowkeysscrollpatcher"); }
+                   : [](const char*) { return 0L; };
+        EXPECT_EQ(viewport.keyPressed(juce::KeyPress(juce::KeyPress::downKey)), wanted);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+        EXPECT_EQ(viewport.getViewPositionY() > 0, wanted);
+    }
+    g_upcalls.preferences_getlong = before;
 }
 
 TEST_F(PatcherView, ClosesItsPatcherWithTheLastView) {
