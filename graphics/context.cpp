@@ -517,11 +517,8 @@ void jgraphics_show_text(t_jgraphics* g, const char* text) {
     if (!g || !g->target || !text)
         return;
     put_text(g, text, [&](const juce::Font& font, const broken_text& broken, float x, float y) {
-        juce::Graphics::ScopedSaveState state(*g->target);
-        g->target->addTransform(g->now.transform);
-        g->target->setFillType(
-            g->now.source.transformed(g->now.transform.inverted())); // it has the transform already
-        draw_glyphs(*g->target, font, broken, 0, broken.lines[0].end, x, y);
+        g->target->setFillType(g->now.source);
+        draw_glyphs(*g->target, g->now.transform, font, broken, 0, broken.lines[0].end, x, y);
     });
 }
 

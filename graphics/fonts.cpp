@@ -40,19 +40,31 @@ juce::String substitute(const juce::String& family) {
     return family;
 }
 
-bool is_family(const juce::String& name) {
-    return juce::Font::findAllTypefaceStyles(substitute(name)).size() > 0;
+juce::StringArray styles_of(const juce::String& family) { // none: there is no such family
+    return juce::Font::findAllTypefaceStyles(substitute(family));
+}
+
+bool is_slanted(const juce::String& style) {
+    return style.containsIgnoreCase("Italic") || style.containsIgnoreCase("Oblique");
+}
+
+// Not always "Regular": some families call it "Book" or "Roman".
+juce::String plain_style(const juce::StringArray& styles) {
+    for (const juce::String& style : styles)
+        if (!style.containsIgnoreCase("Bold") && !is_slanted(style))
+            return style;
+    return styles[0];
 }
 
 // "Lato Heavy Italic" is the style "Heavy Italic" of the family "Lato".
 typeface_name split_name(const juce::String& name) {
-    if (is_family(name))
-        return {name, "Regular"};
+    if (const juce::StringArray styles = styles_of(name); !styles.isEmpty())
+        return {name, plain_style(styles)};
     for (int space = name.lastIndexOfChar(' '); space > 0;
          space = name.substring(0, space).lastIndexOfChar(' ')) {
         const juce::String family = name.substring(0, space).trimEnd();
         const juce::String style = name.substring(space + 1);
-        if (juce::Font::findAllTypefaceStyles(substitute(family)).contains(style, true))
+        if (styles_of(family).contains(style, true))
             return {family, style};
     }
     return {"Arial", "Regular"};
@@ -60,22 +72,20 @@ typeface_name split_name(const juce::String& name) {
 
 typeface_name find_typeface(const char* name, long slant, long weight) {
     typeface_name face = split_name(juce::String::fromUTF8(name));
+    const juce::StringArray styles = styles_of(face.family);
     face.family = substitute(face.family);
-    const juce::StringArray styles = juce::Font::findAllTypefaceStyles(face.family);
-    const bool plain = face.style == "Regular";
-    juce::StringArray wanted;
-    if (weight && plain)
-        wanted.add("Bold");
-    else if (!plain)
-        wanted.add(face.style);
-    const juce::String upright = wanted.isEmpty() ? "Regular" : wanted[0];
-    if (slant && !face.style.containsIgnoreCase("Italic"))
-        for (const char* italic : {"Italic", "Oblique"}) {
-            const juce::String style = (wanted.isEmpty() ? "" : wanted[0] + " ") + italic;
+    bool plain = face.style == plain_style(styles);
+    if (weight && plain && styles.contains("Bold", true)) {
+        face.style = "Bold";
+        plain = false;
+    }
+    if (slant && !is_slanted(face.style))
+        for (const char* slanted : {"Italic", "Oblique"}) {
+            const juce::String style = (plain ? "" : face.style + " ") + slanted;
             if (styles.contains(style, true))
                 return {face.family, style};
         }
-    return {face.family, upright};
+    return face;
 }
 
 using font_key = std::tuple<symbol*, long, long, double, bool>;
@@ -198,22 +208,40 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
     }
 }
 
-void draw_glyphs(juce::Graphics& g, const juce::Font& font, const broken_text& text, int start,
-                 int end, float x, float y) {
+void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& t, const juce::Font& font,
+                 const broken_text& text, int start, int end, float x, float y) {
     if (start >= end)
+        return;
+    const float origin = x - text.left[start], width = text.right[end - 1] - text.left[start];
+    const float height = text.line_height; // glyphs may leave their line, but not by more
+    if (!juce::Rectangle<float>(x, y - 2 * height, width, 3 * height)
+             .expanded(height, 0)
+             .transformedBy(t)
+             .intersects(g.getClipBounds().toFloat()))
         return;
     std::lock_guard hold(text_mutex());
     auto& context = g.getInternalContext();
-    context.setFont(font);
-    const float origin = x - text.left[start];
+    // Glyphs are kept for fonts of each size, but only drawn from there when they are just moved.
+    const bool upright = t.mat01 == 0 && t.mat10 == 0 && t.mat00 > 0 && t.mat11 > 0;
+    juce::Font scaled = font;
+    if (upright && t.mat11 != 1)
+        scaled.setHeight(font.getHeight() * t.mat11);
+    if (upright && std::abs(t.mat00 / t.mat11 - 1) > 0.01f)
+        scaled.setHorizontalScale(t.mat00 / t.mat11);
+    context.setFont(scaled);
     for (int i = start; i < end; ++i)
-        if (!is_space(text.characters[i]))
+        if (!is_space(text.characters[i])) {
+            const auto place = juce::AffineTransform::translation(origin + text.left[i], y);
             context.drawGlyph(text.glyphs[i],
-                              juce::AffineTransform::translation(origin + text.left[i], y));
+                              upright ? juce::AffineTransform::translation(
+                                            place.mat02 * t.mat00 + t.mat02, y * t.mat11 + t.mat12)
+                                      : place.followedBy(t));
+        }
     if (font.isUnderlined()) {
         const float thickness = font.getDescent() * 0.3f;
-        context.fillRect(juce::Rectangle<float>(x, y + thickness * 2,
-                                                text.right[end - 1] - text.left[start], thickness));
+        juce::Path line;
+        line.addRectangle(x, y + thickness * 2, width, thickness);
+        context.fillPath(line, t);
     }
 }
 
@@ -235,6 +263,8 @@ void add_glyphs(juce::Path& path, const juce::Font& font, const broken_text& tex
 // --- Fonts
 
 static void update(t_jfont* f) {
+    f->slant = f->slant != 0;
+    f->weight = f->weight != 0;
     f->font = find_font(f->name, f->slant, f->weight, f->size, f->underline);
 }
 
@@ -243,8 +273,8 @@ t_jfont* jfont_create(const char* name, long slant, long weight, double size) {
     if (!f)
         return nullptr;
     f->name = gensym(name && *name ? name : "Arial");
-    f->slant = slant != 0;
-    f->weight = weight != 0;
+    f->slant = slant;
+    f->weight = weight;
     f->size = size;
     update(f);
     return f;

@@ -54,8 +54,9 @@ constexpr double no_wrap = 1e9;
 void break_text(const juce::Font& font, const char* text, double wrap, broken_text& result);
 
 // Draws the characters from `start` to `end`, the first one's origin at (x, y) on the baseline.
-void draw_glyphs(juce::Graphics& g, const juce::Font& font, const broken_text& text, int start,
-                 int end, float x, float y);
+// `transform` leads from there to the coordinates of `g`, which keeps the font.
+void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& transform, const juce::Font& font,
+                 const broken_text& text, int start, int end, float x, float y);
 // Adds their outlines to the path.
 void add_glyphs(juce::Path& path, const juce::Font& font, const broken_text& text, int start,
                 int end, float x, float y);

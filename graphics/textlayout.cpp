@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
 #include <string>
 
 struct t_jtextlayout {
@@ -106,20 +107,36 @@ template <class Put> static void for_each_line(const t_jtextlayout* l, Put put) 
     }
 }
 
+// Whole rectangles cost less to clip to than paths.
+static void cut_sides(juce::Graphics& g, const juce::AffineTransform& t, double x, double width) {
+    const auto sides =
+        juce::Rectangle<double>(x, 0, width, 1).getSmallestIntegerContainer().toFloat();
+    if (t.mat01 == 0 && t.mat10 == 0) {
+        const auto clip = g.getClipBounds();
+        g.reduceClipRegion(sides.transformedBy(t)
+                               .getSmallestIntegerContainer()
+                               .withY(clip.getY())
+                               .withHeight(clip.getHeight()));
+    } else {
+        juce::Path area;
+        area.addRectangle(sides.withY(-1e6f).withHeight(2e6f));
+        g.reduceClipRegion(area, t);
+    }
+}
+
 void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) {
     if (!layout || layout->empty() || !g || !g->target)
         return;
     juce::Graphics& target = *g->target;
-    juce::Graphics::ScopedSaveState state(target);
-    target.addTransform(g->now.transform);
-    if (layout->flags & TEXTLAYOUT_ONELINE) { // cut to the width
-        const auto sides = juce::Rectangle<double>(layout->rect.x, 0, layout->rect.width, 1)
-                               .getSmallestIntegerContainer();
-        target.reduceClipRegion(sides.withY(-1000000).withHeight(2000000));
+    const juce::AffineTransform& transform = g->now.transform;
+    std::optional<juce::Graphics::ScopedSaveState> clipped;
+    if ((layout->flags & TEXTLAYOUT_ONELINE) && layout->broken.widest(false) > layout->rect.width) {
+        clipped.emplace(target);
+        cut_sides(target, transform, layout->rect.x, layout->rect.width);
     }
     target.setColour(juce_color(layout->color));
     for_each_line(layout, [&](const broken_text& text, int start, int end, float x, float y) {
-        draw_glyphs(target, layout->font, text, start, end, x, y);
+        draw_glyphs(target, transform, layout->font, text, start, end, x, y);
     });
 }
 
@@ -139,12 +156,15 @@ void jtextlayout_measuretext(t_jtextlayout* layout, long start, long count, long
     long n = 0;
     if (layout && !layout->empty() && start >= 0) {
         const broken_text& text = layout->broken;
-        const long end = count < 0 ? (long)text.characters.size()
-                                   : start + std::min(count, (long)text.characters.size() - start);
+        const long size = (long)text.characters.size();
+        const long end = count < 0 || count > size - start ? size : start + count;
         for (const text_line& line : text.lines) {
             const long from = std::max<long>(start, line.start);
             const long to = std::min<long>(end, line.visible_end);
-            if (line.start > end || (line.end < start && &line != &text.lines.back()))
+            // The line break behind a line belongs to it. Behind the last one is an empty line.
+            const bool breaks = line.end < size && text.characters[line.end] == '\n';
+            const bool has_some = line.start < end && start < line.end + breaks;
+            if (!has_some && !(line.start == size && end == size && start <= size))
                 continue;
             if (to > from)
                 w = std::max(w, (double)(text.right[to - 1] - text.left[from]));

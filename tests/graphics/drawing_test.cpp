@@ -237,6 +237,35 @@ TEST_F(Drawing, PutsTextWhereItWasLaidOut) {
     jfont_destroy(font);
 }
 
+// Text in a zoomed or turned context lies where it lies in a context of its own size.
+TEST_F(Drawing, ZoomsAndTurnsText) {
+    const auto draw = [](long width, long height, double size, const jgraphics_matrix& matrix) {
+        surface_ptr s = surface(width, height);
+        const context_ptr g = context(s.get());
+        jgraphics_set_matrix(g.get(), &matrix);
+        t_jfont* font = jfont_create("Arial", 0, 0, size);
+        jfont_set_underline(font, 1);
+        t_jtextlayout* layout = jtextlayout_create();
+        jtextlayout_set(layout, "two\nlines", font, size, size, size * 4, size * 3, 1, 0);
+        jtextlayout_draw(layout, g.get());
+        jtextlayout_destroy(layout);
+        jfont_destroy(font);
+        return s;
+    };
+    const surface_ptr plain = draw(120, 80, 20, {1, 0, 0, 0, 1, 0});
+    const surface_ptr zoomed = draw(120, 80, 10, {2, 0, 0, 0, 2, 0});
+    const surface_ptr turned = draw(80, 120, 20, {0, -1, 80, 1, 0, 0});
+    long inkedpixels = 0, moved = 0;
+    for (long x = 0; x < 120; ++x)
+        for (long y = 0; y < 80; ++y) {
+            inkedpixels += inked(plain, x, y);
+            EXPECT_EQ(inked(zoomed, x, y), inked(plain, x, y)) << x << " " << y;
+            moved += inked(turned, 79 - y, x) != inked(plain, x, y);
+        }
+    EXPECT_GT(inkedpixels, 200);
+    EXPECT_LT(moved, inkedpixels / 3); // the edges fall on other pixels
+}
+
 // Callers draw although a view may have no context.
 TEST_F(Drawing, ToleratesMissingHandles) {
     double width = 1, height = 1;

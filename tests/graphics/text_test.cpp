@@ -197,6 +197,13 @@ TEST_F(TextLines, AreMeasuredOnAnyThread) {
                 widths[i] = measure(f.get(), text, 200).width;
             }
         });
+    // Widgets draw without asking for the lock on text.
+    juce::Image image(juce::Image::ARGB, 500, 50, true, juce::SoftwareImageType());
+    juce::Graphics g(image);
+    for (juce::juce_wchar c = 0x100; c < 0x300; ++c) {
+        g.setFont(juce::Font("Lato", "Regular", 20));
+        g.drawSingleLineText(juce::String::charToString(c), 10, 30);
+    }
     for (std::thread& t : threads)
         t.join();
     for (double width : widths)
@@ -229,4 +236,25 @@ TEST_F(TextLayout, PlacesCharactersByItsJustification) {
     EXPECT_EQ(jtextlayout_getchar(layout.get(), 1), 'b');
     jtextlayout_set(layout.get(), "ab", f.get(), 0, 0, 0, 50, 1, 0);
     EXPECT_EQ(jtextlayout_getnumchars(layout.get()), 0);
+}
+
+TEST_F(TextLayout, MeasuresPartsOfTheText) {
+    const font_ptr f = font("Courier", 10); // every character is 6 wide
+    const struct {
+        long start, count;
+        double width; // in characters
+        long lines;
+    } cases[] = {
+        {0, -1, 5, 4}, {0, 4, 3, 1}, {4, 5, 5, 1},   {4, 4, 4, 1},  {2, 3, 1, 2},
+        {9, 1, 0, 1},  {0, 0, 0, 0}, {10, -1, 0, 2}, {0, 99, 5, 4}, {99, 1, 0, 0},
+    };
+    const layout_ptr layout(jtextlayout_create(), jtextlayout_destroy);
+    jtextlayout_set(layout.get(), "one three\n\n", f.get(), 0, 0, 33, 50, 1, 0);
+    for (const auto& c : cases) {
+        double width;
+        long lines;
+        jtextlayout_measuretext(layout.get(), c.start, c.count, 0, &width, nullptr, &lines);
+        EXPECT_NEAR(width, c.width * 6, 0.05) << c.start << " " << c.count;
+        EXPECT_EQ(lines, c.lines) << c.start << " " << c.count;
+    }
 }
