@@ -36,7 +36,7 @@ struct entrybody : _dictionary_entry {
     linklistelem* place; // in the order list
 };
 
-static_assert(offsetof(_dictionary_entry, key) == keyindex_key_offset);
+static_assert(offsetof(_dictionary_entry, key) == offsetof(keyindex_entry, key));
 
 // Behind the layout that plug-ins see: how entries are really found.
 //

@@ -26,7 +26,7 @@ constexpr uint64_t kept = KFLAG_REF | KFLAG_DATA;
 struct entrybody : _hashtab_entry {
     linklistelem* place; // in the slot's list
 };
-static_assert(offsetof(_hashtab_entry, key) == keyindex_key_offset);
+static_assert(offsetof(_hashtab_entry, key) == offsetof(keyindex_entry, key));
 
 tablebody* body(_hashtab* x) {
     return (tablebody*)x;
@@ -243,8 +243,8 @@ template <class Use>
 __attribute__((always_inline)) inline long with_entry(_hashtab* x, const void* key, Use use) {
     if (!x)
         return KERR_GENERIC;
-    if (body(x)->index.table.load(std::memory_order_relaxed)) {
-        entrybody* const entry = (entrybody*)body(x)->index.find(key);
+    if (keyindex::block* const cells = body(x)->index.table.load(std::memory_order_acquire)) {
+        entrybody* const entry = (entrybody*)keyindex::find(cells, key);
         if (!entry)
             return KERR_GENERIC;
         use(entry);

@@ -11,26 +11,30 @@
 #include <cstdint>
 #include <utility>
 
-// A key stands at the same place in all entries, behind the object header.
-constexpr uint64_t keyindex_key_offset = 32;
+// Where the key stands in all entries, behind the object header.
+struct keyindex_entry {
+    uint64_t header[4];
+    const void* key;
+};
 
 struct keyindex {
-    // The head of the cells, which follow it. Each is 0 when free, 1 when its entry was removed,
-    // else the entry's address and, in the upper 16 bits that addresses don't use, a part of its
-    // key's hash.
+    using entry = const keyindex_entry;
+
+    // The head of the cells, which follow it. Each is null when free, `removed` when its entry was
+    // taken out, else the entry.
     struct block {
         uint32_t mask;
         bool allocated;
         block* outgrown;
 
-        std::atomic<uint64_t>& cell(uint64_t i) {
-            return ((std::atomic<uint64_t>*)(this + 1))[i & mask];
+        std::atomic<entry*>& cell(uint64_t i) {
+            return ((std::atomic<entry*>*)(this + 1))[i & mask];
         }
     };
     // Cells for the first few keys, inside of what owns the index.
     struct small_block {
         block head;
-        std::atomic<uint64_t> cells[16];
+        std::atomic<entry*> cells[16];
     };
 
     std::atomic<block*> table; // null: no index
@@ -43,40 +47,36 @@ struct keyindex {
         table.store(&first->head, std::memory_order_relaxed);
     }
 
-    void* find(const void* key) const {
-        block* const b = table.load(std::memory_order_acquire);
-        const uint64_t h = hash(key);
-        for (uint64_t i = h >> 32;; ++i) {
-            const uint64_t cell = b->cell(i).load(std::memory_order_acquire);
-            if (((cell ^ h) >> 48) == 0 && cell > removed && key_of(cell) == key)
-                return entry_of(cell);
-            if (cell == 0)
-                return nullptr;
+    void* find(const void* key) const { return find(table.load(std::memory_order_acquire), key); }
+
+    static void* find(block* b, const void* key) {
+        for (uint64_t i = home(key);; ++i) {
+            entry* const e = b->cell(i).load(std::memory_order_acquire);
+            if (!e || e->key == key)
+                return (void*)e;
         }
     }
 
     // Keeps the entry that the key has already. False when memory runs out: nothing has changed
     // then.
-    bool add(void* entry, bool shared) {
+    bool add(void* added, bool shared) {
         if ((used + 1) * 2ull > table.load(std::memory_order_relaxed)->mask + 1ull &&
             !grow(live + 1, shared))
             return false;
-        const void* const key = key_of((uint64_t)entry);
-        if (!find(key))
-            put(table.load(std::memory_order_relaxed), entry, key);
+        if (!find(((entry*)added)->key))
+            put(table.load(std::memory_order_relaxed), (entry*)added);
         return true;
     }
 
-    void remove(void* entry) {
+    void remove(void* gone) {
         block* const b = table.load(std::memory_order_relaxed);
-        const uint64_t h = hash(key_of((uint64_t)entry));
-        for (uint64_t i = h >> 32;; ++i) {
-            std::atomic<uint64_t>& place = b->cell(i);
-            const uint64_t cell = place.load(std::memory_order_relaxed);
-            if (cell == 0)
+        for (uint64_t i = home(((entry*)gone)->key);; ++i) {
+            std::atomic<entry*>& place = b->cell(i);
+            entry* const e = place.load(std::memory_order_relaxed);
+            if (!e)
                 return;
-            if (entry_of(cell) == entry) {
-                place.store(removed, std::memory_order_relaxed);
+            if (e == gone) {
+                place.store(&removed, std::memory_order_relaxed);
                 --live;
                 return;
             }
@@ -89,7 +89,7 @@ struct keyindex {
         while (count < entries * 3)
             count *= 2;
         block* const b = count <= UINT32_MAX
-                             ? (block*)sysmem_newptrclear(sizeof(block) + count * sizeof(uint64_t))
+                             ? (block*)sysmem_newptrclear(sizeof(block) + count * sizeof(entry*))
                              : nullptr;
         if (!b)
             return false;
@@ -98,9 +98,9 @@ struct keyindex {
         block* const old = table.load(std::memory_order_relaxed);
         used = live = 0;
         for (uint64_t i = 0; old && i <= old->mask; ++i) {
-            const uint64_t cell = old->cell(i).load(std::memory_order_relaxed);
-            if (cell > removed)
-                put(b, entry_of(cell), key_of(cell));
+            entry* const e = old->cell(i).load(std::memory_order_relaxed);
+            if (e && e != &removed)
+                put(b, e);
         }
         table.store(b, std::memory_order_release);
         if (shared)
@@ -120,8 +120,8 @@ struct keyindex {
         table.store(nullptr, std::memory_order_relaxed);
         used = live = 0;
         if (first) {
-            for (std::atomic<uint64_t>& cell : first->cells)
-                cell.store(0, std::memory_order_relaxed);
+            for (std::atomic<entry*>& cell : first->cells)
+                cell.store(nullptr, std::memory_order_relaxed);
             use(first);
         }
     }
@@ -141,22 +141,22 @@ struct keyindex {
     }
 
 private:
-    enum : uint64_t { removed = 1 };
+    // Its key is its own address, which nobody stores anything under.
+    static const keyindex_entry removed;
 
-    static uint64_t hash(const void* key) { return (uint64_t)key * 0x9e3779b97f4a7c15; }
-    static void* entry_of(uint64_t cell) { return (void*)(cell & 0xffffffffffff); }
-    static const void* key_of(uint64_t cell) {
-        return *(const void**)((char*)entry_of(cell) + keyindex_key_offset);
-    }
+    // The factor was searched for: keys at any equal distances, as objects made one after the other
+    // have, and small numbers hardly ever share a cell.
+    static uint64_t home(const void* key) { return (uint64_t)key * 0x4d22c0ea2ad3cc37 >> 22; }
+
     // The key isn't there yet.
-    void put(block* b, void* entry, const void* key) {
-        const uint64_t h = hash(key);
-        uint64_t i = h >> 32;
-        while (b->cell(i).load(std::memory_order_relaxed) > removed)
+    void put(block* b, entry* e) {
+        uint64_t i = home(e->key);
+        entry* there;
+        while ((there = b->cell(i).load(std::memory_order_relaxed)) && there != &removed)
             ++i;
-        std::atomic<uint64_t>& place = b->cell(i);
-        used += place.load(std::memory_order_relaxed) == 0;
+        used += !there;
         ++live;
-        place.store((uint64_t)entry | h >> 48 << 48, std::memory_order_release);
+        b->cell(i).store(e, std::memory_order_release);
     }
 };
+inline const keyindex_entry keyindex::removed{{}, &keyindex::removed};

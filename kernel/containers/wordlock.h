@@ -1,4 +1,5 @@
-// Locks that live inside the container they guard: nothing to allocate, one exchange to take.
+// Locks that live inside the container they guard: nothing to allocate, one exchange to take,
+// none to give back.
 //
 // Any thread. They work in zeroed memory and need no clean-up. The system's own mutexes are for
 // everything that is not made by the thousand.
@@ -10,21 +11,33 @@
 class wordlock {
 public:
     void lock() {
-        uint32_t expected = free_;
-        if (!state.compare_exchange_strong(expected, held, std::memory_order_acquire,
-                                           std::memory_order_relaxed))
+        if (!try_lock())
             wait();
     }
+    // A plain store: a thread that goes to sleep sees to it that no unlocking escapes it. The lock
+    // may be gone right after the store.
     void unlock() {
-        if (state.exchange(free_, std::memory_order_release) == awaited)
+        const std::atomic<uint32_t>& sleeping = sleepers_here();
+        state.store(free_, std::memory_order_release);
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        if (__builtin_expect(sleeping.load(std::memory_order_relaxed) != 0, 0))
             wake();
     }
 
 private:
-    enum : uint32_t { free_, held, awaited };
+    enum : uint32_t { free_, held };
+    bool try_lock() {
+        uint32_t expected = free_;
+        return state.compare_exchange_strong(expected, held, std::memory_order_acquire,
+                                             std::memory_order_relaxed);
+    }
     void wait();
     void wake();
+
     std::atomic<uint32_t> state{free_};
+    // How many threads sleep, or are about to, on the locks that share a counter.
+    static std::atomic<uint32_t> sleepers[64];
+    std::atomic<uint32_t>& sleepers_here() const { return sleepers[(uintptr_t)this / 32 % 64]; }
 };
 
 // The thread that holds it may take it again.
