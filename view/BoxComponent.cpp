@@ -48,6 +48,10 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
         return;
     hilited = index;
     hilitedOutlet = outlet;
+    char text[512], cold = 0;
+    if (index >= 0 && !outlet)
+        assist_getstring(box, ASSIST_INLET, index, text, &cold);
+    hilitedCold = cold != 0;
     repaint();
 }
 
@@ -149,7 +153,7 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
                 theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1}));
 }
 
-// Half discs on the edges of the box.
+// Half discs on the edges of the box. A fine line sets them off from boxes of any colour.
 void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
     const auto* patcher = (const _jpatcher*)box->patcher;
     const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
@@ -162,14 +166,24 @@ void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
                              port.width / 2 + larger, outlets ? -quarter : quarter,
                              outlets ? quarter : 3 * quarter);
     };
+    const bool locked = canvas.getLocked();
+    const _jrgba& color = locked ? patcher->lockediocolor : patcher->unlockediocolor;
+    if (!locked) {
+        for (long i = 0; i < count; ++i)
+            add(i, 0.75);
+        const _jrgba line = {color.red + (1 - color.red) / 2, color.green + (1 - color.green) / 2,
+                             color.blue + (1 - color.blue) / 2, color.alpha};
+        jgraphics_set_source_jrgba(g, &line);
+        jgraphics_fill(g);
+    }
     for (long i = 0; i < count; ++i)
         add(i, 0);
-    jgraphics_set_source_jrgba(g, canvas.getLocked() ? &patcher->lockediocolor
-                                                     : &patcher->unlockediocolor);
+    jgraphics_set_source_jrgba(g, &color);
     jgraphics_fill(g);
-    if (hilited < 0 || hilitedOutlet != outlets)
+    if (hilited < 0 || hilited >= count || hilitedOutlet != outlets)
         return;
-    const _jrgba hot = theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1});
+    const _jrgba hot = hilitedCold ? theme_color("patcher_cool_inlet"_sym, {0.33, 0.6, 0.95, 1})
+                                   : theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1});
     add(hilited, 1);
     jgraphics_set_source_jrgba(g, &hot);
     jgraphics_fill(g);

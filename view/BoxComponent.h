@@ -35,4 +35,5 @@ private:
     _jbox* const box;
     int hilited = -1;
     bool hilitedOutlet = false;
+    bool hilitedCold = false; // what comes to this inlet causes no output
 };

@@ -59,12 +59,12 @@ public:
     }
     void mouseMove(const juce::MouseEvent& e) override {
         const Target target = canvas.targetAt(e);
-        const juce::WeakReference<juce::Component> alive(&canvas);
+        canvas.setHotPort(target);
+        canvas.updateNearLine(e, target);
         canvas.moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, e);
-        if (alive)
-            canvas.updateNearLine(e);
     }
     void mouseExit(const juce::MouseEvent& e) override {
+        canvas.setHotPort({});
         canvas.setNearLine(nullptr);
         canvas.moveMouseTo(nullptr, e);
     }
@@ -75,10 +75,15 @@ public:
     }
     bool keyStateChanged(bool isDown) override {
         if (!isDown)
-            canvas.keysReleased();
+            canvas.releaseKeys(false);
         return false;
     }
-    void focusLost(FocusChangeType) override { canvas.setFocusBox(nullptr); }
+    void focusLost(FocusChangeType) override {
+        const juce::WeakReference<juce::Component> alive(&canvas);
+        canvas.setFocusBox(nullptr);
+        if (alive)
+            canvas.releaseKeys(true); // nobody tells when they really are
+    }
 
 private:
     PatcherComponent& canvas;
@@ -99,11 +104,7 @@ void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
         juce::Component::mouseWheelMove(e, wheel); // the viewport scrolls
         return;
     }
-    double x, y;
-    canvas.componentPositionToCanvas(*this, e.position.x, e.position.y, x, y);
-    _rect rect{};
-    jbox_get_rect_for_view(target.box, canvas.view, &rect);
-    turn(target.box, canvas.view, {x - rect.x, y - rect.y},
+    turn(target.box, canvas.view, canvas.pointInBox(target.box, e),
          zub_modifiers_from_juce_modifier_keys(e.mods, 0), wheel.deltaX, wheel.deltaY);
 }
 
@@ -187,7 +188,21 @@ void PatcherComponent::backgroundChanged() {
 }
 
 void PatcherComponent::lockedChanged() {
+    modeChanged();
+    setFocusBox(nullptr); // last: the box may do anything then
+}
+
+void PatcherComponent::presentationChanged() {
+    zoomController.animationTime = view->patcher->boxanimatetime;
+    zoomController.notifyZoom(reference.get());
+    zoomController.animationTime = 0;
+    modeChanged();
+    contentBoundsChanged();
     setFocusBox(nullptr);
+}
+
+void PatcherComponent::modeChanged() {
+    setHotPort({});
     setNearLine(nullptr);
     for (const auto& [box, component] : boxes)
         updateVisibility((_jbox*)box);
@@ -198,14 +213,6 @@ void PatcherComponent::lockedChanged() {
     lineSelection.updateSelectionForView();
     viewport.notifyLocked();
     backgroundChanged();
-}
-
-void PatcherComponent::presentationChanged() {
-    zoomController.animationTime = 200;
-    zoomController.notifyZoom(reference.get());
-    zoomController.animationTime = 0;
-    lockedChanged();
-    contentBoundsChanged();
 }
 
 void PatcherComponent::scrollBarsChanged() {
@@ -407,7 +414,7 @@ void PatcherComponent::placeInStack(_jbox* box) {
 }
 
 void PatcherComponent::removeBox(_jbox* box) {
-    for (_jbox** kept : {&pressed, &hovered, &focused})
+    for (_jbox** kept : {&pressed, &hovered, &focused, &hot})
         if (*kept == box)
             *kept = nullptr;
     if (view->editbox == box)
@@ -416,6 +423,12 @@ void PatcherComponent::removeBox(_jbox* box) {
     if (!component)
         return;
     boxSelection.deselect(component);
+    // For the picture the box paints once more, which it can while the patcher still lists it.
+    const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
+    if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
+        seen.intersects(component->getBounds()) &&
+        linklist_objptr2index(view->patcher->boxes, box) >= 0)
+        juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
     boxes.erase(box);
 }
 
@@ -488,6 +501,7 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
                what == "viewvisibilitychanged"_sym) {
         updateVisibility(box);
         component->updateComponentBounds();
+        contentBoundsChanged();
     } else if (what == "background"_sym || what == "zorder"_sym) {
         placeInStack(box);
     } else if (what == "grabfocus"_sym) {
@@ -557,10 +571,43 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& even
     double x, y;
     componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
     int32_t kind = 0;
-    _jbox* box = nullptr;
     int64_t index = 0;
-    jpatcher_hittest(view->patcher, view, &kind, &box, &index, x, y);
-    return {box, kind, index};
+    if (getLocked() || view->unlockedinteraction) {
+        _jbox* box = nullptr;
+        jpatcher_hittest(view->patcher, view, &kind, &box, &index, x, y);
+        return {box, kind, index};
+    }
+    // While one edits, boxes that are hidden or let clicks pass are there, too. The margins and
+    // ports of a box give way to another that lies under the mouse.
+    const juce::Point<int> place =
+        reference->getLocalPoint(event.eventComponent, event.position).toInt();
+    Target beside;
+    for (int i = boxLayer->getNumChildComponents(); --i >= 0;) {
+        juce::Component* const child = boxLayer->getChildComponent(i);
+        if (!child->isVisible() || !child->getBounds().contains(place))
+            continue;
+        auto* const component = dynamic_cast<BoxComponent*>(child);
+        auto* const box = component ? (_jbox*)component->getObject() : nullptr;
+        if (!box || (view->patcher->bglocked && box->background))
+            continue;
+        jbox_hittest(box, view, 0, &kind, &index, x, y);
+        if (kind == HIT_NOTHING)
+            continue;
+        if (jbox_intersectspt(
+                box, getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym, {x, y}))
+            return {box, kind, index};
+        if (!beside.box)
+            beside = {box, kind, index};
+    }
+    return beside;
+}
+
+_pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event) const {
+    double x, y;
+    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    _rect rect{};
+    jbox_get_rect_for_view(box, view, &rect);
+    return {x - rect.x, y - rect.y};
 }
 
 // False when the box has no such method. Afterwards box, patcher and view may be gone.
@@ -569,29 +616,30 @@ bool PatcherComponent::sendMouse(_jbox* box, symbol* selector, const juce::Mouse
     const auto receive = (mousemethod)zgetfn(box, selector);
     if (!receive)
         return false;
-    double x, y;
-    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
-    _rect rect{};
-    jbox_get_rect_for_view(box, view, &rect);
-    receive(box, view, {x - rect.x, y - rect.y},
+    receive(box, view, pointInBox(box, event),
             zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     return true;
 }
 
+// Each of them may free the box, the view or another listener.
 void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event) {
     typedef void (*listenermethod)(void*, void*, void*, _pt, long);
-    const _linklist* const listeners = view->patcher->boxlisteners;
-    if (!listeners || !box)
+    if (!view->patcher->boxlisteners || !box)
         return;
-    double x, y;
-    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
     std::vector<void*> all;
-    for (const linklistelem* e = listeners->head; e; e = e->next)
+    for (const linklistelem* e = view->patcher->boxlisteners->head; e; e = e->next)
         all.push_back(e->thing);
-    for (void* listener : all)
+    const juce::WeakReference<juce::Component> alive(this);
+    for (void* listener : all) {
+        if (!alive || !boxComponentFromBox(box))
+            return;
+        _linklist* const present = view->patcher->boxlisteners;
+        if (!present || linklist_objptr2index(present, listener) < 0)
+            continue;
         if (const auto hear = (listenermethod)zgetfn(listener, selector))
-            hear(listener, view, box, {x - box->patching_rect.x, y - box->patching_rect.y},
+            hear(listener, view, box, pointInBox(box, event),
                  zub_modifiers_from_juce_modifier_keys(event.mods, 0));
+    }
 }
 
 void PatcherComponent::endGesture() {
@@ -612,8 +660,7 @@ void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* co
             object_method(box, "boxcontextmenu"_sym, view);
             return;
         }
-        pressed = box;
-        setFocusBox(box);
+        focusPressed(box);
         if (alive && pressed)
             tellListeners(pressed, "boxmousedown"_sym, event);
         if (!alive || !pressed)
@@ -624,7 +671,7 @@ void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* co
         return;
     }
     if (getLocked()) {
-        setFocusBox(nullptr);
+        focusPressed(nullptr);
         return;
     }
     // Selecting: with Shift one more, or one less.
@@ -686,8 +733,8 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         sendMouse(hovered, "mousemove"_sym, event);
 }
 
-void PatcherComponent::updateNearLine(const juce::MouseEvent& event) {
-    if (getLocked() || getPresentation() || targetAt(event).kind) {
+void PatcherComponent::updateNearLine(const juce::MouseEvent& event, const Target& target) {
+    if (getLocked() || getPresentation() || target.kind) {
         setNearLine(nullptr);
         return;
     }
@@ -706,6 +753,17 @@ void PatcherComponent::setNearLine(PatchlineComponent* line) {
     nearLine = line;
     if (nearLine)
         nearLine->setMouseIsOver(true);
+}
+
+void PatcherComponent::setHotPort(const Target& target) {
+    const bool outlet = target.kind == HIT_OUTLET;
+    _jbox* const box = outlet || target.kind == HIT_INLET ? target.box : nullptr;
+    BoxComponent* const before = boxComponentFromBox(hot);
+    if (before && hot != box)
+        before->setHilitedInletOutlet(-1, false);
+    hot = box;
+    if (BoxComponent* const component = boxComponentFromBox(box))
+        component->setHilitedInletOutlet((int)target.index, outlet);
 }
 
 // --- Keys
@@ -737,43 +795,56 @@ void PatcherComponent::setFocusBox(_jbox* box) {
         if (const method gained = zgetfn(box, "focusgained"_sym))
             gained(box, view);
     }
-    if (!alive)
-        return;
-    if (void* const hub = object_method(view->patcher, "gethub"_sym))
-        object_method(hub, "boxclicked"_sym, focused);
 }
 
-bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
+// The parameters of the patcher hear which box took the focus away, even if it has no use for it.
+void PatcherComponent::focusPressed(_jbox* box) {
+    const juce::WeakReference<juce::Component> alive(this);
+    const _jbox* const before = focused;
+    pressed = box;
+    setFocusBox(box);
+    if (!alive || focused == before)
+        return;
+    if (void* const hub = object_method(view->patcher, "gethub"_sym))
+        object_method(hub, "boxclicked"_sym, pressed);
+}
+
+bool PatcherComponent::giveKeyToBox(_jbox* box, typedkey key) {
     typedef void* (*filtermethod)(void*, void*, long*, long*, long*);
     typedef void* (*keymethod)(void*, void*, long, long, long);
     const juce::WeakReference<juce::Component> alive(this);
-    typedkey key = typedkey_from_juce(press);
-    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
-    heldKeys.emplace_back(press.getKeyCode(), key);
-    if (getLocked() && focused) {
-        _jbox* const box = focused;
-        bool taken = false;
-        object_notify(view, "keymessage_begin"_sym, box);
-        const auto filter = (filtermethod)zgetfn(box, "keyfilter"_sym);
-        if (!filter || filter(box, view, &key.keycode, &key.modifiers, &key.character))
-            if (focused == box)
-                if (const auto receive = (keymethod)zgetfn(box, "key"_sym))
-                    taken = receive(box, view, key.keycode, key.modifiers, key.character);
-        if (!alive)
-            return true;
-        object_notify(view, "keymessage_end"_sym, focused);
-        if (taken)
-            return true;
-    }
-    if (!getLocked())
-        return false;
-    return zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0) != 0;
+    const auto listens = [&] { return alive && focused == box; };
+    if (const auto filter = (filtermethod)zgetfn(box, "keyfilter"_sym))
+        if (!filter(box, view, &key.keycode, &key.modifiers, &key.character) || !listens())
+            return false;
+    const auto receive = (keymethod)zgetfn(box, "key"_sym);
+    return receive && receive(box, view, key.keycode, key.modifiers, key.character);
 }
 
-void PatcherComponent::keysReleased() {
+bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
+    const juce::WeakReference<juce::Component> alive(this);
+    const typedkey key = typedkey_from_juce(press);
+    if (getLocked() && focused) {
+        _jbox* const box = focused;
+        object_notify(view, "keymessage_begin"_sym, box);
+        const bool taken = alive && focused == box && giveKeyToBox(box, key);
+        if (!alive)
+            return true;
+        object_notify(view, "keymessage_end"_sym, boxComponentFromBox(box) ? box : nullptr);
+        if (taken || !alive)
+            return true;
+    }
+    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
+    heldKeys.emplace_back(press.getKeyCode(), key);
+    const bool taken =
+        zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
+    return taken && !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
+}
+
+void PatcherComponent::releaseKeys(bool all) {
     std::vector<typedkey> released;
-    std::erase_if(heldKeys, [&released](const auto& held) {
-        if (juce::KeyPress::isKeyCurrentlyDown(held.first))
+    std::erase_if(heldKeys, [&](const auto& held) {
+        if (!all && juce::KeyPress::isKeyCurrentlyDown(held.first))
             return false;
         released.push_back(held.second);
         return true;

@@ -85,6 +85,8 @@ public:
     void notifySelectionChanged(symbol* type);
     bool isMovingBoxes() const { return false; }
 
+    static inline int s_boxfadetime = 150; // milliseconds in which the picture of a freed box fades
+
     // --- Mouse and keys
 
     // `kind` is one of the HIT_ values; `handle` is the port.
@@ -117,14 +119,19 @@ private:
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
     void updateVisibility(_jbox* box);
+    void modeChanged();
     juce::Rectangle<int> contentArea() const;
     Target targetAt(const juce::MouseEvent& event);
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
+    _pt pointInBox(_jbox* box, const juce::MouseEvent& event) const;
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event);
     void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
-    void updateNearLine(const juce::MouseEvent& event);
+    void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
-    void keysReleased();
+    void setHotPort(const Target& target);
+    void focusPressed(_jbox* box);
+    bool giveKeyToBox(_jbox* box, struct typedkey key);
+    void releaseKeys(bool all); // or only those that the user no longer holds
     void endGesture();
 
     _patcherview* const view;
@@ -144,6 +151,7 @@ private:
     _jbox* pressed = nullptr;
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
+    _jbox* hot = nullptr; // the mouse is over one of its ports
     PatchlineComponent* nearLine = nullptr;
     bool gesture = false;
     std::vector<std::pair<int, struct typedkey>> heldKeys;

@@ -1,22 +1,10 @@
-// The program's modifier bits, and its numbers for keys. Ctrl is the Command key, Alt the Option
-// key, and only the right button asks for a context menu; nothing ever sets "control".
+// The program's modifier bits for JUCE's, and its numbers for keys.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/keys.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-enum {
-    MODIFIER_COMMAND = 1,
-    MODIFIER_SHIFT = 2,
-    MODIFIER_CONTROL = 4,
-    MODIFIER_OPTION = 8,
-    MODIFIER_LEFTBUTTON = 16,
-    MODIFIER_RIGHTBUTTON = 32,
-    MODIFIER_MIDDLEBUTTON = 64,
-    MODIFIER_CONTEXTCLICK = 128,
-    MODIFIER_CAPSLOCK = 256,
-};
 constexpr long modifiers_of_keys =
     MODIFIER_COMMAND | MODIFIER_SHIFT | MODIFIER_CONTROL | MODIFIER_OPTION | MODIFIER_CAPSLOCK;
 

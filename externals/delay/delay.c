@@ -75,6 +75,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)delay_in1, "in1", ATYPE_LONG, 0);
     class_addmethod(c, (method)delay_ft1, "ft1", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)delay_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     delay_class = c;
 }

@@ -227,6 +227,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)message_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     message_class = c;

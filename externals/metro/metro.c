@@ -82,6 +82,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)metro_in1, "in1", ATYPE_LONG, 0);
     class_addmethod(c, (method)metro_ft1, "ft1", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)metro_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     metro_class = c;
 }

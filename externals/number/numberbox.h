@@ -116,6 +116,8 @@ static void numberbox_enter(numberbox* x) {
 
 // Nonzero when the box took the key.
 static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers, long character) {
+    if (modifiers & MODIFIER_COMMAND)
+        return 0; // a shortcut
     char text[sizeof x->typed + 1];
     size_t length = strlen(x->typed);
     strncpy_zero(text, x->typed, sizeof text);
@@ -145,7 +147,7 @@ static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers
         return 1;
     }
     bool fits = (character >= '0' && character <= '9') || (character == '-' && length == 0) ||
-                (character == '.' && numberbox_decimals && !strchr(text, '.'));
+                (character == '.' && !strchr(text, '.'));
     if (!fits || length + 1 >= sizeof x->typed)
         return 0;
     text[length] = (char)character;
@@ -259,6 +261,8 @@ static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifi
     else
         value.value.as_long += steps;
     int64_t before = x->value;
+    if (x->typed[0])
+        numberbox_type(x, "");
     numberbox_change(x, &value);
     if (x->value != before)
         numberbox_bang(x);

@@ -7,12 +7,26 @@
 extern "C" {
 #endif
 
+// The modifier bits that boxes get with mouse and keys. Ctrl is the Command key, Alt the Option
+// key, and only the right button asks for a context menu; nothing ever sets "control".
+enum {
+    MODIFIER_COMMAND = 1,
+    MODIFIER_SHIFT = 2,
+    MODIFIER_CONTROL = 4,
+    MODIFIER_OPTION = 8,
+    MODIFIER_LEFTBUTTON = 16,
+    MODIFIER_RIGHTBUTTON = 32,
+    MODIFIER_MIDDLEBUTTON = 64,
+    MODIFIER_CONTEXTCLICK = 128,
+    MODIFIER_CAPSLOCK = 256,
+};
+
 // What the clients of the object "##eventnotifier##" hear with "key" and "keyup".
 typedef struct keyrecord {
     int64_t character;
-    int64_t code;      // -1: none
-    int64_t modifiers; // the program's modifier bits
-    int64_t keycode;   // the same on every platform; below 0 for special keys
+    int64_t code; // -1: none
+    int64_t modifiers;
+    int64_t keycode; // the same on every platform; below 0 for special keys
 } keyrecord;
 
 // Main thread. 1 when somebody took the key.

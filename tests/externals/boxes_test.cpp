@@ -102,7 +102,9 @@ TEST_F(Boxes, AnswerMessages) {
         {"message", R"({"text": "a $1, $2 $1, $1-b"})", {"3 x"}, "a 3, x 3, 3-b"},
         {"message", R"({"text": "$1"})", {"foo", "2.5"}, "foo, float 2.5"},
         {"message", "{}", {"set a $1", "append 2", "prepend b", "7"}, "b a 7 2"},
+        {"message", R"({"text": "1, 2 3; elsewhere 4 $1"})", {"x"}, "int 1, list 2 3, list 4 x"},
     };
+    "elsewhere"_sym->thing = (object*)receiver_new("elsewhere");
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.name) + " " + c.json + " " + c.messages[0]);
         _jbox* const box = new_box(c.name, c.json);
@@ -235,7 +237,7 @@ TEST_F(Boxes, TakeTypedNumbers) {
     } cases[] = {
         {"number", "12", ""},
         {"number", "-12\r", "int -12"},
-        {"number", "12\b\b34x.5\r", "int 345"},
+        {"number", "12\b\b34x.5\r", "int 34"},
         {"number", "12\x1b\r", ""},
         {"number", "-\r", ""},
         {"number", "7\r\x1e", "int 7, int 8"},

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
@@ -219,6 +220,15 @@ TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
     release(view, 20, 15);
     EXPECT_EQ(heard(), "");
     EXPECT_TRUE(patcherview_isboxselected(view, box_named(p, "a")));
+    // Whoever edits reaches every box.
+    for (const char* attribute : {"ignoreclick", "hidden"}) {
+        patcherview_deselectall(view);
+        object_attr_setchar(box_named(p, "b"), "ignoreclick"_sym, 0);
+        object_attr_setchar(box_named(p, "b"), gensym(attribute), 1);
+        press(view, 110, 15);
+        release(view, 110, 15);
+        EXPECT_TRUE(patcherview_isboxselected(view, box_named(p, "b"))) << attribute;
+    }
 }
 
 TEST_F(PatcherView, SurvivesWhatBoxesDoInTheirMessages) {
@@ -232,6 +242,59 @@ TEST_F(PatcherView, SurvivesWhatBoxesDoInTheirMessages) {
     EXPECT_EQ(view->canvas->boxComponentFromBox(box), nullptr);
     EXPECT_EQ(heard().find("mousedrag"), std::string::npos);
     object_free(p); // takes its views along
+}
+
+TEST_F(PatcherView, SurvivesWhatListenersDo) {
+    struct listener {
+        object header;
+        void* last;
+    };
+    zubclass* c = class_new("boxfreer", nullptr, nullptr, sizeof(listener), nullptr, ATYPE_NOTHING);
+    const auto hear = +[](listener* x, _patcherview* view, _jbox* box, _pt, long) {
+        if (!x->last)
+            return object_free(box);
+        jpatcher_removeboxlistener(view->patcher, x->last);
+        object_free(x->last);
+        x->last = nullptr;
+        return 0L;
+    };
+    class_addmethod(c, (method)hear, "boxmousedown", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    _patcherview* view = show(p);
+    listener* listeners[3];
+    for (listener*& x : listeners) {
+        x = (listener*)object_alloc(c);
+        jpatcher_addboxlistener(p, x);
+    }
+    listeners[0]->last = listeners[2];
+    heard();
+    press(view, 20, 15);
+    release(view, 20, 15);
+    EXPECT_EQ(view->canvas->boxComponentFromBox(box), nullptr);
+    EXPECT_EQ(heard(), "a focusgained");
+    for (int i = 0; i < 2; ++i) {
+        jpatcher_removeboxlistener(p, listeners[i]);
+        object_free(listeners[i]);
+    }
+}
+
+TEST_F(PatcherView, FadesOutAPictureOfAFreedBox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    add(p, "b", 100, 10);
+    _patcherview* view = show(p);
+    view->canvas->addToDesktop(0);
+    view->canvas->setVisible(true);
+    BoxComponent* const component = view->canvas->boxComponentFromBox(box);
+    ASSERT_TRUE(wait_until([&] { return component->hasPainted(); }));
+    const juce::Component* const layer = component->getParentComponent();
+    object_free(box);
+    EXPECT_EQ(layer->getNumChildComponents(), 2);
+    EXPECT_TRUE(wait_until([&] { return layer->getNumChildComponents() == 1; }));
 }
 
 static std::string selected(_patcherview* view, const char* attribute = "selectedboxes") {
