@@ -603,8 +603,9 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& even
 }
 
 _pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event) const {
+    const juce::Point<float> place = event.position + beyondScreen;
     double x, y;
-    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    componentPositionToCanvas(*event.eventComponent, place.x, place.y, x, y);
     _rect rect{};
     jbox_get_rect_for_view(box, view, &rect);
     return {x - rect.x, y - rect.y};
@@ -642,6 +643,43 @@ void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::M
     }
 }
 
+// Drags that only count how far the mouse moves go on beyond the edges of the screen: there the
+// hidden pointer is put back into the middle. Where it can't be moved, the drag ends at the edge.
+void PatcherComponent::hidePointer() {
+    pointerHidden = true;
+    sentBack.reset();
+    content->setMouseCursor(juce::MouseCursor::NoCursor);
+}
+
+void PatcherComponent::followHiddenPointer(const juce::MouseEvent& event) {
+    const juce::Point<int> start = event.getMouseDownScreenPosition();
+    const auto* const display =
+        juce::Desktop::getInstance().getDisplays().getDisplayForPoint(start);
+    if (!pointerHidden || !display)
+        return;
+    const juce::Rectangle<float> screen = display->totalArea.toFloat();
+    const juce::Point<float> place = event.getScreenPosition().toFloat(),
+                             middle = screen.getCentre();
+    if (!screen.reduced(2).contains(place)) {
+        if (!sentBack)
+            juce::MouseInputSource(event.source).setScreenPosition(middle);
+        sentBack = place;
+    } else if (const auto edge = std::exchange(sentBack, std::nullopt)) {
+        if (place.getDistanceFrom(middle) < place.getDistanceFrom(*edge))
+            beyondScreen += *edge - middle;
+    }
+}
+
+void PatcherComponent::showPointer(const juce::MouseEvent& event) {
+    beyondScreen = {};
+    if (!std::exchange(pointerHidden, false))
+        return;
+    if (event.mouseWasDraggedSinceMouseDown())
+        juce::MouseInputSource(event.source)
+            .setScreenPosition(event.getMouseDownScreenPosition().toFloat());
+    content->setMouseCursor(juce::MouseCursor::NormalCursor);
+}
+
 void PatcherComponent::endGesture() {
     if (std::exchange(gesture, false))
         usergesture_end();
@@ -665,8 +703,8 @@ void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* co
             tellListeners(pressed, "boxmousedown"_sym, event);
         if (!alive || !pressed)
             return;
-        if (pressed->mousedragdelta)
-            event.source.enableUnboundedMouseMovement(true, false);
+        if (pressed->mousedragdelta && content->isShowing())
+            hidePointer();
         sendMouse(pressed, "mousedown"_sym, event);
         return;
     }
@@ -693,6 +731,7 @@ void PatcherComponent::mouseDrag(const juce::MouseEvent& event, BoxComponent*) {
     if (!pressed)
         return;
     const juce::WeakReference<juce::Component> alive(this);
+    followHiddenPointer(event);
     tellListeners(pressed, "boxmousedrag"_sym, event);
     if (alive && pressed)
         sendMouse(pressed, "mousedrag"_sym, event);
@@ -700,14 +739,14 @@ void PatcherComponent::mouseDrag(const juce::MouseEvent& event, BoxComponent*) {
 
 void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
     const juce::WeakReference<juce::Component> alive(this);
-    if (pressed && pressed->mousedragdelta)
-        event.source.enableUnboundedMouseMovement(false);
     if (pressed)
         tellListeners(pressed, "boxmouseup"_sym, event);
     if (alive && pressed)
         sendMouse(pressed, "mouseup"_sym, event);
-    if (alive)
-        endGesture();
+    if (!alive)
+        return;
+    showPointer(event);
+    endGesture();
 }
 
 void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {

@@ -11,6 +11,7 @@
 #include "zub/geometry.h"
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -132,6 +133,9 @@ private:
     void focusPressed(_jbox* box);
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
+    void hidePointer();
+    void followHiddenPointer(const juce::MouseEvent& event);
+    void showPointer(const juce::MouseEvent& event); // where it was pressed
     void endGesture();
 
     _patcherview* const view;
@@ -154,6 +158,9 @@ private:
     _jbox* hot = nullptr; // the mouse is over one of its ports
     PatchlineComponent* nearLine = nullptr;
     bool gesture = false;
+    bool pointerHidden = false;
+    std::optional<juce::Point<float>> sentBack; // the edge from where the hidden pointer comes
+    juce::Point<float> beyondScreen;            // how far it would be from where it is
     std::vector<std::pair<int, struct typedkey>> heldKeys;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)
