@@ -79,6 +79,11 @@ void jbox_setignoreclick(_jbox* box, long on);
 
 // Whether it is worth while to ask jbox_hittest.
 bool jbox_mightbehit(const _jbox* box, double x, double y);
+// Whether the point lies in the rectangle, or closer to it than the margin.
+inline bool is_near(const _rect& r, double margin, double x, double y) {
+    return x > r.x - margin && x < r.x + r.width + margin && y > r.y - margin &&
+           y < r.y + r.height + margin;
+}
 
 // --- Files
 

@@ -160,8 +160,7 @@ long jbox_intersectsrect(_jbox* x, symbol* name, const _rect* rect) {
 
 long jbox_intersectspt(_jbox* x, symbol* name, _pt point) {
     const _rect* const own = rect_named(x, name);
-    return own && own->x <= point.x && point.x < own->x + own->width && own->y <= point.y &&
-           point.y < own->y + own->height;
+    return own && jgraphics_ptinrect(point, *own);
 }
 
 symbol* jbox_whichviewrect(_jbox* x, long argc, const atom* argv, void** view) {
@@ -281,21 +280,12 @@ double hit_margin(const _jpatcher* p) {
     return std::max(inlets, outlets) + std::abs(p->inlettargetwidth) + std::abs(p->inletinset) + 16;
 }
 
-bool is_near(const _rect& r, double margin, double x, double y) {
-    return x > r.x - margin && x < r.x + r.width + margin && y > r.y - margin &&
-           y < r.y + r.height + margin;
-}
-
 bool ignores_clicks(_jbox* x, bool autolock) {
     if (x->ignoreclick || !autolock)
         return x->ignoreclick;
     if (const method passive = zgetfn(x, "noautolockunselected"_sym))
         return passive(x);
     return !zgetfn(x, "mousedown"_sym) && !zgetfn(x, "mt_mousedown"_sym);
-}
-
-bool contains(const _rect& r, double x, double y) {
-    return x >= r.x && y >= r.y && x < r.x + r.width && y < r.y + r.height;
 }
 
 // The port under a point in box coordinates, or -1.
@@ -320,7 +310,7 @@ long port_at(_jbox* box, void* view, bool outlets, bool cordsfirst, double heigh
         } else if (cordsfirst && outlets) {
             port.height = std::min(port.height, height + 1 - port.y);
         }
-        if (contains(port, x, y))
+        if (jgraphics_ptinrect({x, y}, port))
             return i;
     }
     return -1;
@@ -369,11 +359,11 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
             }
         }
     }
-    if (!contains({0, 0, width, height}, x, y)) {
+    if (!jgraphics_ptinrect({x, y}, {0, 0, width, height})) {
         const double margin = state.autolock ? 6 : 3;
         const bool around =
             !state.interaction && (selected || state.autolock) &&
-            contains({-margin, -margin, width + 2 * margin, height + 2 * margin}, x, y);
+            jgraphics_ptinrect({x, y}, {-margin, -margin, width + 2 * margin, height + 2 * margin});
         return answer(around ? HIT_BOX : HIT_NOTHING);
     }
     if (!state.interaction && state.autolock && jboxview_display_containingview(box)) {

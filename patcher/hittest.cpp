@@ -3,6 +3,7 @@
 #include "patcher/box.h"
 #include "patcher/patcher.h"
 #include "zub/jbox.h"
+#include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/patcherview.h"
 
@@ -25,14 +26,10 @@ static double squared_distance(const _rect& r, double x, double y) {
     return dx * dx + dy * dy;
 }
 
-static bool is_inside(const _rect& r, double x, double y) {
-    return x >= r.x && y >= r.y && x < r.x + r.width && y < r.y + r.height;
-}
-
 // Boxes that contain the point come first, from the top of the stack; then the nearer ones, from
 // its bottom. A point on a box's right or lower edge is at distance 0, but not inside.
 static candidate judge(_jbox* box, const _rect& rect, long place, double x, double y) {
-    if (is_inside(rect, x, y))
+    if (jgraphics_ptinrect({x, y}, rect))
         return {box, -1, -place};
     return {box, squared_distance(rect, x, y), place};
 }

@@ -309,6 +309,9 @@ static double jpatchline_curveheight(_jpatchline* line) {
     return height;
 }
 
+// The points of a path are rounded down, also where they are negative: the ends would miss their
+// ports there.
+
 // From p to q. `wiggle` runs from 0 to 1 while the cord swings, `pixel` is added to each point.
 static void jpatchline_curveto(t_jgraphics* g, double height, double wiggle, double pixel, _pt p,
                                _pt q) {
@@ -328,16 +331,16 @@ static void jpatchline_curveto(t_jgraphics* g, double height, double wiggle, dou
     // Beside both ends, at right angles to the straight line.
     const double sidex = length > 0 ? -dy / length * swing : 0;
     const double sidey = length > 0 ? dx / length * swing : 0;
-    _pt c1{p.x + sidex, std::trunc(p.y + sidey + 100 * bend)};
-    _pt c2{q.x - sidex, std::trunc(q.y - sidey - 100 * bend)};
+    _pt c1{p.x + sidex, std::floor(p.y + sidey + 100 * bend)};
+    _pt c2{q.x - sidex, std::floor(q.y - sidey - 100 * bend)};
     if (p.y > q.y) {
-        const double out = std::trunc(std::min({30.0, 2 * std::fabs(dx) * bend, p.y - q.y}));
+        const double out = std::floor(std::min({30.0, 2 * std::fabs(dx) * bend, p.y - q.y}));
         const double side = q.x > p.x ? 1 : -1;
         c1.x += side * out;
         c2.x -= side * out;
     }
-    jgraphics_curve_to(g, std::trunc(c1.x) + pixel, c1.y + pixel, std::trunc(c2.x) + pixel,
-                       c2.y + pixel, std::trunc(q.x) + pixel, std::trunc(q.y) + pixel);
+    jgraphics_curve_to(g, std::floor(c1.x) + pixel, c1.y + pixel, std::floor(c2.x) + pixel,
+                       c2.y + pixel, std::floor(q.x) + pixel, std::floor(q.y) + pixel);
 }
 
 namespace {
@@ -397,20 +400,20 @@ static void jpatchline_updatepath(_jpatchline* line) {
 
     jgraphics_new_path(g);
     if (hasstart) {
-        jgraphics_move_to(g, std::trunc(s.x) + pixel, std::trunc(s.y) + pixel);
+        jgraphics_move_to(g, std::floor(s.x) + pixel, std::floor(s.y) + pixel);
         _pt last = s;
         for (int64_t i = 0; i < trail->count; ++i) {
             const _pt p = trail->points[i];
             if (i == 0 && onecurve)
                 jpatchline_curveto(g, height, motion.wiggle, pixel, last, p);
             else
-                jgraphics_line_to(g, std::trunc(p.x) + pixel, std::trunc(p.y) + pixel);
+                jgraphics_line_to(g, std::floor(p.x) + pixel, std::floor(p.y) + pixel);
             last = p;
         }
         if (hasend && curved && (!trail->count || (trail->count == 1 && onecurve)))
             jpatchline_curveto(g, height, motion.wiggle, pixel, last, e);
         else if (hasend)
-            jgraphics_line_to(g, std::trunc(e.x) + pixel, std::trunc(e.y) + pixel);
+            jgraphics_line_to(g, std::floor(e.x) + pixel, std::floor(e.y) + pixel);
         else if (trail->count)
             jgraphics_arc(g, last.x + pixel, last.y + pixel, 2, 0, 2 * M_PI);
     }

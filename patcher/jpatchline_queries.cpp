@@ -250,13 +250,6 @@ long jpatcher_sortlines(void*, long count, atom* lines) {
     return KERR_NONE;
 }
 
-// So it is for few cords.
-static bool is_near(const _rect& bounds, double x, double y) {
-    constexpr double margin = 3;
-    return x >= bounds.x - margin && x <= bounds.x + bounds.width + margin &&
-           y >= bounds.y - margin && y <= bounds.y + bounds.height + margin;
-}
-
 long jpatcher_hittest_line(void* patcher, void*, void** line, long* segment, double x, double y) {
     const auto* p = (_jpatcher*)patcher;
     atom area[4], hit;
@@ -267,7 +260,7 @@ long jpatcher_hittest_line(void* patcher, void*, void** line, long* segment, dou
         *line = nullptr;
     for (const linklistelem* e = p && p->lines ? p->lines->head : nullptr; e; e = e->next) {
         auto* const cord = (_jpatchline*)e->thing;
-        if (!cord || !is_near(cord->bounds, x, y) ||
+        if (!cord || !is_near(cord->bounds, 3, x, y) ||
             jpatchline_hittest(cord, nullptr, 4, area, &hit) || atom_getlong(&hit) < 0)
             continue;
         if (line)

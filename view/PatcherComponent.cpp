@@ -207,8 +207,7 @@ void PatcherComponent::modeChanged() {
     for (const auto& [box, component] : boxes)
         updateVisibility((_jbox*)box);
     for (const auto& [line, component] : lines)
-        component->setVisible(!getPresentation() &&
-                              !(((const _jpatchline*)line)->hidden && getLocked()));
+        updateVisibility((_jpatchline*)line);
     boxSelection.updateSelectionForView();
     lineSelection.updateSelectionForView();
     viewport.notifyLocked();
@@ -376,6 +375,19 @@ PatchlineComponent* PatcherComponent::lineComponentFromLine(const void* line) co
     return found == lines.end() ? nullptr : found->second.get();
 }
 
+// The uppermost one that is seen.
+PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position) const {
+    const juce::Rectangle<int> area = PatchlineComponent::getMouseArea(position, getZoomFactor());
+    const juce::Array<juce::Component*>& cords = lineLayer->getChildren();
+    for (int i = cords.size(); --i >= 0;) {
+        auto* const cord = (PatchlineComponent*)cords.getUnchecked(i);
+        if (cord->getBounds().intersects(area) && cord->isVisible() &&
+            cord->intersects(area, nullptr))
+            return cord;
+    }
+    return nullptr;
+}
+
 void PatcherComponent::addBox(_jbox* box, int position) {
     std::unique_ptr<BoxComponent>& component = boxes[box];
     if (component)
@@ -438,8 +450,13 @@ void PatcherComponent::addLine(_jpatchline* line) {
         return;
     component = std::make_unique<PatchlineComponent>(*this, line);
     lineLayer->addChildComponent(component.get());
-    component->setVisible(!getPresentation() && !(line->hidden && getLocked()));
+    updateVisibility(line);
     component->updateComponentBounds();
+}
+
+void PatcherComponent::updateVisibility(_jpatchline* line) {
+    const bool visible = !getPresentation() && !(line->hidden && getLocked());
+    lineComponentFromLine(line)->setVisible(visible);
 }
 
 void PatcherComponent::removeLine(_jpatchline* line) {
@@ -527,7 +544,7 @@ void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
     if (!component)
         return;
     if (what == "linechanged"_sym || what == "hidden"_sym || what == "color"_sym) {
-        component->setVisible(!getPresentation() && !(line->hidden && getLocked()));
+        updateVisibility(line);
         component->notify_linechanged();
     }
 }
@@ -773,15 +790,10 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
 }
 
 void PatcherComponent::updateNearLine(const juce::MouseEvent& event, const Target& target) {
-    if (getLocked() || getPresentation() || target.kind) {
-        setNearLine(nullptr);
-        return;
-    }
-    double x, y;
-    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
-    void* line = nullptr;
-    jpatcher_hittest_line(view->patcher, view, &line, nullptr, x, y);
-    setNearLine(lineComponentFromLine(line));
+    const bool possible = !target.kind && !getLocked();
+    setNearLine(possible ? lineComponentAt(reference->getLocalPoint(event.eventComponent,
+                                                                    event.getPosition()))
+                         : nullptr);
 }
 
 void PatcherComponent::setNearLine(PatchlineComponent* line) {

@@ -72,6 +72,7 @@ public:
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
     PatchlineComponent* lineComponentFromLine(const void* line) const;
+    PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
 
     // --- Selection
@@ -120,6 +121,7 @@ private:
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
     void updateVisibility(_jbox* box);
+    void updateVisibility(_jpatchline* line);
     void modeChanged();
     juce::Rectangle<int> contentArea() const;
     Target targetAt(const juce::MouseEvent& event);

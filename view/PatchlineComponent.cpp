@@ -13,6 +13,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <optional>
 
 const juce::Identifier PatchlineComponent::PROP_PATCHLINECOMPONENT("PatchlineComponent");
 
@@ -55,7 +56,7 @@ PatchlineComponent::PatchlineComponent(PatcherComponent& patcherComponent, _jpat
     getProperties().set(PROP_PATCHLINECOMPONENT, 1);
     getProperties().set(PROP_SELECTED, 0);
     setInterceptsMouseClicks(false, false);
-    setPaintingIsUnclipped(true); // a cord keeps to its bounds
+    setPaintingIsUnclipped(true); // a plain cord keeps to its bounds
 }
 
 PatchlineComponent::~PatchlineComponent() {
@@ -78,6 +79,11 @@ void PatchlineComponent::getBoundsCanvasRelative(double& x, double& y, double& w
     y = bounds.y;
     width = bounds.width;
     height = bounds.height;
+}
+
+// One pixel more: rounded to pixels, the bounds can be narrower than the cord in a small view.
+juce::Rectangle<int> PatchlineComponent::getComponentBounds() {
+    return SelectableComponent::getComponentBounds().expanded(1);
 }
 
 void PatchlineComponent::notify_linechanged() {
@@ -108,15 +114,20 @@ void PatchlineComponent::hiliteConnectedInletAndOutlet(bool on) {
 }
 
 void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
+    const bool selected = isSelected() && !canvas.isMovingBoxes();
+    std::optional<juce::Graphics::ScopedSaveState> clipped;
+    if (selected || mouseIsOver) { // what lies beyond would not be wiped away
+        clipped.emplace(target);
+        target.reduceClipRegion(getLocalBounds());
+    }
     const juce::Point<int> origin = zoomController.getOrigin() - getPosition();
     target.setOrigin(origin);
     if (mouseIsOver)
         if (jgraphics_path* const outline = jpatchline_getstrokedpath(line)) {
             juce::Path glow = jgraphics_juce_path_from_path(outline);
             glow.applyTransform(transform);
-            const double scale = zoomController.getZoomFactor();
-            juce::DropShadow(juce::Colours::black, juce::roundToInt(2 * scale), {})
-                .drawForPath(target, glow);
+            const int radius = std::max(1, juce::roundToInt(2 * transform.mat00));
+            juce::DropShadow(juce::Colours::black, radius, {}).drawForPath(target, glow);
         }
     double x, y, width, height;
     getBoundsCanvasRelative(x, y, width, height);
@@ -124,16 +135,20 @@ void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransfo
     t_jgraphics* const before = view->graphics;
     t_jgraphics* const g = jgraphics_create_internal(target, transform, width, height);
     view->graphics = g;
-    const long selected = isSelected() && !canvas.isMovingBoxes();
-    object_method(line, "paint"_sym, view, selected, (long)mouseIsOver);
+    object_method(line, "paint"_sym, view, (long)selected, (long)mouseIsOver);
     view->graphics = before;
     jgraphics_destroy(g);
     target.setOrigin(-origin.x, -origin.y);
 }
 
+juce::Rectangle<int> PatchlineComponent::getMouseArea(juce::Point<int> position, double zoom) {
+    const int side = std::max(1, juce::roundToInt(3.5 * zoom));
+    return {position.x - side / 2, position.y - side / 2, side, side};
+}
+
 bool PatchlineComponent::hitTest(int x, int y, int* segment) {
-    const int side = std::max(1, juce::roundToInt(3.5 * canvas.getZoomFactor()));
-    return intersects({x + getX() - side / 2, y + getY() - side / 2, side, side}, segment);
+    return intersects(getMouseArea(getPosition().translated(x, y), canvas.getZoomFactor()),
+                      segment);
 }
 
 bool PatchlineComponent::intersects(const juce::Rectangle<int>& area, int* segment) {

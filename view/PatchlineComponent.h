@@ -43,6 +43,8 @@ public:
     bool hitTest(int x, int y, int* segment);
     bool hitTest(int x, int y) override { return hitTest(x, y, nullptr); }
     bool intersects(const juce::Rectangle<int>& area, int* segment);
+    // What the mouse touches; a position in the parent.
+    static juce::Rectangle<int> getMouseArea(juce::Point<int> position, double zoom);
 
     // All 0 without two points.
     void getLongestSegmentCanvasRelative(double& x1, double& y1, double& x2, double& y2);
@@ -51,6 +53,7 @@ public:
     using ZoomableComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
     void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
+    juce::Rectangle<int> getComponentBounds() override;
     object* getObject() override;
     symbol* getType() override;
     void selectionStatusChanged(bool selected) override;

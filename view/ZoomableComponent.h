@@ -50,7 +50,7 @@ public:
     void paint(juce::Graphics& g) final;
     void paintOverChildren(juce::Graphics& g) final;
 
-    juce::Rectangle<int> getComponentBounds();
+    virtual juce::Rectangle<int> getComponentBounds();
     void updateComponentBounds();
     bool hasPainted() const { return painted; }
 

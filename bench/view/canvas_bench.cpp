@@ -138,23 +138,21 @@ static void paint_directly(benchmark::State& state) {
 YARDSTICK("paint 1,000 boxes and 1,000 cords", paint_canvas, "the same shapes with JUCE",
           paint_directly, 1.5);
 
-static _jpatcher* full_of_cords() {
-    static _jpatcher* const patcher = new_canvas(1000, 5000)->patcher;
-    return patcher;
+static _patcherview* full_of_cords() {
+    static _patcherview* const view = new_canvas(1000, 5000);
+    return view;
 }
 
 static void find_cord(benchmark::State& state) {
-    _jpatcher* const patcher = full_of_cords();
-    for (auto _ : state) {
-        void* line = nullptr;
-        jpatcher_hittest_line(patcher, nullptr, &line, nullptr, 3, 600);
-        benchmark::DoNotOptimize(line);
-    }
+    const _patcherview* const view = full_of_cords();
+    const juce::Point<int> position = view->canvas->getZoomController().canvasToWorld(3, 600);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(view->canvas->lineComponentAt(position));
 }
 
 static void look_at_bounds(benchmark::State& state) {
     std::vector<_rect> bounds;
-    for (const linklistelem* e = full_of_cords()->lines->head; e; e = e->next) {
+    for (const linklistelem* e = full_of_cords()->patcher->lines->head; e; e = e->next) {
         bounds.emplace_back();
         jpatchline_getbounds((_jpatchline*)e->thing, &bounds.back());
     }
