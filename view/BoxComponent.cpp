@@ -74,6 +74,8 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
                                  place;
 
     _patcherview* const view = canvas.getView();
+    _jboxdrawparams params{};
+    jbox_getdrawparams(box, view, &params);
     t_jgraphics* const before = view->graphics;
     {
         const juce::Graphics::ScopedSaveState saved(target);
@@ -82,16 +84,18 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
             t_jgraphics* const g =
                 jgraphics_create_internal(target, transform, rect.width, rect.height);
             view->graphics = g;
+            paintFill(g, rect, params);
+            if (box->paintoverchildren)
+                paintText(g);
             paintContents(g);
-            paintText(g);
+            if (!box->paintoverchildren)
+                paintText(g);
             view->graphics = before;
             jgraphics_destroy(g);
         }
     }
     target.setOrigin(corner);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
-    _jboxdrawparams params{};
-    jbox_getdrawparams(box, view, &params);
     paintFrame(g, rect, params);
     if (!canvas.getPresentation() && (!canvas.getLocked() || box->showportslocked)) {
         paintPorts(g, rect, false);
@@ -101,16 +105,16 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
     target.setOrigin(-corner.x, -corner.y);
 }
 
+void BoxComponent::paintFill(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
+    if (params.boxfillcolor.alpha <= 0)
+        return;
+    jgraphics_set_source_jrgba(g, &params.boxfillcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, rect.width, rect.height, params.cornersize,
+                                params.cornersize);
+    jgraphics_fill(g);
+}
+
 void BoxComponent::paintContents(t_jgraphics* g) {
-    _jboxdrawparams params{};
-    jbox_getdrawparams(box, canvas.getView(), &params);
-    if (params.boxfillcolor.alpha > 0) {
-        const _rect& rect = getRect();
-        jgraphics_set_source_jrgba(g, &params.boxfillcolor);
-        jgraphics_rectangle_rounded(g, 0, 0, rect.width, rect.height, params.cornersize,
-                                    params.cornersize);
-        jgraphics_fill(g);
-    }
     if (const method paint = zgetfn(box, "paint"_sym)) {
         jgraphics_save(g);
         paint(box, canvas.getView());

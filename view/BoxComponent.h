@@ -26,6 +26,7 @@ public:
 
 private:
     const _rect& getRect() const;
+    void paintFill(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintContents(t_jgraphics* g);
     void paintText(t_jgraphics* g);
     void paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);

@@ -212,7 +212,7 @@ TEST_F(Boxes, TellWhenASliderIsHeldAndMoved) {
 }
 
 TEST_F(Boxes, DragTheDigitUnderTheMouse) {
-    new_box("flonum", R"({"patching_rect": [0, 0, 100, 22], "value": 1.25})");
+    _jbox* const box = new_box("flonum", R"({"patching_rect": [0, 0, 100, 22], "value": 1.25})");
     _patcherview* const view = show(patcher);
     const struct {
         double x;
@@ -227,6 +227,11 @@ TEST_F(Boxes, DragTheDigitUnderTheMouse) {
         release(view, c.x, 10);
         EXPECT_EQ(sent(), c.sent);
     }
+    type(box, "7"); // forgotten by the drag
+    press(view, 16, 12);
+    drag(view, 16, 11);
+    type(box, "\r");
+    EXPECT_EQ(sent(), "float 4.27");
 }
 
 TEST_F(Boxes, TakeTypedNumbers) {
