@@ -51,6 +51,32 @@ TEST(Windowing, PaintsOnceForAllThatAnEventAskedFor) {
     EXPECT_EQ(canvas.parts, "0 10 100 1\n");
 }
 
+TEST(Windowing, RestsWhileTheServerIsBusy) {
+    if (!runs_on_display())
+        return;
+    struct Counter : juce::EventContextListener {
+        void eventContextBegin(EventContextType, void*, int) override { ++events; }
+        void eventContextEnd(int) override {}
+        int events = 0;
+    } counter;
+    juce::ScopedJuceInitialiser_GUI gui;
+    juce::MessageManager& manager = *juce::MessageManager::getInstance();
+    Canvas canvas;
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    manager.runDispatchLoopUntil(300);
+
+    stop_server("0.3");
+    canvas.repaint();
+    manager.runDispatchLoopUntil(50);
+    canvas.shown = false;
+    canvas.repaint();
+    manager.addEventContextListener(&counter);
+    manager.runDispatchLoopUntil(150);
+    manager.removeEventContextListener(&counter);
+    EXPECT_LT(counter.events, 1000);
+    EXPECT_TRUE(wait_until([&] { return canvas.shown; }));
+}
+
 TEST(Windowing, HandlesEventsThatCameWithTheAnswerToAQuestion) {
     if (!runs_on_display())
         return;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <sys/socket.h>
 
 #include <X11/Xlib.h> // last: its macros have common names
 
@@ -47,6 +48,18 @@ void click_window(void* nativehandle, int x, int y) {
     }
     XSync(server, False);
     XCloseDisplay(server);
+}
+
+void stop_server(const char* seconds) {
+    Display* const display = XOpenDisplay(nullptr);
+    ucred server{};
+    socklen_t size = sizeof(server);
+    getsockopt(ConnectionNumber(display), SOL_SOCKET, SO_PEERCRED, &server, &size);
+    XCloseDisplay(display);
+    const std::string id = std::to_string(server.pid);
+    const std::string command =
+        "kill -STOP " + id + "; (sleep " + seconds + "; kill -CONT " + id + ") &";
+    EXPECT_TRUE(server.pid > 1 && std::system(command.c_str()) == 0);
 }
 
 // The window manager may have put a frame around it.

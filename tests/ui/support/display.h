@@ -15,6 +15,9 @@ bool runs_on_display();
 // it returns.
 void click_window(void* nativehandle, int x, int y);
 
+// The server answers nobody until then.
+void stop_server(const char* seconds);
+
 // By native handle, as the server has them.
 bool lies_in_front(void* window, void* other);
 
