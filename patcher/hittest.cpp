@@ -26,6 +26,8 @@ static double squared_distance(const _rect& r, double x, double y) {
     return dx * dx + dy * dy;
 }
 
+constexpr double farthest = 1e10; // squared
+
 // Boxes that contain the point come first, from the top of the stack; then the nearer ones, from
 // its bottom. A point on a box's right or lower edge is at distance 0, but not inside.
 static candidate judge(_jbox* box, const _rect& rect, long place, double x, double y) {
@@ -42,7 +44,6 @@ long jpatcher_nearestbox(void* patcher, void* view, long count, const atom* boxe
                          double x, double y) {
     if (!patcher || !boxes || !result)
         return KERR_GENERIC;
-    constexpr double farthest = 1e10;
     const bool presentation = view && patcherview_get_presentation(view);
     candidate best{nullptr, farthest, 0};
     for (long i = 0; i < count; ++i) {
@@ -82,8 +83,10 @@ long jpatcher_hittest(void* patcher, void* view, int32_t* result, _jbox** box, i
         if (!b || b->hidden || b->ignoreclick || (p->bglocked && b->background) ||
             (presentation && !b->presentation) || !jbox_mightbehit(b, x, y))
             continue;
-        candidates.push_back(
-            judge(b, presentation ? b->presentation_rect : b->patching_rect, place, x, y));
+        const candidate next =
+            judge(b, presentation ? b->presentation_rect : b->patching_rect, place, x, y);
+        if (next.distance < farthest) // also leaves out what has no place at all
+            candidates.push_back(next);
     }
     std::sort(candidates.begin(), candidates.end(), comes_first);
     for (const candidate& c : candidates) {

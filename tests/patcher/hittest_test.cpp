@@ -1,6 +1,8 @@
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
 
 using HitTest = PatcherTest;
 
@@ -35,6 +37,56 @@ TEST_F(HitTest, FindsTheUpperBoxThatTakesTheClick) {
     object_attr_setchar(view, gensym("locked"), 0);
     EXPECT_EQ(hit(p, view, 9, 1), "top 2 0"); // its inlet
     EXPECT_EQ(hit(p, view, 40, 30), "top 7 0");
+}
+
+// Takes clicks in its upper half only.
+static void make_halfbox_class() {
+    static zubclass* c;
+    if (c)
+        return;
+    const auto make = +[](symbol*, long count, atom* atoms) -> void* {
+        auto* x = (_jbox*)object_alloc(c);
+        if (jbox_new(x, 0, count, atoms)) {
+            object_free(x);
+            return nullptr;
+        }
+        jbox_ready(x);
+        return x;
+    };
+    const auto hittest =
+        +[](_jbox* x, void*, double, double y) -> long { return y < x->patching_rect.height / 2; };
+    c = class_new("halftestbox", (method)make, (method)jbox_free, sizeof(_jbox), nullptr,
+                  ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_addmethod(c, (method)hittest, "hittest", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+}
+
+TEST_F(HitTest, PassesOverBoxesThatCannotBeClicked) {
+    make_halfbox_class();
+    _jpatcher* p = new_patcher();
+    const char* const covering = R"({"id": "half", "patching_rect": [0, 0, 50, 50]})";
+    new_box(p, covering, "halftestbox");
+    _jbox* low = new_box(p, R"({"id": "low", "patching_rect": [0, 0, 50, 50]})");
+    void* view = show(p);
+    object_attr_setchar(view, gensym("locked"), 1);
+    EXPECT_EQ(hit(p, view, 20, 10), "half 1 0");
+    EXPECT_EQ(hit(p, view, 20, 40), "low 1 0");
+    jbox_set_background(low, 1);
+    EXPECT_EQ(hit(p, view, 20, 40), "low 1 0");
+    p->bglocked = 1;
+    EXPECT_EQ(hit(p, view, 20, 40), "nothing");
+    p->bglocked = 0;
+    jbox_set_hidden(low, 1);
+    EXPECT_EQ(hit(p, view, 20, 40), "nothing");
+    jbox_set_hidden(low, 0);
+    const _rect place{200, 200, 50, 50};
+    jbox_setpresentation(low, 1);
+    jbox_set_presentation_rect(low, &place);
+    object_attr_setchar(view, gensym("presentation"), 1);
+    EXPECT_EQ(hit(p, view, 20, 10), "nothing");
+    EXPECT_EQ(hit(p, view, 220, 210), "low 1 0");
 }
 
 TEST_F(HitTest, FindsTheNearestBox) {
