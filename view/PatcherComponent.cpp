@@ -189,7 +189,6 @@ void PatcherComponent::backgroundChanged() {
 
 void PatcherComponent::lockedChanged() {
     modeChanged();
-    setFocusBox(nullptr); // last: the box may do anything then
 }
 
 void PatcherComponent::presentationChanged() {
@@ -198,10 +197,16 @@ void PatcherComponent::presentationChanged() {
     zoomController.animationTime = 0;
     modeChanged();
     contentBoundsChanged();
-    setFocusBox(nullptr);
 }
 
 void PatcherComponent::modeChanged() {
+    // The focus goes a little later: what the box does then may free the view that is changing.
+    if (focused)
+        juce::MessageManager::callAsync(
+            [canvas = SafePointer<PatcherComponent>(this), box = focused] {
+                if (canvas && canvas->focused == box)
+                    canvas->setFocusBox(nullptr);
+            });
     setHotPort({});
     setNearLine(nullptr);
     for (const auto& [box, component] : boxes)
@@ -791,8 +796,8 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
 
 void PatcherComponent::updateNearLine(const juce::MouseEvent& event, const Target& target) {
     const bool possible = !target.kind && !getLocked();
-    setNearLine(possible ? lineComponentAt(reference->getLocalPoint(event.eventComponent,
-                                                                    event.getPosition()))
+    setNearLine(possible ? lineComponentAt(
+                               reference->getLocalPoint(event.eventComponent, event.getPosition()))
                          : nullptr);
 }
 

@@ -215,7 +215,12 @@ TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
     press(view, 110, 15); // nobody there
     release(view, 110, 15);
     EXPECT_EQ(heard(), "a focuslost");
+    press(view, 20, 15);
+    release(view, 20, 15);
     patcherview_set_locked(view, 0);
+    heard();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+    EXPECT_EQ(heard(), "a focuslost");
     press(view, 20, 15);
     release(view, 20, 15);
     EXPECT_EQ(heard(), "");
