@@ -1,16 +1,20 @@
 // Colours as atoms and as attributes, and the old palette of box colours.
 
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
+#include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 
 void atoms_to_jrgba(long count, const atom* atoms, _jrgba* color) {
     if (!color)
@@ -43,6 +47,93 @@ void jrgba_set(_jrgba* color, double red, double green, double blue, double alph
 void jrgba_copy(_jrgba* to, const _jrgba* from) {
     if (to && from)
         *to = *from;
+}
+
+void jgraphics_jrgba_brighter(_jrgba* result, const _jrgba* color, double amount) {
+    if (result && color)
+        *result = jrgba_from_juce_color(juce_color_from_jrgba(*color).brighter((float)amount));
+}
+
+void jgraphics_jrgba_darker(_jrgba* result, const _jrgba* color, double amount) {
+    if (result && color)
+        *result = jrgba_from_juce_color(juce_color_from_jrgba(*color).darker((float)amount));
+}
+
+void jgraphics_jrgba_contrasting(_jrgba* result, const _jrgba* color, double amount) {
+    if (result && color)
+        *result = jrgba_from_juce_color(
+            juce_color_from_jrgba(*color).contrasting((float)std::clamp(amount, 0.0, 1.0)));
+}
+
+void jgraphics_jrgba_contrastwith(_jrgba* result, const _jrgba* color, const _jrgba* other) {
+    if (result && color && other)
+        *result = jrgba_from_juce_color(juce::Colour::contrasting(juce_color_from_jrgba(*color),
+                                                                  juce_color_from_jrgba(*other)));
+}
+
+void jgraphics_jrgba_set_brightness(_jrgba* color, double amount) {
+    if (amount < 0)
+        jgraphics_jrgba_darker(color, color, -amount);
+    else
+        jgraphics_jrgba_brighter(color, color, amount);
+}
+
+void jgraphics_jrgba_interpolate(_jrgba* result, const _jrgba* from, const _jrgba* to,
+                                 double proportion) {
+    if (!result || !from || !to)
+        return;
+    const double p = std::clamp(proportion, 0.0, 1.0);
+    const auto mix = [p](double a, double b) { return a + (b - a) * p; };
+    *result = {mix(from->red, to->red), mix(from->green, to->green), mix(from->blue, to->blue),
+               mix(from->alpha, to->alpha)};
+}
+
+void jgraphics_jrgba_overlay(_jrgba* result, const _jrgba* below, const _jrgba* above) {
+    if (result && below && above)
+        *result = jrgba_from_juce_color(
+            juce_color_from_jrgba(*below).overlaidWith(juce_color_from_jrgba(*above)));
+}
+
+void jgraphics_jrgba_fromhsb(_jrgba* result, double hue, double saturation, double brightness,
+                             double alpha) {
+    if (result)
+        *result = jrgba_from_juce_color(
+            juce::Colour::fromHSV((float)hue, (float)saturation, (float)brightness, (float)alpha));
+}
+
+void jgraphics_jrgba_gethsb(const _jrgba* color, double* hue, double* saturation,
+                            double* brightness) {
+    float h = 0, s = 0, b = 0;
+    if (color)
+        juce_color_from_jrgba(*color).getHSB(h, s, b);
+    if (hue)
+        *hue = h;
+    if (saturation)
+        *saturation = s;
+    if (brightness)
+        *brightness = b;
+}
+
+void jgraphics_clip_rgba(_jrgba* color) {
+    if (color)
+        for (double* part : {&color->red, &color->green, &color->blue, &color->alpha})
+            *part = *part > 0 ? std::min(*part, 1.0) : 0; // also for what is no number
+}
+
+const char* jgraphics_jrgba_tohexstring(_jrgba color, long flags) {
+    static thread_local char text[9];
+    const uint32_t argb = juce_color_from_jrgba(color).getARGB();
+    if (flags & 1)
+        std::snprintf(text, sizeof text, "%08X", argb);
+    else
+        std::snprintf(text, sizeof text, "%06X", argb & 0xffffff);
+    return text;
+}
+
+void jcolor_getjucecolor(symbol* name, juce::Colour* color) {
+    _jrgba found;
+    if (name && color && !jcolor_getcolor(name, &found, nullptr))
+        *color = juce_color_from_jrgba(found);
 }
 
 long jgraphics_attr_setrgba(void* x, void* attribute, long count, atom* atoms) {
@@ -118,4 +209,9 @@ long boxcolor_rgb2index(const uint16_t* rgb) {
 void palette_getcolor(t_jgraphics*, long index, uint16_t* rgb) {
     if (rgb)
         std::copy_n(s_palette[std::clamp(index, 0L, 15L)].begin(), 3, rgb);
+}
+
+void box_getcolor(void*, long index, uint16_t* rgb) {
+    post("box_getcolor: we need a simple way to do this.");
+    palette_getcolor(nullptr, index, rgb);
 }

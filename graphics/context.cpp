@@ -251,7 +251,7 @@ void jgraphics_set_source_rgb(t_jgraphics* g, double red, double green, double b
 
 void jgraphics_set_source_jrgba(t_jgraphics* g, const _jrgba* color) {
     if (g && color)
-        g->now.source = juce::FillType(juce_color(*color));
+        g->now.source = juce::FillType(juce_color_from_jrgba(*color));
 }
 
 void jgraphics_set_source(t_jgraphics* g, t_jpattern* p) {
@@ -276,7 +276,7 @@ void jgraphics_set_source_shared(t_jgraphics* g, t_jgraphics* other) {
 static void change_source(t_jgraphics* g, const _jrgba& factor, const _jrgba& sum) {
     if (!g || !g->now.source.isColour())
         return;
-    const _jrgba c = color_from_juce(g->now.source.colour);
+    const _jrgba c = jrgba_from_juce_color(g->now.source.colour);
     const auto limit = [](double v) { return std::clamp(v, 0.0, 1.0); };
     const _jrgba changed{
         limit(c.red * factor.red + sum.red), limit(c.green * factor.green + sum.green),
@@ -306,7 +306,8 @@ static t_jpattern* new_pattern(long type, const juce::FillType& fill) {
 }
 
 t_jpattern* jgraphics_pattern_create_rgba(double red, double green, double blue, double alpha) {
-    return new_pattern(PATTERN_COLOR, juce::FillType(juce_color({red, green, blue, alpha})));
+    return new_pattern(PATTERN_COLOR,
+                       juce::FillType(juce_color_from_jrgba({red, green, blue, alpha})));
 }
 
 t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* s) {
@@ -338,7 +339,7 @@ void jgraphics_pattern_add_color_stop_rgba(t_jpattern* p, double offset, double 
                                            double blue, double alpha) {
     if (p && p->fill.isGradient())
         p->fill.gradient->addColour(std::clamp(offset, 0.0, 1.0),
-                                    juce_color({red, green, blue, alpha}));
+                                    juce_color_from_jrgba({red, green, blue, alpha}));
 }
 
 t_jpattern* jgraphics_pattern_reference(t_jpattern* p) {

@@ -54,7 +54,7 @@ struct t_jgraphics {
     juce::AffineTransform base;
     double width = 0; // in the caller's coordinates
     double height = 0;
-    juce::Path path; // in the target's coordinates
+    juce::Path path;       // in the target's coordinates
     bool haspoint = false; // a path of one point counts as empty for JUCE
     state now;
     std::vector<state> saved;
@@ -71,9 +71,11 @@ t_jsurface* jgraphics_image_surface_create_from_juce_image(const juce::Image& im
 juce::Image jgraphics_image_from_surface(t_jsurface* surface);         // shares the pixels
 const juce::Path& jgraphics_juce_path_from_path(jgraphics_path* path); // valid as long as `path`
 
-inline juce::Colour juce_color(const _jrgba& c) {
+inline juce::Colour juce_color_from_jrgba(const _jrgba& c) {
     return juce::Colour::fromFloatRGBA((float)c.red, (float)c.green, (float)c.blue, (float)c.alpha);
 }
-inline _jrgba color_from_juce(juce::Colour c) {
+inline _jrgba jrgba_from_juce_color(juce::Colour c) {
     return {c.getFloatRed(), c.getFloatGreen(), c.getFloatBlue(), c.getFloatAlpha()};
 }
+// The theme's colour. It stays as it was when there is none of that name: set a default first.
+void jcolor_getjucecolor(symbol* name, juce::Colour* color);

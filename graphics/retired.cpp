@@ -12,3 +12,9 @@ void jgraphics_setcoalescerepaintrectangles(long) {
 void jgraphics_settriggerrepaintsfrommainthread(long) {
     post("triggerrepaintsfrommainthread message is no longer supported!");
 }
+
+void jgraphics_setscrollmultiplier(double) {
+}
+
+void jgraphics_setwindowrefreshperiod(long) {
+}

@@ -235,12 +235,12 @@ void jgraphics_image_surface_get_pixel(t_jsurface* s, long x, long y, _jrgba* co
         return;
     *color = {};
     if (!cut(s, x, y, 1, 1).isEmpty())
-        *color = color_from_juce(s->image.getPixelAt((int)x, (int)y));
+        *color = jrgba_from_juce_color(s->image.getPixelAt((int)x, (int)y));
 }
 
 void jgraphics_image_surface_set_pixel(t_jsurface* s, long x, long y, _jrgba color) {
     if (!cut(s, x, y, 1, 1).isEmpty())
-        s->image.setPixelAt((int)x, (int)y, juce_color(color));
+        s->image.setPixelAt((int)x, (int)y, juce_color_from_jrgba(color));
 }
 
 void jgraphics_image_surface_scroll(t_jsurface* s, long x, long y, long width, long height, long dx,

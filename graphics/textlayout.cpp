@@ -134,7 +134,7 @@ void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) {
         clipped.emplace(target);
         cut_sides(target, transform, layout->rect.x, layout->rect.width);
     }
-    target.setColour(juce_color(layout->color));
+    target.setColour(juce_color_from_jrgba(layout->color));
     for_each_line(layout, [&](const broken_text& text, int start, int end, float x, float y) {
         draw_glyphs(target, transform, layout->font, text, start, end, x, y);
     });

@@ -154,7 +154,8 @@ struct kernel_upcalls {
     void (*jmouse_getposition_global)(int* x, int* y); // by default 0, 0
     void* (*jpopupmenu_create)() = neutral();
     void (*jpopupmenu_destroy)(void* menu) = neutral();
-    void (*jpopupmenu_setstandardstyle)(void* menu, long style, long bold, double size) = neutral();
+    void (*jpopupmenu_setstandardstyle)(void* menu, long style, long itemheight,
+                                        double fontsize) = neutral();
     void (*jpopupmenu_additem)(void* menu, int id, const char* text, void* color, int checked,
                                int disabled, void* icon) = neutral();
     // The chosen item; 0 when there is none.

@@ -9,7 +9,7 @@
 enum { JOIN_MITRE = 0, CAP_BUTT = 0 };
 
 static _jrgba contrasted(const _jrgba& color, double amount) {
-    return color_from_juce(juce_color(color).contrasting((float)amount));
+    return jrgba_from_juce_color(juce_color_from_jrgba(color).contrasting((float)amount));
 }
 
 static void stroke(t_jgraphics* g, jgraphics_path* path, double width, const _jrgba& color) {

@@ -8,6 +8,7 @@
 #include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/debughooks.h"
+#include "zub/desktop.h"
 #include "zub/filedialog.h"
 #include "zub/jgraphics.h"
 #include "zub/patcherview.h"

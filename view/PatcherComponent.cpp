@@ -179,7 +179,7 @@ juce::Colour PatcherComponent::getCurrentBackgroundColour() const {
     _jrgba color = getLocked() ? patcher->lockedbgcolor : patcher->editingbgcolor;
     if (!view->holder)
         jpatcher_bgcolor_override(view->patcher, &color);
-    return juce_color(color);
+    return juce_color_from_jrgba(color);
 }
 
 void PatcherComponent::backgroundChanged() {

@@ -44,7 +44,7 @@ void PatchlineHandleComponent::paint(juce::Graphics& g, const juce::AffineTransf
     const juce::Rectangle<float> circle = getLocalBounds().toFloat().reduced(1.5f);
     g.setColour(juce::Colours::white);
     g.fillEllipse(circle);
-    g.setColour(juce_color(color));
+    g.setColour(juce_color_from_jrgba(color));
     g.drawEllipse(circle, 1.5f);
 }
 

@@ -1,6 +1,6 @@
 #include "view/modifiers.h"
 
-#include "zub/jgraphics.h"
+#include "zub/desktop.h"
 
 long zub_modifiers_from_juce_modifier_keys(const juce::ModifierKeys& keys, long) {
     return (keys.isCommandDown() ? MODIFIER_COMMAND : 0) |

@@ -423,7 +423,7 @@ static long set_visiblecanvasrect(_patcherview* x, void*, long count, atom* atom
 
 static long get_bgcolor(_patcherview* x, void*, long* ac, atom** av) {
     return give_atoms(4, ac, av, [x](atom* a) {
-        const _jrgba color = color_from_juce(x->canvas->getCurrentBackgroundColour());
+        const _jrgba color = jrgba_from_juce_color(x->canvas->getCurrentBackgroundColour());
         jrgba_to_atoms(&color, a);
     });
 }

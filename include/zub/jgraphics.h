@@ -330,6 +330,23 @@ long jrgba_compare(const _jrgba* a, const _jrgba* b);              // 1 when the
 void jrgba_set(_jrgba* color, double red, double green, double blue, double alpha);
 void jrgba_copy(_jrgba* to, const _jrgba* from);
 
+// Results may be one of the colours that are read.
+void jgraphics_jrgba_brighter(_jrgba* result, const _jrgba* color, double amount);
+void jgraphics_jrgba_darker(_jrgba* result, const _jrgba* color, double amount);
+void jgraphics_jrgba_contrasting(_jrgba* result, const _jrgba* color, double amount);
+void jgraphics_jrgba_contrastwith(_jrgba* result, const _jrgba* color, const _jrgba* other);
+void jgraphics_jrgba_set_brightness(_jrgba* color, double amount); // darker below 0
+void jgraphics_jrgba_interpolate(_jrgba* result, const _jrgba* from, const _jrgba* to,
+                                 double proportion);
+void jgraphics_jrgba_overlay(_jrgba* result, const _jrgba* below, const _jrgba* above);
+void jgraphics_jrgba_fromhsb(_jrgba* result, double hue, double saturation, double brightness,
+                             double alpha);
+void jgraphics_jrgba_gethsb(const _jrgba* color, double* hue, double* saturation,
+                            double* brightness);
+void jgraphics_clip_rgba(_jrgba* color); // each part into 0 to 1
+// RRGGBB; with flag 1 AARRGGBB. Valid until the thread asks again.
+const char* jgraphics_jrgba_tohexstring(_jrgba color, long flags);
+
 // The setter of colour attributes: up to four atoms. What is missing is 0, but alpha 1.
 long jgraphics_attr_setrgba(void* x, void* attribute, long count, atom* atoms);
 // The colour stays as it was when the object has no such attribute.
@@ -341,34 +358,15 @@ void boxcolor_init(void);
 void boxcolor_setcolor(long index, const uint16_t* rgb, long save);
 long boxcolor_rgb2index(const uint16_t* rgb); // -1 when it isn't in the palette
 void palette_getcolor(t_jgraphics* g, long index, uint16_t* rgb);
+void box_getcolor(void* box, long index, uint16_t* rgb);
 
-// --- Retired settings: each says so in the console
+// --- Retired settings: the first three say so in the console, the others do nothing
 
 void jgraphics_setdebugrepaints(long on);
 void jgraphics_setcoalescerepaintrectangles(long on);
 void jgraphics_settriggerrepaintsfrommainthread(long on);
-
-// --- Popup menus and keys
-
-typedef struct t_jpopupmenu t_jpopupmenu;
-
-t_jpopupmenu* jpopupmenu_create(void);
-void jpopupmenu_destroy(t_jpopupmenu* menu);
-void jpopupmenu_setcolors(t_jpopupmenu* menu, const _jrgba* text, const _jrgba* background,
-                          const _jrgba* highlightedtext, const _jrgba* highlightedbackground);
-void jpopupmenu_setfont(t_jpopupmenu* menu, t_jfont* font);
-void jpopupmenu_additem(t_jpopupmenu* menu, int id, const char* text, const _jrgba* color,
-                        int checked, int disabled, t_jsurface* icon);
-void jpopupmenu_additemwithshortcut(t_jpopupmenu* menu, int id, const char* text,
-                                    const _jrgba* color, int checked, int disabled,
-                                    t_jsurface* icon, const char* shortcut);
-void jpopupmenu_addseparator(t_jpopupmenu* menu);
-// The id of the chosen item; 0 when there is none. The box may be gone afterwards.
-int jpopupmenu_popup_nearbox(t_jpopupmenu* menu, void* box, void* view, int preselected);
-
-// 1 command, 2 shift, 4 control, 8 option, 16, 32 and 64 mouse buttons, 128 context click, 256
-// caps.
-long jkeyboard_getcurrentmodifiers(void);
+void jgraphics_setscrollmultiplier(double factor);
+void jgraphics_setwindowrefreshperiod(long milliseconds);
 
 #ifdef __cplusplus
 }

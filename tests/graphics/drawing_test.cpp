@@ -281,6 +281,33 @@ TEST_F(Drawing, ToleratesMissingHandles) {
     jgraphics_surface_destroy(nullptr);
 }
 
+using Colors = KernelTest;
+
+TEST_F(Colors, AreComputed) {
+    _jrgba c{0.2, 0.4, 0.6, 1};
+    EXPECT_STREQ(jgraphics_jrgba_tohexstring(c, 0), "336699");
+    const _jrgba black{0, 0, 0, 1};
+    _jrgba result;
+    jgraphics_jrgba_interpolate(&result, &black, &c, 0.5);
+    EXPECT_DOUBLE_EQ(result.green, 0.2);
+    jgraphics_jrgba_set_brightness(&result, 0.5);
+    EXPECT_GT(result.green, 0.4);
+    jgraphics_jrgba_set_brightness(&result, -1);
+    EXPECT_LT(result.green, 0.3);
+    jgraphics_jrgba_contrasting(&result, &black, 1);
+    EXPECT_EQ(result.red, 1);
+    const _jrgba half{1, 1, 1, 0.5};
+    jgraphics_jrgba_overlay(&result, &black, &half);
+    EXPECT_NEAR(result.blue, 0.5, 0.01);
+    double hue, saturation, brightness;
+    jgraphics_jrgba_gethsb(&c, &hue, &saturation, &brightness);
+    jgraphics_jrgba_fromhsb(&result, hue, saturation, brightness, 1);
+    EXPECT_STREQ(jgraphics_jrgba_tohexstring(result, 0), "336699");
+    c = {-1, 2, NAN, 0.5};
+    jgraphics_clip_rgba(&c);
+    EXPECT_TRUE(c.red == 0 && c.green == 1 && c.blue == 0 && c.alpha == 0.5);
+}
+
 using Surfaces = FolderTest;
 
 TEST_F(Surfaces, LendTheirPixelsWithinTheirBounds) {
