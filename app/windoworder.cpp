@@ -1,11 +1,10 @@
 #include "app/windoworder.h"
 
+#include <X11/Xlib.h> // last: its macros have common names
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <algorithm>
 #include <vector>
-
-#include <X11/Xlib.h> // last: its macros have common names
 
 // Front to back. Menus and tooltips aren't windows.
 static std::vector<juce::ComponentPeer*> ordered_windows() {
@@ -14,7 +13,7 @@ static std::vector<juce::ComponentPeer*> ordered_windows() {
     for (int i = desktop.getNumComponents(); --i >= 0;) {
         const juce::Component* const component = desktop.getComponent(i);
         juce::ComponentPeer* const peer = component->getPeer();
-        if (peer && component->isVisible() && peer->getNativeHandle() &&
+        if (peer && component->isVisible() && peer->getNativeHandle() && !peer->isMinimised() &&
             !(peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary))
             windows.push_back(peer);
     }

@@ -237,6 +237,10 @@ void patcher_dropnotices(void* subject); // that wait for the main thread
 symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle);
 void* jpatcher_forbidclose(_jpatcher* x); // the object because of which it can't close, or null
 
+// Whether patchers inside others stay hidden while they are loaded.
+long jpatcher_get_dontshowsubpatcher();
+void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on);
+
 // Boxes that the patcher has just made.
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
 

@@ -54,6 +54,8 @@ struct _dictionary;
     X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
     X(long, jdrag_itemcount, (void* drag), 0)                                                      \
     X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
+    X(void, zubwindow_attach, (void* view), ) /* to the lines of the console */                     \
+    X(void, zubwindow_detach, (void* view), )                                                      \
     /* Undo, and messages that are kept for later. */                                              \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
     X(void, jpatchercontroller_undo_or_redo_to_position, (void* controller, double position), )    \
@@ -76,6 +78,7 @@ struct _dictionary;
     X(void, filewatcherclient_stop, (void* client), )                                               \
     X(void, filewatcherclient_notifyothers, (void* client), )                                       \
     X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                     \
+    X(void, jboxgroup_attach_patcherview, (void* view), )                                           \
     X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                        \
     X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )     \
     X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                    \
@@ -117,7 +120,6 @@ struct _dictionary;
       (void* patcher, void* owner, const char* text, void* listener), 0)                           \
     X(long, jpatcher_is_in_rondo, (void* patcher), 0)                                              \
     X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
-    X(long, jpatcher_get_dontshowsubpatcher, (), 0)                                                \
     /* Boxes by name and path. */                                                                  \
     X(symbol*, jbox_get_boxpath, (_jbox * box), gensym(""))                                        \
     /* Cords. */                                                                                   \

@@ -10,6 +10,8 @@
 #include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
@@ -123,6 +125,31 @@ void jpatcher_openparent(_jpatcher* x) {
 
 void jpatcher_opentoppatcher(_jpatcher* x) {
     object_method(jpatcher_get_toppatcher(x), "vis"_sym);
+}
+
+// The file that the patcher came from, without what was changed since.
+long jpatcher_openoriginal(_jpatcher* x) {
+    const auto given = [](const symbol* name) { return name && *name->name; };
+    symbol* const name = given(x->filename) ? x->filename : x->displayname;
+    if (!given(name))
+        return -1;
+    const auto path = (short)x->path;
+    const uint32_t type = jpatcher_filetype(x);
+    if (void* const opened = fileload(name->name, path)) {
+        object_method(opened, "vis"_sym);
+        recent_add(name->name, path, type, 0);
+    }
+    return 0;
+}
+
+static long s_dontshowsubpatcher;
+
+long jpatcher_get_dontshowsubpatcher() {
+    return s_dontshowsubpatcher;
+}
+
+void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on) {
+    s_dontshowsubpatcher = on;
 }
 
 // An object that waits in the middle of a message, while somebody looks at it in the debugger.

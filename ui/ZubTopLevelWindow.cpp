@@ -252,6 +252,8 @@ void ZubTopLevelWindow::moved() {
     const juce::ComponentPeer* const peer = getPeer();
     if (!ready || !peer || !isVisible())
         return;
+    if (owner)
+        object_attr_touch(owner, "rect"_sym);
     if (juce::Time::getMillisecondCounter() - shownAt >= placementTime) {
         leaveCascade();
         return;

@@ -220,6 +220,10 @@ void PatcherComponent::modeChanged() {
 }
 
 void PatcherComponent::scrollBarsChanged() {
+    constexpr long always = 1; // else when there is something to scroll to
+    scrollBarsStay = object_attr_getlong("zub"_sym->thing, "scrollbarmode"_sym) == always;
+    viewport.getVerticalScrollBar().setAutoHide(!scrollBarsStay);
+    viewport.getHorizontalScrollBar().setAutoHide(!scrollBarsStay);
     viewport.setScrollBarsShown(view->enablevscroll != 0, view->enablehscroll != 0);
 }
 
@@ -328,10 +332,11 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
     int width = viewport.getWidth(), height = viewport.getHeight();
     const int bar = viewport.getScrollBarThickness();
     const bool tall = used.getBottom() - top > height;
-    const bool wide = used.getRight() - left > width - (tall && view->enablevscroll ? bar : 0);
-    if (wide && view->enablehscroll)
+    const bool wide = used.getRight() - left >
+                      width - ((tall || scrollBarsStay) && view->enablevscroll ? bar : 0);
+    if ((wide || scrollBarsStay) && view->enablehscroll)
         height -= bar;
-    if (used.getBottom() - top > height && view->enablevscroll)
+    if ((used.getBottom() - top > height || scrollBarsStay) && view->enablevscroll)
         width -= bar;
     return {left, top, std::max(width, used.getRight() - left + (wide ? room : 0)),
             std::max(height, used.getBottom() - top + (tall ? room : 0))};
@@ -366,6 +371,7 @@ void PatcherComponent::contentBoundsChanged() {
 void PatcherComponent::resized() {
     viewport.setBounds(getLocalBounds());
     contentBoundsChanged();
+    object_attr_touch(view, "rect"_sym);
 }
 
 // --- Boxes and cords

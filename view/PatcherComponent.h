@@ -147,6 +147,7 @@ private:
     std::unique_ptr<Layer> boxLayer, lineLayer;
     juce::Component toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
+    bool scrollBarsStay = false; // also when there is nothing to scroll to
     juce::Rectangle<int> area; // the part of the reference component that can be scrolled over
 
     std::unordered_map<const void*, std::unique_ptr<BoxComponent>> boxes;

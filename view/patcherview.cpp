@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
+#include "patcher/pending.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "zub/atom.h"
@@ -14,10 +15,12 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <cstring>
@@ -26,17 +29,52 @@
 
 static zubclass* s_view_class;
 
-// --- Telling the boxes. Any of them may change the patcher meanwhile.
+// --- Telling the boxes
 
-static void tell_boxes(_patcherview* x, symbol* message) {
-    std::vector<_jbox*> boxes;
-    const _linklist* const list = x->patcher->boxes;
-    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
-        if (e->thing && zgetfn(e->thing, message))
-            boxes.push_back((_jbox*)e->thing);
-    for (_jbox* box : boxes)
-        if (x->patcher && x->patcher->boxes && linklist_objptr2index(x->patcher->boxes, box) >= 0)
-            object_method(box, message, x);
+namespace {
+
+// Whoever hears of something may close the view, which waits while one of these exists, or free the
+// patcher, which takes the view along.
+class Busy {
+public:
+    explicit Busy(_patcherview* view) : x(view), canvas(view->canvas) { ++x->busy; }
+    ~Busy() {
+        if (there())
+            --x->busy;
+    }
+
+    bool there() const { return canvas != nullptr; }
+
+private:
+    _patcherview* const x;
+    const juce::WeakReference<juce::Component> canvas;
+
+    JUCE_DECLARE_NON_COPYABLE(Busy)
+};
+
+} // namespace
+
+// Calls tell(box) for every box, or tell(object) for what each holds. False when the view went
+// meanwhile.
+template <long flags, class Tell> static bool tell_each(_patcherview* x, Tell tell) {
+    const Busy busy(x);
+    const std::pair<const Busy&, Tell&> call(busy, tell);
+    jpatcher_iterate(
+        x->patcher,
+        (method) + [](decltype(call)* call, void* one) -> long {
+            if (one)
+                call->second(one);
+            return !call->first.there();
+        },
+        (void*)&call, flags, nullptr);
+    return busy.there();
+}
+
+static bool tell_boxes(_patcherview* x, symbol* message) {
+    return tell_each<PI_WANTBOX>(x, [=](void* box) {
+        if (const method hear = zgetfn(box, message))
+            hear(box, x);
+    });
 }
 
 // --- Visible or not
@@ -56,24 +94,28 @@ static long set_visible(_patcherview* x, void*, long count, atom* atoms) {
     x->patcher->visibleviews += visible ? 1 : -1;
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
+    (visible ? zubwindow_attach : zubwindow_detach)(x);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
-    tell_boxes(x, message);
-    if (x->owner)
+    if (tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
     return 0;
 }
 
 static void patcherview_vis(_patcherview* x) {
+    const Busy busy(x);
     show_boxes(x);
     if (x->holder)
         object_method(x->holder, "vis"_sym);
-    object_attr_setchar(x, "visible"_sym, 1);
+    if (busy.there())
+        object_attr_setchar(x, "visible"_sym, 1);
 }
 
 static void patcherview_hidewindow(_patcherview* x) {
+    const Busy busy(x);
     if (x->holder)
         object_method(x->holder, "invis"_sym);
-    object_attr_setchar(x, "visible"_sym, 0);
+    if (busy.there())
+        object_attr_setchar(x, "visible"_sym, 0);
 }
 
 static void patcherview_ownervis(_patcherview* x, void* owner) {
@@ -83,18 +125,23 @@ static void patcherview_ownervis(_patcherview* x, void* owner) {
 
 // --- What the patcher tells
 
+static void leave_patcher(_patcherview* x);
+
 static void follow_patcher(_patcherview* x, symbol* attribute) {
     object_attr_touch(x, attribute);
 }
 
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
-    if (x->freeing)
-        return;
-    if (what == "free"_sym) {
-        object_free(x); // a moment later its boxes and cords are gone
+    if (what == "free"_sym) { // a moment later its boxes and cords are gone
+        if (x->freeing)
+            leave_patcher(x);
+        else
+            object_free(x);
         return;
     }
+    if (x->freeing)
+        return;
     if (what == "vis"_sym) {
         if (x->ownswindow)
             patcherview_vis(x);
@@ -119,13 +166,13 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 }
 
 static void patcherview_boxnotify(_patcherview* x, symbol*, long, atom* atoms) {
-    if (x->canvas && !x->freeing)
+    if (x->canvas)
         x->canvas->boxnotify(atom_getsym(atoms), (_jbox*)atom_getobj(atoms + 1));
 }
 
 static void patcherview_linenotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
-    if (!x->canvas || x->freeing)
+    if (!x->canvas)
         return;
     x->canvas->linenotify(what, (_jpatchline*)atom_getobj(atoms + 1));
     if (what == "lineconnected"_sym || what == "linedisconnected"_sym)
@@ -138,8 +185,11 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
     for (object** kept : {&x->owner, &x->captionowner, &x->findmaster})
         if (*kept == sender)
             *kept = nullptr;
-    if (x->holder == sender)
+    if (x->holder == sender) {
         x->holder = nullptr;
+        x->ownswindow = 0;
+        object_attr_setchar(x, "visible"_sym, 0);
+    }
 }
 
 // --- Components and relatives
@@ -246,11 +296,20 @@ static void* patcherview_forbidclose(_patcherview* x) {
 }
 
 static void patcherview_close(_patcherview* x) {
+    if (x->closing || x->freeing)
+        return;
+    if (x->busy) {
+        defer_low(x, (method)patcherview_close, nullptr, 0, nullptr);
+        return;
+    }
+    x->closing = 1;
     _jpatcher* const patcher = x->patcher;
     symbol* const id = patcher->patcherid;
+    const juce::WeakReference<juce::Component> canvas(x->canvas);
     if (x->ownswindow && !shown_elsewhere(x))
         object_method(patcher, "closebang"_sym);
-    object_free(x);
+    if (canvas)
+        object_free(x);
     if (jpatcher_frompatcherid(id) != patcher)
         return;
     if (!linklist_getsize(patcher->views) && !patcher->box && !patcher->owner)
@@ -308,9 +367,19 @@ static void* patcherview_savewindow(_patcherview* x, void* binbuf, void* prefix)
     return x->holder ? object_method(x->holder, "savewindow"_sym, binbuf, prefix) : nullptr;
 }
 
-static void patcherview_window(_patcherview* x, void*, long count, atom* atoms) {
+static void patcherview_window(_patcherview* x, void* patcher, long count, atom* atoms) {
     if (x->holder)
-        object_method_typed(x->holder, "window"_sym, count, atoms, nullptr);
+        object_method(x->holder, "window"_sym, patcher, count, atoms);
+}
+
+static void patcherview_refreshscrollbarmode(_patcherview* x) {
+    x->canvas->scrollBarsChanged();
+    x->canvas->contentBoundsChanged();
+}
+
+static void patcherview_nativewindow(_patcherview* x, void** handle) {
+    const juce::ComponentPeer* const peer = x->canvas->getPeer();
+    *handle = peer ? peer->getNativeHandle() : nullptr;
 }
 
 static void patcherview_select(_patcherview* x) {
@@ -322,25 +391,17 @@ static void* patcherview_hasfocus(_patcherview* x) {
     return (void*)(long)(x->canvas && x->canvas->hasKeyboardFocus(true));
 }
 
-static void tell_active_object(_patcherview* x, bool active) {
-    std::vector<void*> objects;
-    const _linklist* const list = x->patcher->boxes;
-    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
-        if (void* const held = e->thing ? jbox_get_object(e->thing) : nullptr;
-            held && object_classname(held) == "active"_sym)
-            objects.push_back(held);
-    atom value;
-    atom_setlong(&value, active);
-    for (void* one : objects)
-        object_method_typed(one, "int"_sym, 1, &value, nullptr);
-}
-
 static void patcherview_activate(_patcherview* x, long how) {
     const bool active = how != 0;
-    if (active == (x->active != 0))
+    if (active == (x->active != 0) || x->freeing)
         return;
     x->active = active;
-    tell_active_object(x, active);
+    atom value;
+    atom_setlong(&value, active);
+    tell_each<0>(x, [&](void* object) {
+        if (object_classname(object) == "active"_sym)
+            object_method_typed(object, "int"_sym, 1, &value, nullptr);
+    });
 }
 
 // --- Attributes
@@ -350,9 +411,10 @@ static long set_locked(_patcherview* x, void*, long count, atom* atoms) {
     if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
         return 0;
     x->locked = locked;
+    const Busy busy(x);
     x->canvas->lockedChanged();
-    tell_boxes(x, "patcherview_notify_locked"_sym);
-    object_attr_touch(x, "bgcolor"_sym);
+    if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
+        object_attr_touch(x, "bgcolor"_sym);
     return 0;
 }
 
@@ -361,8 +423,10 @@ static long set_presentation(_patcherview* x, void*, long count, atom* atoms) {
     if (on == (x->presentation != 0))
         return 0;
     x->presentation = on;
+    const Busy busy(x);
     x->canvas->presentationChanged();
-    tell_boxes(x, "patcherview_notify_presentation"_sym);
+    if (busy.there())
+        tell_boxes(x, "patcherview_notify_presentation"_sym);
     return 0;
 }
 
@@ -387,6 +451,16 @@ static long give_rect(const _rect& rect, long* ac, atom** av) {
     });
 }
 
+// Window systems count places and sizes with 16 bits.
+static _rect usable_rect(const _rect& rect) {
+    constexpr double most = 32767;
+    const auto within = [&](double value, double least) {
+        return std::isnan(value) ? 0 : std::clamp(value, least, most);
+    };
+    return {within(rect.x, -most), within(rect.y, -most), within(rect.width, 0),
+            within(rect.height, 0)};
+}
+
 static bool take_rect(long count, const atom* atoms, _rect* rect) {
     if (count < 4)
         return false;
@@ -402,6 +476,7 @@ static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
 static long set_rect(_patcherview* x, void*, long count, atom* atoms) {
     if (!take_rect(count, atoms, &x->rect))
         return KERR_GENERIC;
+    x->rect = usable_rect(x->rect);
     if (x->holder)
         object_method(x->holder, "setrect"_sym, &x->rect);
     else
@@ -641,6 +716,12 @@ static void add_attributes(zubclass* c) {
 
 // --- Life
 
+static void use_holder(_patcherview* x, void* holder) {
+    x->holder = (object*)holder;
+    if (holder)
+        object_attach_byptr_register(x, holder, "nobox"_sym);
+}
+
 static void make_holder(_patcherview* x, long count, atom* atoms) {
     atom arguments[2];
     atom_setobj(arguments, x);
@@ -649,15 +730,15 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
             return;
         void* const given = count > 1 ? atom_getobj(atoms + 1) : nullptr;
         if (atoms->value.as_sym == "jwind"_sym && given) {
-            x->holder = (object*)given; // another view owns it
+            use_holder(x, given); // another view owns it
             return;
         }
         atom_setobj(arguments + 1, given);
-        x->holder = (object*)object_new_typed("nobox"_sym, atoms->value.as_sym, 2, arguments);
+        use_holder(x, object_new_typed("nobox"_sym, atoms->value.as_sym, 2, arguments));
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
-        x->holder = (object*)object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments);
+        use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
     x->ownswindow = x->holder != nullptr;
 }
@@ -671,7 +752,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->patcher = patcher;
     x->topview = &x->header;
-    x->rect = patcher->defrect;
+    x->rect = usable_rect(patcher->defrect);
     x->zoomfactor = possible_zoom(patcher->zoomfactor);
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
@@ -684,38 +765,50 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
     x->canvas->setSize(juce::roundToInt(x->rect.width), juce::roundToInt(x->rect.height));
+    jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
-    tell_boxes(x, "newpatcherview"_sym);
-    return x;
+    return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
 }
 
-static void patcherview_free(_patcherview* x) {
-    if (!x->patcher)
-        return;
-    const _rect last = content_rect(x);
-    if (x->visible)
-        object_attr_setchar(x, "visible"_sym, 0);
-    tell_boxes(x, "freepatcherview"_sym);
-    x->freeing = 1;
+static void leave_patcher(_patcherview* x) {
     _jpatcher* const patcher = x->patcher;
     jpatcher_unlinkview(patcher, x);
     if (x->ownswindow && !patcher->freeing && !linklist_getsize(patcher->views)) {
         // The next view begins where the last one ended.
-        patcher->defrect = last;
+        patcher->defrect = content_rect(x);
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
     }
-    if (x->holder && x->ownswindow)
-        object_method(x->holder, "invis"_sym);
+    object* const holder = std::exchange(x->holder, nullptr);
+    if (holder)
+        object_detach_byptr(x, holder);
+    if (holder && x->ownswindow)
+        object_method(holder, "invis"_sym);
     delete std::exchange(x->canvas, nullptr);
-    if (object* const holder = std::exchange(x->holder, nullptr); holder && x->ownswindow)
+    if (holder && x->ownswindow)
         object_free(holder);
     for (object* heard : {x->owner, x->captionowner, x->findmaster})
         if (heard)
             object_detach_byptr(x, heard);
     object_detach_byptr(patcher, x);
     x->patcher = nullptr;
+}
+
+// The boxes hear everything while the view still follows the patcher, which one of them may free.
+static void patcherview_free(_patcherview* x) {
+    if (!x->patcher)
+        return;
+    patcherview_activate(x, 0);
+    x->freeing = 1;
+    if (x->canvas)
+        x->canvas->setFocusBox(nullptr);
+    if (x->visible)
+        object_attr_setchar(x, "visible"_sym, 0);
+    if (x->patcher)
+        tell_boxes(x, "freepatcherview"_sym);
+    if (x->patcher)
+        leave_patcher(x);
 }
 
 void patcherview_initclass() {
@@ -770,6 +863,8 @@ void patcherview_initclass() {
         {"select", (method)patcherview_select},
         {"hasfocus", (method)patcherview_hasfocus},
         {"activate", (method)patcherview_activate},
+        {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
+        {"nativewindow", (method)patcherview_nativewindow},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);

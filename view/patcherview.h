@@ -41,7 +41,9 @@ struct _patcherview {
     int8_t overridelockedcommandenable;
     int8_t enablehscroll;
     int8_t enablevscroll;
+    int8_t closing; // the boxes hear of it
     int8_t freeing;
+    int32_t busy; // calls that need the view afterwards: to close, it waits for them
 };
 
 extern "C" {

@@ -7,8 +7,10 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -320,6 +322,65 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_NE(told().find("Save changes to "), std::string::npos);
     EXPECT_EQ(jwind_getcount(), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
+static _patcherview* open_window(_jpatcher* p, symbol* kind = nullptr, void* holder = nullptr) {
+    atom arguments[3];
+    atom_setobj(arguments, p);
+    atom_setsym(arguments + 1, kind);
+    atom_setobj(arguments + 2, holder);
+    auto* const view =
+        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, kind ? 3 : 1, arguments);
+    object_method(view, "vis"_sym);
+    return view;
+}
+
+TEST_F(Windows, LeaveViewsThatOutliveThem) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* p = new_patcher();
+    _patcherview* first = open_window(p);
+    _patcherview* guest = open_window(new_patcher(), "jwind"_sym, first->holder);
+    EXPECT_EQ(guest->holder, first->holder);
+    object_free(first->holder);
+    for (_patcherview* view : {first, guest}) {
+        EXPECT_EQ(view->holder, nullptr);
+        EXPECT_FALSE(view->visible);
+    }
+    object_method(p, "vis"_sym);
+    EXPECT_EQ(p->views->count, 2);
+    EXPECT_EQ(jwind_getcount(), 1);
+}
+
+TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
+    if (!runs_on_display())
+        return;
+    s_button = "Don't Save";
+    for (const char* when : {"patcherview_vis", "patcherview_notify_locked", "focuslost",
+                             "closebang", "patcherview_invis", "freepatcherview"})
+        for (const char* what : {"close", "free"}) {
+            SCOPED_TRACE(std::string(when) + " " + what);
+            _jpatcher* p = new_patcher();
+            symbol* const id = p->patcherid;
+            new_box(p, "viewbox", R"({"id": "low", "patching_rect": [10, 50, 50, 20]})");
+            const std::string hint = std::string(when) + " " + what;
+            new_box(p, "viewbox",
+                    (R"({"id": "a", "patching_rect": [10, 10, 50, 20], "hint": ")" + hint + "\"}")
+                        .c_str());
+            heard();
+            const auto there = [&] { return jpatcher_frompatcherid(id) && p->views->count; };
+            object_method(p, "vis"_sym);
+            if (there())
+                press((_patcherview*)p->views->head->thing, 20, 15);
+            if (there())
+                patcherview_set_locked(p->views->head->thing, 0);
+            if (there())
+                typedmess(p, "wclose"_sym, 0, nullptr);
+            sched_dequeue();
+            EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+            EXPECT_EQ(jwind_getcount(), 0);
+            EXPECT_NE(heard().find(std::string("a ") + when), std::string::npos);
+        }
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {

@@ -15,8 +15,11 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cmath>
+#include <cstddef>
 #include <cstring>
 #include <functional>
+#include <set>
 #include <utility>
 
 using PatcherView = ViewTest;
@@ -119,6 +122,151 @@ TEST_F(PatcherView, ShowsEveryChangeInAllViewsAtOnce) {
         EXPECT_EQ(view->canvas->boxComponentFromBox(low), nullptr);
         EXPECT_EQ(view->canvas->lineComponentFromLine(line), nullptr);
     }
+}
+
+// Hears which attributes of a view have changed.
+struct viewclient {
+    object ob;
+};
+
+static std::string s_changed;
+static std::set<std::pair<void*, std::string>> s_changedviews;
+static std::function<void()> s_react;
+
+static void viewclient_notify(viewclient*, symbol*, symbol* message, void* view, void* attribute) {
+    if (message != "attr_modified"_sym)
+        return;
+    const std::string name = ((_attr*)attribute)->name->name;
+    s_changed += name + " ";
+    s_changedviews.insert({view, name});
+    if (const auto react = std::exchange(s_react, nullptr))
+        react();
+}
+
+static void* listen_to(_patcherview* view) {
+    static zubclass* const c = [] {
+        zubclass* made = class_new("viewclient", nullptr, nullptr, sizeof(viewclient), nullptr, 0);
+        class_addmethod(made, (method)viewclient_notify, "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    void* client = object_alloc(c);
+    object_attach_byptr(client, view);
+    s_changed.clear();
+    return client;
+}
+
+static std::string changed() {
+    return std::exchange(s_changed, {});
+}
+
+namespace {
+// Sees what a view would have to paint again.
+class Repaints : public juce::CachedComponentImage {
+public:
+    explicit Repaints(juce::Rectangle<int>& area) : all(area) {}
+    void paint(juce::Graphics&) override {}
+    bool invalidateAll() override { return invalidate({0, 0, 10000, 10000}); }
+    bool invalidate(const juce::Rectangle<int>& area) override {
+        all = all.getUnion(area);
+        return false;
+    }
+    void releaseResources() override {}
+
+private:
+    juce::Rectangle<int>& all;
+};
+} // namespace
+
+TEST_F(PatcherView, ActsOnEveryNoticeInAllViews) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    _jpatchline* line = connect(box, 0, add(p, "b", 10, 90), 0);
+    _patcherview* views[] = {show(p), show(p)};
+    void* clients[2];
+    juce::Rectangle<int> repainted[2];
+    for (int i : {0, 1}) {
+        clients[i] = listen_to(views[i]);
+        views[i]->canvas->setVisible(true);
+        views[i]->canvas->setCachedComponentImage(new Repaints(repainted[i]));
+    }
+    const juce::Rectangle<int> all(0, 0, 400, 300), a(10, 10, 50, 20), cord(19, 40, 2, 40), none;
+    const _jrgba blue{0, 0, 1, 1};
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        juce::Rectangle<int> repaints;
+        const char* attribute;
+    } cases[] = {
+        {"redraw", [&] { jpatcher_redraw(p); }, all, "bgcolor"},
+        {"bgcolor", [&] { object_attr_setjrgba(p, "locked_bgcolor"_sym, &blue); }, all, "bgcolor"},
+        {"title", [&] { object_method(p, "settitle"_sym, "verse"_sym); }, none, "title"},
+        {"dirty", [&] { jpatcher_updatedirty(p); }, none, "dirty"},
+        {"box redraw", [&] { jpatcher_boxnotify(p, box, "redraw"_sym); }, a, nullptr},
+        {"box color", [&] { object_attr_setjrgba(box, "color"_sym, &blue); }, a, nullptr},
+        {"cord color", [&] { jpatchline_setcolor(line, &blue); }, cord, nullptr},
+        {"cord hidden", [&] { object_attr_setchar(line, "hidden"_sym, 1); }, cord, nullptr},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        s_changedviews.clear();
+        repainted[0] = repainted[1] = {};
+        one.change();
+        sched_dequeue();
+        for (int i : {0, 1}) {
+            EXPECT_TRUE(repainted[i].contains(one.repaints)) << repainted[i].toString();
+            EXPECT_TRUE(!one.attribute || s_changedviews.count({views[i], one.attribute}));
+        }
+    }
+    object_attr_setchar(p, "enablehscroll"_sym, 0);
+    object_attr_setsym(p, "toolbarid"_sym, "projectpatcher"_sym);
+    for (_patcherview* view : views) {
+        EXPECT_FALSE(view->enablehscroll);
+        EXPECT_EQ(view->toolbarid, "projectpatcher"_sym);
+        EXPECT_FALSE(view->canvas->lineComponentFromLine(line)->isVisible());
+        view->canvas->setCachedComponentImage(nullptr);
+    }
+    for (void* client : clients)
+        object_free(client);
+}
+
+TEST_F(PatcherView, BearsNumbersThatNoWindowHas) {
+    _jpatcher* p = new_patcher(R"({"patcher": {"rect": [1e300, -1e300, 1e12, -5]}})");
+    _patcherview* view = show(p);
+    const _rect odd{NAN, -1e300, 1e300, 100};
+    patcherview_set_rect(view, &odd);
+    _rect rect;
+    patcherview_get_rect(view, &rect);
+    EXPECT_EQ(rect.x, 0);
+    EXPECT_EQ(rect.y, -32767);
+    EXPECT_EQ(view->canvas->getWidth(), 32767);
+}
+
+// Everybody reaches the views through their patcher.
+TEST_F(PatcherView, HearsMessagesThroughItsPatcher) {
+    _jpatcher* p = new_patcher();
+    _patcherview* views[] = {show(p), show(p)};
+    const auto ask = [p](std::initializer_list<const char*> words) {
+        std::vector<atom> atoms;
+        for (const char* word : words) {
+            atom& a = atoms.emplace_back();
+            if (isdigit(*word))
+                atom_setlong(&a, atoi(word));
+            else
+                atom_setsym(&a, gensym(word));
+        }
+        return (long)typedmess(p, "view"_sym, (short)atoms.size(), atoms.data());
+    };
+    EXPECT_EQ(ask({}), 2);
+    EXPECT_EQ(ask({"2", "locked", "0"}), 0); // there is none
+    EXPECT_EQ(ask({"1", "1"}), 0);
+    EXPECT_TRUE(views[0]->locked && views[1]->locked);
+    ask({"1", "locked", "0"});
+    EXPECT_TRUE(views[0]->locked && !views[1]->locked);
+    ask({"locked", "0"});
+    EXPECT_FALSE(views[0]->locked || views[1]->locked);
+    EXPECT_EQ(object_method(p, "getnthview"_sym, 1L), views[1]);
+    EXPECT_EQ(object_method(p, "getnthview"_sym, 2L), nullptr);
 }
 
 TEST_F(PatcherView, PutsBoxesAndCordEndsOnTheSamePixelsAtEveryZoom) {
@@ -344,39 +492,6 @@ TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
     EXPECT_EQ(view->canvas->lineselectcount(), 0);
     patcherview_set_locked(view, 1);
     EXPECT_EQ(selected(view), "");
-}
-
-// Hears which attributes of a view have changed.
-struct viewclient {
-    object ob;
-};
-
-static std::string s_changed;
-static std::function<void()> s_react;
-
-static void viewclient_notify(viewclient*, symbol*, symbol* message, void*, void* attribute) {
-    if (message != "attr_modified"_sym)
-        return;
-    s_changed += std::string(((_attr*)attribute)->name->name) + " ";
-    if (const auto react = std::exchange(s_react, nullptr))
-        react();
-}
-
-static void* listen_to(_patcherview* view) {
-    static zubclass* const c = [] {
-        zubclass* made = class_new("viewclient", nullptr, nullptr, sizeof(viewclient), nullptr, 0);
-        class_addmethod(made, (method)viewclient_notify, "notify", ATYPE_CANT, 0);
-        class_register("nobox"_sym, made);
-        return made;
-    }();
-    void* client = object_alloc(c);
-    object_attach_byptr(client, view);
-    s_changed.clear();
-    return client;
-}
-
-static std::string changed() {
-    return std::exchange(s_changed, {});
 }
 
 TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {

@@ -31,6 +31,12 @@ template <symbol_text name> static void hear_mouse(_jbox* x, void*, _pt point, l
 
 template <symbol_text name> static void hear_view(_jbox* x, void*) {
     write_down(x, name.text);
+    const std::string then = std::string(name.text) + " ";
+    const std::string hint = jbox_get_hintstring(x);
+    if (hint == then + "close")
+        typedmess(x->patcher, "wclose"_sym, 0, nullptr);
+    else if (hint == then + "free")
+        object_free(x->patcher);
 }
 
 static void* hear_key(_jbox* x, void*, long keycode, long modifiers, long character) {
@@ -79,6 +85,8 @@ static void make_box_class() {
         {"freepatcherview", (method)hear_view<"freepatcherview">},
         {"patcherview_vis", (method)hear_view<"patcherview_vis">},
         {"patcherview_invis", (method)hear_view<"patcherview_invis">},
+        {"patcherview_notify_locked", (method)hear_view<"patcherview_notify_locked">},
+        {"closebang", (method)hear_view<"closebang">},
         {"key", (method)hear_key},
         {"paint", (method)box_paint},
     };

@@ -25,7 +25,8 @@ protected:
 public:
     _jpatcher* new_patcher(const char* json = "{}");
     // "viewbox" has one inlet and two outlets, and frees itself when it gets a "mousedown" while
-    // its hint is "die".
+    // its hint is "die". With the hint "focuslost close" it closes its patcher's windows when it
+    // hears that, and with "focuslost free" it frees the patcher.
     static _jbox* new_box(_jpatcher* patcher, const char* classname, const char* json);
     static _jpatchline* connect(_jbox* from, long outlet, _jbox* to, long inlet);
 
