@@ -79,3 +79,7 @@ inline _jrgba jrgba_from_juce_color(juce::Colour c) {
 }
 // The theme's colour. It stays as it was when there is none of that name: set a default first.
 void jcolor_getjucecolor(symbol* name, juce::Colour* color);
+
+// What fills the rectangle.
+void jgraphics_filltype_from_fillspec(const struct _fillspec* fill, double x, double y,
+                                      double width, double height, juce::FillType* result);

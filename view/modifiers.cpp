@@ -2,12 +2,17 @@
 
 #include "zub/desktop.h"
 
+namespace juce {
+bool isCapsLockOn() noexcept; // as of the last event
+}
+
 long zub_modifiers_from_juce_modifier_keys(const juce::ModifierKeys& keys, long) {
     return (keys.isCommandDown() ? MODIFIER_COMMAND : 0) |
            (keys.isShiftDown() ? MODIFIER_SHIFT : 0) | (keys.isAltDown() ? MODIFIER_OPTION : 0) |
            (keys.isLeftButtonDown() ? MODIFIER_LEFTBUTTON : 0) |
            (keys.isRightButtonDown() ? MODIFIER_RIGHTBUTTON | MODIFIER_CONTEXTCLICK : 0) |
-           (keys.isMiddleButtonDown() ? MODIFIER_MIDDLEBUTTON : 0);
+           (keys.isMiddleButtonDown() ? MODIFIER_MIDDLEBUTTON : 0) |
+           (juce::isCapsLockOn() ? MODIFIER_CAPSLOCK : 0);
 }
 
 long jkeyboard_getcurrentmodifiers() {

@@ -1,7 +1,10 @@
 // Paths, contexts and surfaces: what is drawn is looked up in the pixels.
 #include "graphics/context.h"
 #include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/fill.h"
 #include "zub/jgraphics.h"
+#include "zub/object.h"
 #include "zub/sysmem.h"
 
 #include <cmath>
@@ -306,6 +309,38 @@ TEST_F(Colors, AreComputed) {
     c = {-1, 2, NAN, 0.5};
     jgraphics_clip_rgba(&c);
     EXPECT_TRUE(c.red == 0 && c.green == 1 && c.blue == 0 && c.alpha == 0.5);
+}
+
+TEST_F(Colors, FillWithGradients) {
+    _fillspec fill{};
+    fill.gradient = 1;
+    fill.color1 = {1, 0, 0, 1};
+    fill.color2 = {0, 0, 1, 1};
+    fill.color = {0, 1, 0, 1};
+    fill.angle = 270; // downwards
+    fill.proportion = 0.5;
+    _dictionary* d = dictionary_new();
+    fillspec_setdictionary(&fill, d);
+    _fillspec read{};
+    fillspec_fromdictionary(&read, d);
+    object_free(d);
+
+    const auto points = [](const _fillspec& spec) {
+        juce::FillType type;
+        jgraphics_filltype_from_fillspec(&spec, 10, 20, 100, 40, &type);
+        EXPECT_TRUE(type.isGradient() && type.gradient->getColour(0) == juce::Colours::red);
+        return _rect{type.gradient->point1.x, type.gradient->point1.y, type.gradient->point2.x,
+                     type.gradient->point2.y};
+    };
+    expect_rect(points(read), 60, 30, 60, 50);
+    read.explicitpoints = 1;
+    read.pt1 = {0, 0.5};
+    read.pt2 = {1, 1};
+    expect_rect(points(read), 10, 40, 110, 60);
+    read.gradient = 0;
+    juce::FillType plain;
+    jgraphics_filltype_from_fillspec(&read, 0, 0, 1, 1, &plain);
+    EXPECT_EQ(plain.colour, juce::Colour(0xff00ff00));
 }
 
 using Surfaces = FolderTest;

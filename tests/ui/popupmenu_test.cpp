@@ -3,6 +3,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/popupmenu.h"
+#include "view/modifiers.h"
 #include "zub/desktop.h"
 
 #include <string>
@@ -117,4 +118,13 @@ TEST_F(PopupMenus, ComeWithTheMouseAndTheDisplays) {
         return x == 123 && y == 45;
     })) << x
         << " " << y;
+
+    juce::Component window;
+    window.setBounds(100, 100, 50, 50);
+    window.addToDesktop(juce::ComponentPeer::windowIsTemporary);
+    window.setVisible(true);
+    EXPECT_EQ(jkeyboard_getcurrentmodifiers() & MODIFIER_CAPSLOCK, 0);
+    click_window(window.getWindowHandle(), 5, 5, 2);
+    EXPECT_TRUE(
+        wait_until([] { return (jkeyboard_getcurrentmodifiers() & MODIFIER_CAPSLOCK) != 0; }));
 }

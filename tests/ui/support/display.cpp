@@ -34,13 +34,14 @@ bool runs_on_display() {
     return false;
 }
 
-void click_window(void* nativehandle, int x, int y) {
+void click_window(void* nativehandle, int x, int y, unsigned int modifiers) {
     Display* const server = XOpenDisplay(nullptr);
     for (const int type : {ButtonPress, ButtonRelease}) {
         XEvent event{};
         event.xbutton.type = type;
         event.xbutton.window = (Window)nativehandle;
         event.xbutton.button = Button1;
+        event.xbutton.state = modifiers;
         event.xbutton.x = x;
         event.xbutton.y = y;
         event.xbutton.same_screen = True;

@@ -11,9 +11,9 @@
 
 bool runs_on_display();
 
-// Presses and releases the left button there, as another program. The events are on their way when
+// Presses and releases the left button there, as another program, with the server's modifier bits. The events are on their way when
 // it returns.
-void click_window(void* nativehandle, int x, int y);
+void click_window(void* nativehandle, int x, int y, unsigned int modifiers = 0);
 
 // The server answers nobody until then.
 void stop_server(const char* seconds);

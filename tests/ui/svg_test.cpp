@@ -1,0 +1,65 @@
+#include "graphics/context.h"
+#include "tests/view/support/view.h"
+#include "ui/DrawableRemapper.h"
+
+using VectorDrawings = ViewTest;
+
+static const char* const s_text =
+    R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 10">
+         <rect x="0" y="0" width="10" height="10" fill="#ff0000"/>
+         <rect x="10" y="0" width="5" height="10" fill="#0000ff"/>
+       </svg>)";
+
+// Its colours at some places of a picture of 40 by 40 pixels.
+static std::string colors(t_jsvg* svg, std::initializer_list<_pt> places) {
+    t_jsurface* surface = jgraphics_image_surface_create(SURFACE_ARGB, 40, 40);
+    t_jgraphics* g = jgraphics_create(surface);
+    const _rect all{0, 0, 40, 40};
+    jgraphics_draw_jsvg(g, svg, &all, 0, 1);
+    std::string result;
+    for (const _pt& p : places) {
+        _jrgba color;
+        jgraphics_image_surface_get_pixel(surface, (long)p.x, (long)p.y, &color);
+        result +=
+            (color.alpha < 0.5 ? "none" : jgraphics_jrgba_tohexstring(color, 0)) + std::string(" ");
+    }
+    jgraphics_destroy(g);
+    jgraphics_surface_destroy(surface);
+    return result;
+}
+
+TEST_F(VectorDrawings, FitIntoARectangleAndChangeTheirColors) {
+    t_jsvg* const svg = jsvg_create_from_xmlstring(s_text);
+    ASSERT_TRUE(svg);
+    double width, height;
+    jsvg_get_size(svg, &width, &height);
+    EXPECT_EQ(width, 20);
+    EXPECT_EQ(height, 10);
+    // 40 wide and 20 high, in the middle.
+    const std::initializer_list<_pt> places = {{5, 5}, {5, 15}, {25, 25}, {35, 20}, {5, 35}};
+    EXPECT_EQ(colors(svg, places), "none FF0000 0000FF none none ");
+
+    const _jrgba red{1, 0, 0, 1}, blue{0, 0, 1, 1}, green{0, 1, 0, 1};
+    t_jsvg_remap* remap = jsvg_remap_create(svg);
+    jsvg_remap_addcolor(remap, &red, &blue);
+    jsvg_remap_addcolor(remap, &blue, &green); // red stays blue
+    t_jsvg* other = nullptr;
+    jsvg_remap_perform(remap, &other);
+    EXPECT_EQ(colors(other, places), "none 0000FF 00FF00 none none ");
+    EXPECT_EQ(colors(svg, {{5, 15}}), "FF0000 ");
+    jsvg_destroy(other);
+    jsvg_remap_destroy(remap);
+    jsvg_destroy(svg);
+}
+
+TEST_F(VectorDrawings, AreNullWhenTheyCannotBeRead) {
+    for (const char* text : {"", "no xml", "<html/>", "<svg width='-1' viewBox='0 0 0 0'/>"})
+        EXPECT_FALSE(jsvg_create_from_xmlstring(text)) << text;
+    EXPECT_FALSE(jsvg_create_from_file("no such file.svg", 0));
+    juce::Drawable* const before = (juce::Drawable*)1;
+    juce::Drawable* drawable = before;
+    jsvg_load_drawable("no such file.svg", &drawable);
+    EXPECT_EQ(drawable, before);
+    jsvg_render(nullptr, nullptr);
+    jsvg_destroy(nullptr);
+}

@@ -1,0 +1,220 @@
+#include "graphics/context.h"
+#include "ui/DrawableRemapper.h"
+#include "zub/fill.h"
+#include "zub/path.h"
+#include "zub/sysfile.h"
+
+#include <cstring>
+#include <map>
+#include <new>
+#include <string>
+
+struct t_jsvg {
+    std::unique_ptr<juce::Drawable> drawable;
+    juce::Rectangle<float> area;
+};
+
+// --- Reading
+
+static std::unique_ptr<t_jsvg> parse(const juce::String& text) {
+    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(text);
+    if (!xml || !xml->hasTagNameIgnoringNamespace("svg"))
+        return nullptr;
+    // Without a size of its own, a drawing has that of its coordinates.
+    const auto box = juce::StringArray::fromTokens(xml->getStringAttribute("viewBox"), " ,", "");
+    float size[2];
+    for (const auto& [i, side] : {std::pair(0, "width"), {1, "height"}}) {
+        const juce::String own = xml->getStringAttribute(side);
+        size[i] = own.endsWithChar('%') ? 0 : own.getFloatValue();
+        if (!(size[i] > 0))
+            size[i] = box.size() == 4 ? box[i + 2].getFloatValue() : 100;
+        if (!(size[i] > 0 && size[i] < 1e6f))
+            return nullptr;
+        xml->setAttribute(side, size[i]);
+    }
+    auto svg = std::make_unique<t_jsvg>();
+    svg->drawable = juce::Drawable::createFromSVG(*xml);
+    svg->area = {size[0], size[1]};
+    return svg->drawable ? std::move(svg) : nullptr;
+}
+
+t_jsvg* jsvg_create_from_xmlstring(const char* text) {
+    return text ? parse(juce::String::fromUTF8(text)).release() : nullptr;
+}
+
+t_jsvg* jsvg_create_from_file(const char* name, short path) {
+    sysfile* file = nullptr;
+    if (!name || path_opensysfile(name, path, &file, SYSFILE_READ))
+        return nullptr;
+    sysmem_handle bytes = nullptr;
+    const long result = sysfile_readtohandle(file, &bytes);
+    sysfile_close(file);
+    t_jsvg* const svg =
+        result || !bytes
+            ? nullptr
+            : parse(juce::String::fromUTF8(*bytes, (int)sysmem_handlesize(bytes))).release();
+    if (bytes)
+        sysmem_freehandle(bytes);
+    return svg;
+}
+
+static t_jsvg* copy(const t_jsvg& svg, std::unique_ptr<juce::Drawable> drawable) {
+    return drawable ? new (std::nothrow) t_jsvg{std::move(drawable), svg.area} : nullptr;
+}
+
+// By file name. Never freed: who got a drawable may keep it.
+static std::map<std::string, const t_jsvg*>& cache() {
+    static auto& drawings = *new std::map<std::string, const t_jsvg*>;
+    return drawings;
+}
+
+static const t_jsvg* load(const char* name) {
+    if (!name || !*name)
+        return nullptr;
+    const t_jsvg*& svg = cache()[name];
+    char found[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (!svg && strlen(name) < sizeof found) {
+        strcpy(found, name);
+        if (!locatefile_extended(found, &path, &type, nullptr, 0))
+            svg = jsvg_create_from_file(found, path);
+    }
+    return svg;
+}
+
+void jsvg_load_drawable(const char* name, juce::Drawable** drawable) {
+    if (const t_jsvg* const svg = drawable ? load(name) : nullptr)
+        *drawable = svg->drawable.get();
+}
+
+t_jsvg* jsvg_load_cached(const char* name) {
+    const t_jsvg* const svg = load(name);
+    return svg ? copy(*svg, svg->drawable->createCopy()) : nullptr;
+}
+
+void jsvg_uncache_drawable(const char* name) {
+    if (name)
+        cache().erase(name);
+}
+
+void jsvg_destroy(t_jsvg* svg) {
+    delete svg;
+}
+
+void jsvg_get_size(t_jsvg* svg, double* width, double* height) {
+    if (width)
+        *width = svg ? svg->area.getWidth() : 0;
+    if (height)
+        *height = svg ? svg->area.getHeight() : 0;
+}
+
+// --- Drawing
+
+void jsvg_render(t_jsvg* svg, t_jgraphics* g) {
+    if (svg && g && g->target)
+        svg->drawable->draw(*g->target, 1, g->now.transform);
+}
+
+void jgraphics_draw_jsvg(t_jgraphics* g, t_jsvg* svg, const _rect* rect, long flags,
+                         double opacity) {
+    if (!g || !g->target || !svg || !rect || !(rect->width > 0 && rect->height > 0))
+        return;
+    const juce::RectanglePlacement placement(flags & 1 ? juce::RectanglePlacement::stretchToFit
+                                                       : juce::RectanglePlacement::centred);
+    const juce::Rectangle<float> area((float)rect->x, (float)rect->y, (float)rect->width,
+                                      (float)rect->height);
+    svg->drawable->draw(*g->target, (float)juce::jlimit(0.0, 1.0, opacity),
+                        placement.getTransformToFit(svg->area, area).followedBy(g->now.transform));
+}
+
+// --- Other colours
+
+void DrawableRemapper::setMapFill(juce::Colour from, const juce::FillType& to) {
+    for (auto& [color, fill] : map)
+        if (color == from) {
+            fill = to;
+            return;
+        }
+    map.emplace_back(from, to);
+}
+
+void DrawableRemapper::setMapColor(juce::Colour from, juce::Colour to) {
+    setMapFill(from, juce::FillType(to));
+}
+
+void DrawableRemapper::setMapDictionary(juce::Colour from, _dictionary* d, double width,
+                                        double height) {
+    _fillspec fill{};
+    fill.proportion = 1;
+    fillspec_fromdictionary(&fill, d);
+    juce::FillType type;
+    jgraphics_filltype_from_fillspec(&fill, 0, 0, width, height, &type);
+    setMapFill(from, type);
+}
+
+void DrawableRemapper::clear() {
+    map.clear();
+    every.reset();
+}
+
+juce::FillType DrawableRemapper::remapped(const juce::FillType& fill) const {
+    if (fill.isColour()) {
+        for (const auto& [from, to] : map)
+            if (from == fill.colour)
+                return to;
+        if (every && !fill.colour.isTransparent())
+            return juce::FillType(*every);
+    }
+    return fill;
+}
+
+void DrawableRemapper::remap(juce::Drawable& part) const {
+    if (auto* shape = dynamic_cast<juce::DrawableShape*>(&part)) {
+        shape->setFill(remapped(shape->getFill()));
+        shape->setStrokeFill(remapped(shape->getStrokeFill()));
+    } else if (auto* text = dynamic_cast<juce::DrawableText*>(&part)) {
+        if (const juce::FillType fill = remapped(text->getColour()); fill.isColour())
+            text->setColour(fill.colour);
+    }
+    for (juce::Component* child : part.getChildren())
+        if (auto* drawing = dynamic_cast<juce::Drawable*>(child))
+            remap(*drawing);
+}
+
+std::unique_ptr<juce::Drawable> DrawableRemapper::createRemappedCopy() const {
+    if (!drawable)
+        return nullptr;
+    std::unique_ptr<juce::Drawable> result = drawable->createCopy();
+    remap(*result);
+    return result;
+}
+
+struct t_jsvg_remap {
+    t_jsvg* svg;
+    DrawableRemapper remapper;
+};
+
+t_jsvg_remap* jsvg_remap_create(t_jsvg* svg) {
+    return svg ? new (std::nothrow) t_jsvg_remap{svg, DrawableRemapper(svg->drawable.get())}
+               : nullptr;
+}
+
+void jsvg_remap_addcolor(t_jsvg_remap* remap, const _jrgba* from, const _jrgba* to) {
+    if (remap && from && to)
+        remap->remapper.setMapColor(juce_color_from_jrgba(*from), juce_color_from_jrgba(*to));
+}
+
+void jsvg_remap_addsinglecolor(t_jsvg_remap* remap, const _jrgba* to) {
+    if (remap && to)
+        remap->remapper.setEveryColor(juce_color_from_jrgba(*to));
+}
+
+void jsvg_remap_perform(t_jsvg_remap* remap, t_jsvg** svg) {
+    if (svg)
+        *svg = remap ? copy(*remap->svg, remap->remapper.createRemappedCopy()) : nullptr;
+}
+
+void jsvg_remap_destroy(t_jsvg_remap* remap) {
+    delete remap;
+}
