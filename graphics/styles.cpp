@@ -117,6 +117,8 @@ static std::unordered_map<const _hashtab*, std::vector<follower>> s_followers;
 
 static const std::vector<follower>& followers_of(void* x) {
     static const std::vector<follower> none;
+    if (!x)
+        return none;
     const auto known = s_followers.find(object_class(x)->attributes);
     return known == s_followers.end() ? none : known->second;
 }
@@ -267,6 +269,32 @@ long style_mergetopatcher(void*, _dictionary*, long* conflict) {
 void style_applydifferences(void*, void*, symbol*, _dictionary*) {
 }
 
+t_jpopupmenu* style_getmenu(void*, symbol*, long, long* ticked, long* headers) {
+    if (ticked)
+        *ticked = 0;
+    if (headers)
+        *headers = 0;
+    return nullptr;
+}
+
+symbol* style_handlemenu(void*, long, symbol** style) {
+    if (style)
+        *style = nullptr;
+    return nullptr;
+}
+
+void style_setdefaultvalue(symbol*, long, atom*) {
+}
+
+void style_resetdefault() {
+}
+
+void style_defaultcolors_fromdictionary(_dictionary*) {
+}
+
+void style_defaultcolors_appendtodictionary(_dictionary*) {
+}
+
 long attribute_isstyleattr(void* attribute) {
     return attribute && object_attr_getlong(attribute, "styleattr"_sym);
 }
@@ -301,7 +329,27 @@ long object_attr_isstyleattr(void* x, symbol* name) {
     return attribute_isstyleattr(object_attr_get(x, name));
 }
 
+long object_hasstyle(void* x) {
+    return !followers_of(x).empty();
+}
+
+symbol* object_attr_attrname_forstylemap(void* x, symbol* entry) {
+    for (const follower& f : followers_of(x))
+        if (f.entry == entry)
+            return f.name;
+    return nullptr;
+}
+
+symbol* object_attr_stylemapname(void* x, symbol* name) {
+    for (const follower& f : followers_of(x))
+        if (f.name == name)
+            return f.entry;
+    return nullptr;
+}
+
 long object_attr_getinherited(void* x, symbol* name) {
+    if (!x)
+        return 0;
     const follower* const f = follower_of(object_class(x), name);
     void* patcher = nullptr;
     object_obex_lookup(x, "#P"_sym, &patcher);
@@ -312,6 +360,8 @@ long object_attr_getinherited(void* x, symbol* name) {
 }
 
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
+    if (!x)
+        return KERR_GENERIC;
     const follower* const f = follower_of(object_class(x), name);
     void* patcher = nullptr;
     object_obex_lookup(x, "#P"_sym, &patcher);

@@ -1,5 +1,8 @@
 #include "ui/ZubLookAndFeel.h"
 
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+
 static juce::Font font(float points, const char* style = "Regular") {
     return juce::Font("Lato", style, points).withPointHeight(points);
 }
@@ -54,4 +57,72 @@ juce::Font ZubLookAndFeel::getAlertWindowMessageFont() {
 
 juce::Font ZubLookAndFeel::getAlertWindowFont() {
     return font(12);
+}
+
+static juce::Colour theme_color(symbol* name, juce::Colour standard) {
+    jcolor_getjucecolor(name, &standard);
+    return standard;
+}
+
+void ZubLookAndFeel::paintBarBackground(juce::Graphics& g, int width, int height, bool raised,
+                                        bool active) {
+    const juce::Colour color = getCurrentColourScheme().getUIColour(ColourScheme::defaultFill);
+    g.setColour(active ? color : color.brighter(0.3f));
+    g.fillRect(0, 0, width, height);
+    g.setColour(color.darker(0.15f));
+    g.fillRect(0, raised ? 0 : height - 1, width, 1);
+}
+
+void ZubLookAndFeel::paintRowItem(juce::Graphics& g, int width, int height, bool, bool,
+                                  const juce::Font& font, const juce::Image& icon,
+                                  const juce::Image* secondIcon, const juce::String& text,
+                                  const juce::String& detail, bool dash) {
+    g.fillRect(0, 0, width, height);
+    g.setColour(theme_color("zubwindow_posttext"_sym, findColour(juce::ListBox::textColourId)));
+    if (icon.isValid())
+        g.drawImageAt(icon, 18, 4);
+    int x = 36;
+    if (secondIcon && secondIcon->isValid()) {
+        g.drawImageAt(*secondIcon, x, 4);
+        x += 18;
+    }
+    if (x >= width)
+        return;
+    const juce::Font bold = font.boldened();
+    g.setFont(bold);
+    g.drawText(text, x, 0, width - x, height, juce::Justification::centredLeft, true);
+    x += bold.getStringWidth(text);
+    if (detail.isEmpty() || x >= width)
+        return;
+    g.setFont(font);
+    g.drawText((dash ? " - " : " ") + detail, x, 0, width - x, height,
+               juce::Justification::centredLeft, true);
+}
+
+void ZubLookAndFeel::paintSectionHeader(juce::Graphics& g, int width, int height, bool selected,
+                                        const juce::String& title, bool showTriangle, bool open,
+                                        const juce::Font& font, const juce::String& toggleText,
+                                        bool showToggle) {
+    g.setColour(theme_color("inspector_header_background"_sym,
+                            getCurrentColourScheme().getUIColour(ColourScheme::defaultFill)));
+    g.fillRect(0, 0, width, height);
+    const juce::Colour standard = findColour(juce::ListBox::textColourId);
+    g.setColour(selected ? theme_color("toolbar_enabled_off"_sym, standard)
+                         : theme_color("toolbar_disabled_active"_sym, standard));
+    if (showTriangle) {
+        const float middle = (float)height / 2;
+        juce::Path triangle;
+        if (open)
+            triangle.addTriangle(7, middle - 3, 17, middle - 3, 12, middle + 4);
+        else
+            triangle.addTriangle(9, middle - 5, 16, middle, 9, middle + 5);
+        g.fillPath(triangle);
+    }
+    const int left = showTriangle ? 23 : 4;
+    g.setFont(font);
+    g.drawText(title, left, 0, width - left, height, juce::Justification::centredLeft, true);
+    const int toggle = width - 5 - font.getStringWidth(toggleText);
+    if (open && showToggle && toggleText.isNotEmpty() && toggle > left + font.getStringWidth(title))
+        g.drawText(toggleText, toggle, 0, width - 5 - toggle, height,
+                   juce::Justification::centredRight, false);
 }

@@ -17,4 +17,17 @@ public:
     juce::Font getAlertWindowMessageFont() override;
     juce::Font getAlertWindowFont() override;
     int getAlertWindowButtonHeight() override { return 28; } // for which alerts leave room
+
+    // Toolbars and tab bars.
+    void paintBarBackground(juce::Graphics& g, int width, int height, bool raised, bool active);
+    // A row of a list, over the colour that is set: the name in bold, then the detail, behind a
+    // dash if wanted. Images may be null or invalid.
+    void paintRowItem(juce::Graphics& g, int width, int height, bool selected, bool oddRow,
+                      const juce::Font& font, const juce::Image& icon, const juce::Image* secondIcon,
+                      const juce::String& text, const juce::String& detail, bool dash);
+    // The toggle text, such as "Show More", stands on the right while the section is open.
+    void paintSectionHeader(juce::Graphics& g, int width, int height, bool selected,
+                            const juce::String& title, bool showTriangle, bool open,
+                            const juce::Font& font, const juce::String& toggleText,
+                            bool showToggle);
 };

@@ -9,6 +9,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
+#include "ui/ModalEditorWindow.h"
 #include "ui/ZubTopLevelWindow.h"
 #include "ui/pending.h"
 #include "ui/userinterface.h"
@@ -368,7 +369,8 @@ static long ask_and_close(_jwind* x) {
     }
     const bool override = object_method(owner, "refcountoverride"_sym) != nullptr;
     if (x->component->isCurrentlyBlockedByAnotherModalComponent()) {
-        if (juce::Component* const modal = juce::Component::getCurrentlyModalComponent())
+        if (juce::Component* const modal = juce::Component::getCurrentlyModalComponent();
+            modal && !dynamic_cast<ModalEditorWindow*>(modal))
             modal->inputAttemptWhenModal();
         return -1;
     }

@@ -1,7 +1,7 @@
 // Styles: named sets of colours and fonts that boxes follow until they get values of their own.
 #pragma once
 
-#include "zub/geometry.h"
+#include "zub/popupmenu.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -18,6 +18,17 @@ long style_getnames(void* patcher, long* count, symbol*** names);
 long style_mergetopatcher(void* patcher, struct _dictionary* style, long* conflict);
 void style_applydifferences(void* patcher, void* box, symbol* name, struct _dictionary* incoming);
 
+// The menu of styles for what the context shows, and the choice from it. Null: none.
+t_jpopupmenu* style_getmenu(void* context, symbol* current, long flags, long* ticked,
+                            long* headers); // the item of the current style; how many are headers
+symbol* style_handlemenu(void* context, long item, symbol** style);
+
+// The values of the style "global", which theme files hold under "styledefaults".
+void style_setdefaultvalue(symbol* name, long count, atom* atoms);
+void style_resetdefault(void); // as after start-up
+void style_defaultcolors_fromdictionary(struct _dictionary* d);
+void style_defaultcolors_appendtodictionary(struct _dictionary* d);
+
 // Attributes that follow a style.
 long attribute_isstyleattr(void* attribute);
 long class_attr_setstyle(zubclass* c, const char* name);
@@ -29,6 +40,10 @@ long class_addstyleattr(zubclass* c, const char* name, const char* label, const 
 long object_attr_isstyleattr(void* x, symbol* name);
 long object_attr_getinherited(void* x, symbol* name); // 1: the value comes from the style
 long object_attr_setinherited(void* x, symbol* name, long inherited, long notify);
+long object_hasstyle(void* x); // 1 when its class has such attributes
+// The object's attribute that follows the entry, and the entry that an attribute follows; or null.
+symbol* object_attr_attrname_forstylemap(void* x, symbol* entry);
+symbol* object_attr_stylemapname(void* x, symbol* name);
 void object_style_init(void* x);
 void object_attr_style_process(void* x, struct _dictionary* d);
 

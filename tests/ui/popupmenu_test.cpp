@@ -2,6 +2,7 @@
 #include "kernel/upcalls.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/ModalEditorWindow.h"
 #include "ui/popupmenu.h"
 #include "view/modifiers.h"
 #include "zub/desktop.h"
@@ -127,4 +128,24 @@ TEST_F(PopupMenus, ComeWithTheMouseAndTheDisplays) {
     click_window(window.getWindowHandle(), 5, 5, 2);
     EXPECT_TRUE(
         wait_until([] { return (jkeyboard_getcurrentmodifiers() & MODIFIER_CAPSLOCK) != 0; }));
+}
+
+TEST_F(PopupMenus, LeaveTextsToEditorWindows) {
+    if (!runs_on_display())
+        return;
+    juce::Component box;
+    box.setBounds(100, 100, 200, 100);
+    const auto edit = [&](int key) {
+        ModalEditorWindow window(&box, "old", "Rename", false);
+        juce::MessageManager::callAsync([key] {
+            auto* editor =
+                dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+            ASSERT_TRUE(editor) << "the text isn't ready to be typed";
+            editor->insertTextAtCaret("new"); // over the old one, which is selected
+            editor->keyPressed(juce::KeyPress(key));
+        });
+        return window.runModalLoop() ? window.getEditorText() : juce::String("cancelled");
+    };
+    EXPECT_EQ(edit(juce::KeyPress::returnKey), "new");
+    EXPECT_EQ(edit(juce::KeyPress::escapeKey), "cancelled");
 }

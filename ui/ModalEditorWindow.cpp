@@ -1,0 +1,19 @@
+#include "ui/ModalEditorWindow.h"
+
+#include "zub/translation.h"
+
+ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& initialText,
+                                     const juce::String& title, bool multiLine)
+    : AlertWindow(title, {}, juce::MessageBoxIconType::NoIcon, over) {
+    editor.setMultiLine(multiLine);
+    editor.setSize(340, multiLine ? 140 : 26);
+    editor.setText(initialText, false);
+    editor.selectAll();
+    editor.setExplicitFocusOrder(1);
+    editor.onReturnKey = [this] { exitModalState(1); };
+    editor.onEscapeKey = [this] { exitModalState(0); };
+    addCustomComponent(&editor);
+    addButton(juce::String::fromUTF8(str_tr("OK")), 1);
+    addButton(juce::String::fromUTF8(str_tr("Cancel")), 0,
+              juce::KeyPress(juce::KeyPress::escapeKey));
+}
