@@ -22,6 +22,8 @@ t_jgraphics::t_jgraphics() {
 }
 
 t_jgraphics::~t_jgraphics() {
+    while (!groups.empty())
+        jgraphics_surface_destroy(jgraphics_pop_group_surface(this));
     if (target)
         for (size_t i = 0; i <= saved.size(); ++i)
             target->restoreState(); // as it was before
@@ -40,6 +42,8 @@ t_jgraphics* jgraphics_create(t_jsurface* surface) {
     if (!g || !surface)
         return g;
     g->surface = jgraphics_surface_reference(surface);
+    if (!surface->image.isValid())
+        return g;
     g->own_target = std::make_unique<juce::Graphics>(surface->image);
     g->target = g->own_target.get();
     g->target->saveState();
@@ -52,8 +56,8 @@ t_jgraphics* jgraphics_create(t_jsurface* surface) {
 
 t_jgraphics* jgraphics_create_zoomed(t_jsurface* surface, double zoom) {
     t_jgraphics* g = jgraphics_create(surface);
-    jgraphics_scale(g, zoom, zoom);
-    if (g) {
+    if (g && zoom > 0) {
+        jgraphics_scale(g, zoom, zoom);
         g->base = g->now.transform;
         g->width /= zoom;
         g->height /= zoom;
@@ -98,7 +102,7 @@ void jgraphics_save(t_jgraphics* g) {
 }
 
 void jgraphics_restore(t_jgraphics* g) {
-    if (!g || g->saved.empty())
+    if (!g || g->saved.size() <= (g->groups.empty() ? 0 : g->groups.back().depth))
         return;
     if (g->target)
         g->target->restoreState();
@@ -106,12 +110,100 @@ void jgraphics_restore(t_jgraphics* g) {
     g->saved.pop_back();
 }
 
+// Whole pixels as a rectangle: whatever is drawn then is drawn faster.
+void clip_to(t_jgraphics* g, const _rect& r) {
+    const juce::AffineTransform& t = g->now.transform;
+    juce::Path outline;
+    outline.addRectangle((float)r.x, (float)r.y, (float)r.width, (float)r.height);
+    outline.applyTransform(t);
+    const juce::Rectangle<float> area =
+        outline.getBounds().getIntersection(g->target->getClipBounds().toFloat());
+    const juce::Rectangle<int> pixels = area.toNearestIntEdges();
+    const auto differs = [](float edge, int pixel) { return std::fabs(edge - (float)pixel) > 1e-3f; };
+    if (t.mat01 == 0 && t.mat10 == 0 && !differs(area.getX(), pixels.getX()) &&
+        !differs(area.getY(), pixels.getY()) && !differs(area.getRight(), pixels.getRight()) &&
+        !differs(area.getBottom(), pixels.getBottom())) {
+        g->target->reduceClipRegion(pixels);
+        return;
+    }
+    g->target->reduceClipRegion(area.getSmallestIntegerContainer());
+    g->target->reduceClipRegion(outline);
+}
+
 void jgraphics_clip(t_jgraphics* g, double x, double y, double width, double height) {
     if (!g || !g->target)
         return;
-    juce::Path area;
-    area.addRectangle(x, y, width, height);
-    g->target->reduceClipRegion(area, g->now.transform);
+    clip_to(g, {x, y, width, height});
+}
+
+// --- Groups
+
+void jgraphics_push_group(t_jgraphics* g) {
+    if (!g)
+        return;
+    jgraphics_save(g);
+    t_jgraphics::group group{};
+    group.before = g->target;
+    group.depth = g->saved.size();
+    if (g->target) {
+        const juce::Rectangle<int> area = g->target->getClipBounds();
+        // As sharp as the screen.
+        const float scale =
+            std::clamp(g->target->getInternalContext().getPhysicalPixelScaleFactor(), 1.0f, 8.0f);
+        group.place = juce::AffineTransform::scale(1 / scale)
+                          .translated((float)area.getX(), (float)area.getY());
+        group.surface = jgraphics_image_surface_create(SURFACE_ARGB,
+                                                       (long)std::ceil(area.getWidth() * scale),
+                                                       (long)std::ceil(area.getHeight() * scale));
+        if (group.surface) {
+            group.target = std::make_unique<juce::Graphics>(group.surface->image);
+            group.target->addTransform(group.place.inverted());
+        }
+        g->target = group.target.get();
+    }
+    g->groups.push_back(std::move(group));
+}
+
+// Ends the innermost group and everything saved in it. The surface is the caller's.
+static t_jsurface* end_group(t_jgraphics* g, juce::AffineTransform& place) {
+    if (!g || g->groups.empty())
+        return nullptr;
+    while (g->saved.size() > g->groups.back().depth)
+        jgraphics_restore(g);
+    const t_jgraphics::group ended = std::move(g->groups.back());
+    g->groups.pop_back();
+    g->target = ended.before;
+    jgraphics_restore(g);
+    place = ended.place;
+    return ended.surface;
+}
+
+t_jpattern* jgraphics_pop_group(t_jgraphics* g) {
+    juce::AffineTransform place;
+    t_jsurface* s = end_group(g, place);
+    t_jpattern* p = jgraphics_pattern_create_for_surface(s);
+    jgraphics_surface_destroy(s);
+    if (p)
+        p->transform = place.followedBy(g->now.transform.inverted());
+    return p;
+}
+
+void jgraphics_pop_group_to_source(t_jgraphics* g) {
+    t_jpattern* p = jgraphics_pop_group(g);
+    jgraphics_set_source(g, p);
+    jgraphics_pattern_destroy(p);
+}
+
+t_jsurface* jgraphics_pop_group_surface(t_jgraphics* g) {
+    juce::AffineTransform place;
+    t_jsurface* s = end_group(g, place);
+    const auto origin = juce::Point<float>().transformedBy(place.inverted());
+    jgraphics_surface_set_device_offset(s, origin.x, origin.y);
+    return s;
+}
+
+t_jsurface* jgraphics_get_group_target(t_jgraphics* g) {
+    return g && !g->groups.empty() ? g->groups.back().surface : jgraphics_get_target(g);
 }
 
 // --- Transforms. The newest one is applied to the caller's coordinates first.
@@ -259,18 +351,23 @@ void jgraphics_set_source(t_jgraphics* g, t_jpattern* p) {
         return;
     g->now.source = p->fill;
     g->now.source.transform = p->transform.followedBy(g->now.transform);
+    g->now.repeats = p->repeats;
 }
 
 void jgraphics_set_source_surface(t_jgraphics* g, t_jsurface* s, double x, double y) {
-    if (g && s)
-        g->now.source = juce::FillType(
-            s->image,
-            juce::AffineTransform::translation((float)x, (float)y).followedBy(g->now.transform));
+    if (!g || !s || !s->image.isValid())
+        return;
+    g->now.source = juce::FillType(
+        s->image,
+        juce::AffineTransform::translation((float)x, (float)y).followedBy(g->now.transform));
+    g->now.repeats = false;
 }
 
 void jgraphics_set_source_shared(t_jgraphics* g, t_jgraphics* other) {
-    if (g && other)
-        g->now.source = other->now.source;
+    if (!g || !other)
+        return;
+    g->now.source = other->now.source;
+    g->now.repeats = other->now.repeats;
 }
 
 static void change_source(t_jgraphics* g, const _jrgba& factor, const _jrgba& sum) {
@@ -311,7 +408,7 @@ t_jpattern* jgraphics_pattern_create_rgba(double red, double green, double blue,
 }
 
 t_jpattern* jgraphics_pattern_create_for_surface(t_jsurface* s) {
-    if (!s)
+    if (!s || !s->image.isValid())
         return nullptr;
     t_jpattern* p = new_pattern(PATTERN_SURFACE, juce::FillType(s->image, {}));
     if (p)
@@ -324,6 +421,7 @@ static t_jpattern* new_gradient(long type, double x0, double y0, double x1, doub
     gradient.point1 = {(float)x0, (float)y0};
     gradient.point2 = {(float)x1, (float)y1};
     gradient.isRadial = type == PATTERN_RADIAL;
+    gradient.addColour(0, {}); // JUCE needs one
     return new_pattern(type, juce::FillType(gradient));
 }
 
@@ -337,9 +435,14 @@ t_jpattern* jgraphics_pattern_create_radial(double x, double y, double edgex, do
 
 void jgraphics_pattern_add_color_stop_rgba(t_jpattern* p, double offset, double red, double green,
                                            double blue, double alpha) {
-    if (p && p->fill.isGradient())
-        p->fill.gradient->addColour(std::clamp(offset, 0.0, 1.0),
-                                    juce_color_from_jrgba({red, green, blue, alpha}));
+    if (!p || !p->fill.isGradient() || std::isnan(offset))
+        return;
+    p->stops.emplace(std::clamp(offset, 0.0, 1.0), juce_color_from_jrgba({red, green, blue, alpha}));
+    juce::ColourGradient& gradient = *p->fill.gradient;
+    gradient.clearColours();
+    gradient.addColour(0, p->stops.begin()->second); // the outer colours go on to the ends
+    for (const auto& [place, color] : p->stops)
+        gradient.addColour(place, color);
 }
 
 t_jpattern* jgraphics_pattern_reference(t_jpattern* p) {
@@ -359,6 +462,15 @@ long jgraphics_pattern_get_type(t_jpattern* p) {
 
 t_jsurface* jgraphics_pattern_get_surface(t_jpattern* p) {
     return p ? p->surface : nullptr;
+}
+
+void jgraphics_pattern_set_extend(t_jpattern* p, long extend) {
+    if (p)
+        p->repeats = extend == EXTEND_REPEAT;
+}
+
+long jgraphics_pattern_get_extend(t_jpattern* p) {
+    return p && p->repeats ? EXTEND_REPEAT : EXTEND_NONE;
 }
 
 void jgraphics_pattern_set_matrix(t_jpattern* p, const jgraphics_matrix* m) {

@@ -6,6 +6,7 @@
 #include <juce_graphics/juce_graphics.h>
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -21,7 +22,9 @@ struct t_jpattern {
     long type;
     juce::FillType fill; // without the transform
     juce::AffineTransform transform;
+    std::multimap<double, juce::Colour> stops; // of a gradient
     t_jsurface* surface = nullptr;
+    bool repeats = false; // a surface
 
     ~t_jpattern() { jgraphics_surface_destroy(surface); }
 };
@@ -34,6 +37,7 @@ struct t_jgraphics {
     struct state {
         juce::AffineTransform transform; // from the caller's coordinates to the target's
         juce::FillType source;
+        bool repeats = false; // a source that is an image; else it is drawn once
         double linewidth = 1;
         long linecap = 0;
         long linejoin = 0;
@@ -47,6 +51,15 @@ struct t_jgraphics {
         bool underline = false;
     };
 
+    // What is drawn into a surface of its own for now.
+    struct group {
+        juce::Graphics* before; // the target
+        size_t depth;           // of the saved states
+        t_jsurface* surface = nullptr;
+        std::unique_ptr<juce::Graphics> target;
+        juce::AffineTransform place; // from the surface to the target before
+    };
+
     std::atomic<long> references{1};
     juce::Graphics* target = nullptr; // null: only paths are built
     std::unique_ptr<juce::Graphics> own_target;
@@ -58,10 +71,13 @@ struct t_jgraphics {
     bool haspoint = false; // a path of one point counts as empty for JUCE
     state now;
     std::vector<state> saved;
+    std::vector<group> groups;
 
     t_jgraphics();
     ~t_jgraphics();
 };
+
+void clip_to(t_jgraphics* g, const _rect& r); // there has to be a target
 
 // Draws into a component's paint call, which must outlive the context. The size is in user units.
 t_jgraphics* jgraphics_create_internal(juce::Graphics& g, juce::AffineTransform transform,

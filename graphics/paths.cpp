@@ -11,6 +11,19 @@ static juce::Point<float> place(t_jgraphics* g, double x, double y) {
     return juce::Point<float>((float)x, (float)y).transformedBy(g->now.transform);
 }
 
+// False when it leads further than can be counted in pixels, as to a box that a damaged file puts
+// anywhere. Its curves and dashes would never end.
+static bool is_within_reach(const juce::Path& path) {
+    constexpr float reach = 1e6f;
+    const juce::Rectangle<float> area = path.getBounds();
+    return area.getX() > -reach && area.getY() > -reach && area.getRight() < reach &&
+           area.getBottom() < reach;
+}
+
+static bool can_follow(jgraphics_path* path) {
+    return path && !path->path.isEmpty() && is_within_reach(path->path);
+}
+
 // --- The current path
 
 void jgraphics_new_path(t_jgraphics* g) {
@@ -132,9 +145,21 @@ void jgraphics_triangle(t_jgraphics* g, double x1, double y1, double x2, double 
     add_shape(g, shape);
 }
 
+constexpr double turn = juce::MathConstants<double>::twoPi;
+
+// At most one turn, that JUCE doesn't go round for ever. False when the angles are no numbers.
+static bool limit_arc(double& start, double& end) {
+    if (!std::isfinite(start) || !std::isfinite(end))
+        return false;
+    const double length = std::clamp(end - start, -turn, turn);
+    start = std::fmod(start, turn);
+    end = start + length;
+    return true;
+}
+
 void jgraphics_ovalarc(t_jgraphics* g, double x, double y, double radiusx, double radiusy,
                        double start, double end) {
-    if (!has_size(g, radiusx, radiusy))
+    if (!has_size(g, radiusx, radiusy) || !limit_arc(start, end))
         return;
     juce::Path shape;
     shape.addCentredArc((float)x, (float)y, (float)radiusx, (float)radiusy, 0, (float)start,
@@ -148,14 +173,14 @@ void jgraphics_arc(t_jgraphics* g, double x, double y, double radius, double sta
 
 void jgraphics_arc_negative(t_jgraphics* g, double x, double y, double radius, double start,
                             double end) {
-    while (end > start) // counterclockwise: to a smaller angle
-        end -= juce::MathConstants<double>::twoPi;
+    if (end > start) // counterclockwise: to a smaller angle
+        end -= std::ceil((end - start) / turn) * turn;
     jgraphics_ovalarc(g, x, y, radius, radius, start, end);
 }
 
 void jgraphics_piesegment(t_jgraphics* g, double x, double y, double radius, double start,
                           double end) {
-    if (!has_size(g, radius, radius))
+    if (!has_size(g, radius, radius) || !limit_arc(start, end))
         return;
     juce::Path shape;
     shape.addPieSegment((float)(x - radius), (float)(y - radius), (float)(2 * radius),
@@ -235,7 +260,7 @@ void jgraphics_fill_extents(t_jgraphics* g, double* x1, double* y1, double* x2, 
 }
 
 long jgraphics_in_fill(t_jgraphics* g, double x, double y) {
-    if (!g)
+    if (!g || !is_within_reach(g->path))
         return 0;
     g->path.setUsingNonZeroWinding(!g->now.evenodd);
     return g->path.contains(place(g, x, y));
@@ -284,7 +309,8 @@ jgraphics_path* jgraphics_path_createstroked(jgraphics_path* path, long join, lo
     if (!path)
         return nullptr;
     juce::Path stroked;
-    stroke_type(width, join, cap).createStrokedPath(stroked, path->path);
+    if (can_follow(path))
+        stroke_type(width, join, cap).createStrokedPath(stroked, path->path);
     return new_path(std::move(stroked));
 }
 
@@ -292,7 +318,7 @@ double jgraphics_path_getnearestpoint(jgraphics_path* path, double* nearest_x, d
                                       double x, double y) {
     juce::Point<float> nearest;
     double distance = 0;
-    if (path && !path->path.isEmpty())
+    if (can_follow(path))
         distance = path->path.getNearestPoint({(float)x, (float)y}, nearest);
     if (nearest_x)
         *nearest_x = nearest.x;
@@ -303,7 +329,7 @@ double jgraphics_path_getnearestpoint(jgraphics_path* path, double* nearest_x, d
 
 long jgraphics_path_intersectsline(jgraphics_path* path, double x1, double y1, double x2, double y2,
                                    double tolerance) {
-    return path && path->path.intersectsLine(
+    return can_follow(path) && path->path.intersectsLine(
                        {(float)x1, (float)y1, (float)x2, (float)y2},
                        tolerance > 0 ? (float)tolerance : juce::Path::defaultToleranceForTesting);
 }
@@ -315,7 +341,7 @@ long jgraphics_path_intersects_line(jgraphics_path* path, double x1, double y1, 
 
 void jgraphics_path_getpointalongpath(jgraphics_path* path, double distance, double* x, double* y) {
     juce::Point<float> point;
-    if (path && !path->path.isEmpty())
+    if (can_follow(path))
         point = path->path.getPointAlongPath((float)distance);
     if (x)
         *x = point.x;
@@ -375,20 +401,19 @@ const juce::Path& jgraphics_juce_path_from_path(jgraphics_path* path) {
 
 // --- Drawing
 
-// False when it leads further than the renderer can count, as to a box that a damaged file puts
-// anywhere. Its dashes would never end.
-static bool is_within_reach(const juce::Path& path) {
-    constexpr float reach = 1e6f; // pixels
-    const juce::Rectangle<float> area = path.getBounds();
-    return area.getX() > -reach && area.getY() > -reach && area.getRight() < reach &&
-           area.getBottom() < reach;
-}
-
 static void paint_path(t_jgraphics* g, const juce::Path& path, double alpha) {
-    juce::FillType fill = g->now.source;
+    const juce::FillType& source = g->now.source;
+    const float opacity = source.getOpacity() * (float)std::clamp(alpha, 0.0, 1.0);
+    if (source.isTiledImage() && !g->now.repeats) {
+        juce::Graphics::ScopedSaveState state(*g->target);
+        g->target->reduceClipRegion(path);
+        g->target->setOpacity(opacity);
+        g->target->drawImageTransformed(source.image, source.transform);
+        return;
+    }
+    g->target->setFillType(source);
     if (alpha != 1)
-        fill.setOpacity(fill.getOpacity() * (float)std::clamp(alpha, 0.0, 1.0));
-    g->target->setFillType(fill);
+        g->target->setOpacity(opacity);
     g->target->fillPath(path);
 }
 
@@ -509,7 +534,7 @@ void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double wi
         return;
     const juce::AffineTransform& t = g->now.transform;
     const juce::Rectangle<float> area((float)x, (float)y, (float)width, (float)height);
-    if (t.mat01 == 0 && t.mat10 == 0) {
+    if (t.mat01 == 0 && t.mat10 == 0 && !g->now.source.isTiledImage()) {
         g->target->setFillType(g->now.source);
         g->target->fillRect(area.transformedBy(t));
         return;

@@ -1,6 +1,7 @@
 // Surfaces: images in memory, read from files and written to them.
 #include "files/pathfiles.h"
 #include "graphics/context.h"
+#include "platform/bundle.h"
 #include "system/diskfile.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
@@ -21,12 +22,8 @@ static std::mutex s_lock; // guards the cache and the counting down to zero
 // the old image.
 static auto& s_cache = *new std::map<std::string, t_jsurface*>;
 
-// Software images, whose pixels can be handed out.
-static juce::Image new_image(long width, long height) {
-    constexpr long largest = 32767;
-    return juce::Image(juce::Image::ARGB, (int)std::clamp(width, 1L, largest),
-                       (int)std::clamp(height, 1L, largest), true, juce::SoftwareImageType());
-}
+constexpr long largest_side = 65500; // that image files can have
+constexpr long largest_image = 1L << 28; // pixels
 
 t_jsurface* jgraphics_image_surface_create_from_juce_image(const juce::Image& image) {
     t_jsurface* s = new (std::nothrow) t_jsurface;
@@ -36,8 +33,14 @@ t_jsurface* jgraphics_image_surface_create_from_juce_image(const juce::Image& im
 }
 
 t_jsurface* jgraphics_image_surface_create(long, long width, long height) {
+    width = std::max(width, 1L);
+    height = std::max(height, 1L);
+    if (width > largest_side || height > largest_side || width * height > largest_image)
+        return nullptr;
     try {
-        return jgraphics_image_surface_create_from_juce_image(new_image(width, height));
+        return jgraphics_image_surface_create_from_juce_image( // whose pixels can be handed out
+            juce::Image(juce::Image::ARGB, (int)width, (int)height, true,
+                        juce::SoftwareImageType()));
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -63,6 +66,19 @@ void jgraphics_surface_destroy(t_jsurface* s) {
         std::erase_if(s_cache, [&](const auto& entry) { return entry.second == s; });
     }
     delete s;
+}
+
+// The caller's copy, with a zero behind it.
+static long hand_out(const void* bytes, size_t size, void** data, long* length) {
+    if (!data || !length)
+        return -1;
+    *data = sysmem_newptr(size + 1);
+    if (!*data)
+        return -1;
+    memcpy(*data, bytes, size);
+    ((char*)*data)[size] = 0;
+    *length = (long)size;
+    return 0;
 }
 
 static t_jsurface* from_bytes(const void* data, size_t size) {
@@ -93,6 +109,24 @@ t_jsurface* jgraphics_image_surface_create_from_file(const char* name, short pat
     t_jsurface* s = result || !bytes ? nullptr : from_bytes(*bytes, sysmem_handlesize(bytes));
     if (bytes)
         sysmem_freehandle(bytes);
+    return s;
+}
+
+long jgraphics_get_resource_data(void* plugin, const char* name, void** data, long* length) {
+    juce::MemoryBlock bytes;
+    if (!plugin || !name ||
+        !juce::File(bundle_resources((bundle*)plugin)).getChildFile(name).loadFileAsData(bytes))
+        return -1;
+    return hand_out(bytes.getData(), bytes.getSize(), data, length);
+}
+
+t_jsurface* jgraphics_image_surface_create_from_resource(void* plugin, const char* name) {
+    void* data;
+    long length;
+    if (jgraphics_get_resource_data(plugin, name, &data, &length))
+        return nullptr;
+    t_jsurface* s = from_bytes(data, (size_t)length);
+    sysmem_freeptr(data);
     return s;
 }
 
@@ -189,13 +223,15 @@ long jgraphics_image_surface_get_height(t_jsurface* s) {
 static juce::Rectangle<int> cut(t_jsurface* s, long x, long y, long width, long height) {
     if (!s || width < 1 || height < 1)
         return {};
-    const long w = s->image.getWidth(), h = s->image.getHeight();
-    const long left = std::clamp(x, 0L, w), top = std::clamp(y, 0L, h);
-    const long right = std::clamp(x > w ? w : x + std::min(width, 2 * w + std::abs(x)), 0L, w);
-    const long bottom = std::clamp(y > h ? h : y + std::min(height, 2 * h + std::abs(y)), 0L, h);
-    if (right <= left || bottom <= top)
-        return {};
-    return {(int)left, (int)top, (int)(right - left), (int)(bottom - top)};
+    const auto part = [](long from, long length, long size) {
+        long end;
+        if (__builtin_add_overflow(from, length, &end))
+            end = size;
+        return juce::Range<int>((int)std::clamp(from, 0L, size), (int)std::clamp(end, 0L, size));
+    };
+    const juce::Range<int> across = part(x, width, s->image.getWidth());
+    const juce::Range<int> down = part(y, height, s->image.getHeight());
+    return {across.getStart(), down.getStart(), across.getLength(), down.getLength()};
 }
 
 static void* lock(t_jsurface* s, const juce::Rectangle<int>& area, long* stride, long* pixelbytes,
@@ -274,13 +310,13 @@ void jgraphics_surface_get_device_offset(t_jsurface* s, double* x, double* y) {
 
 static void draw(t_jgraphics* g, t_jsurface* s, const _rect& from, const _rect& to,
                  juce::Graphics::ResamplingQuality quality) {
-    if (!g || !g->target || !s || !(from.width > 0 && from.height > 0 && to.width > 0) ||
+    if (!g || !g->target || !s || !s->image.isValid() || !(from.width > 0 && from.height > 0 && to.width > 0) ||
         !(to.height > 0))
         return;
     juce::Graphics::ScopedSaveState state(*g->target);
-    juce::Path edge;
-    edge.addRectangle(to.x, to.y, to.width, to.height);
-    g->target->reduceClipRegion(edge, g->now.transform);
+    if (from.x > 0 || from.y > 0 || from.x + from.width < s->image.getWidth() ||
+        from.y + from.height < s->image.getHeight()) // a part of it
+        clip_to(g, to);
     g->target->setOpacity(1);
     g->target->setImageResamplingQuality(quality);
     const float scalex = (float)(to.width / from.width), scaley = (float)(to.height / from.height);
@@ -306,7 +342,8 @@ enum { IMAGE_PNG = 0, IMAGE_JPEG = 1 };
 constexpr uint32_t s_types[] = {0x504e4720, 0x4a504547, 0x47494666}; // "PNG ", "JPEG", "GIFf"
 
 static bool encode(t_jsurface* s, long format, juce::MemoryOutputStream& bytes) {
-    if (!s || !s->image.isValid())
+    if (!s || !s->image.isValid() ||
+        std::max(s->image.getWidth(), s->image.getHeight()) > largest_side)
         return false;
     if (format == IMAGE_PNG)
         return juce::PNGImageFormat().writeImageToStream(s->image, bytes);
@@ -332,18 +369,6 @@ long jgraphics_image_surface_writejpeg(t_jsurface* s, const char* name, short pa
 
 long jgraphics_image_surface_writepng(t_jsurface* s, const char* name, short path) {
     return write_file(s, IMAGE_PNG, s_types[0], name, path);
-}
-
-static long hand_out(const void* bytes, size_t size, void** data, long* length) {
-    if (!data || !length)
-        return -1;
-    *data = sysmem_newptr(size + 1);
-    if (!*data)
-        return -1;
-    memcpy(*data, bytes, size);
-    ((char*)*data)[size] = 0;
-    *length = (long)size;
-    return 0;
 }
 
 long jgraphics_write_image_surface_to_filedata(t_jsurface* s, long format, void** data,

@@ -24,6 +24,7 @@ typedef struct _jrgba {
 } _jrgba;
 
 ZUB_STATIC_ASSERT(sizeof(_pt) == 16);
+ZUB_STATIC_ASSERT(sizeof(_size) == 16);
 ZUB_STATIC_ASSERT(sizeof(_rect) == 32);
 ZUB_STATIC_ASSERT(sizeof(_jrgba) == 32);
 

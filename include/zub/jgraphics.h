@@ -31,6 +31,9 @@ t_jsurface* jgraphics_image_surface_create_referenced(const char* name, short pa
 // Data that is no image gives a placeholder, text that is no base64 gives null.
 t_jsurface* jgraphics_image_surface_create_from_base64(const char* text, long length);
 t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, long length);
+// From the resource folder of a plug-in, which "ext_main" was told. The data is for sysmem_freeptr.
+t_jsurface* jgraphics_image_surface_create_from_resource(void* bundle, const char* name);
+long jgraphics_get_resource_data(void* bundle, const char* name, void** data, long* length);
 // Copies of the caller's pixels: straight colours, or multiplied by alpha.
 t_jsurface* jgraphics_image_surface_create_for_data(const void* data, long format, long width,
                                                     long height, long stride);
@@ -78,12 +81,21 @@ void jgraphics_save(t_jgraphics* g); // all but the path
 void jgraphics_restore(t_jgraphics* g);
 void jgraphics_clip(t_jgraphics* g, double x, double y, double width, double height);
 
+// What is drawn between push and pop goes to a transparent surface as large as the clip. The pattern
+// draws it where it was drawn; the surface tells by its device offset. Both are the caller's.
+void jgraphics_push_group(t_jgraphics* g);
+t_jpattern* jgraphics_pop_group(t_jgraphics* g);
+void jgraphics_pop_group_to_source(t_jgraphics* g);
+t_jsurface* jgraphics_pop_group_surface(t_jgraphics* g);
+t_jsurface* jgraphics_get_group_target(t_jgraphics* g); // the innermost group's, else the context's
+
 // A point enters the path through the transform of that moment, a line's width follows the one at
 // the time of the stroke.
 typedef struct jgraphics_matrix {
     double xx, xy, x0; // x' = xx * x + xy * y + x0
     double yx, yy, y0;
 } jgraphics_matrix;
+ZUB_STATIC_ASSERT(sizeof(jgraphics_matrix) == 48);
 
 void jgraphics_scale(t_jgraphics* g, double x, double y);
 void jgraphics_translate(t_jgraphics* g, double x, double y);
@@ -197,6 +209,9 @@ t_jpattern* jgraphics_pattern_reference(t_jpattern* p);
 void jgraphics_pattern_destroy(t_jpattern* p);
 long jgraphics_pattern_get_type(t_jpattern* p);
 t_jsurface* jgraphics_pattern_get_surface(t_jpattern* p); // the pattern's; or null
+enum { EXTEND_NONE = 0, EXTEND_REPEAT = 1 }; // of surfaces; gradients go on in their last colours
+void jgraphics_pattern_set_extend(t_jpattern* p, long extend);
+long jgraphics_pattern_get_extend(t_jpattern* p);
 void jgraphics_pattern_set_matrix(t_jpattern* p, const jgraphics_matrix* matrix);
 void jgraphics_pattern_get_matrix(t_jpattern* p, jgraphics_matrix* matrix);
 void jgraphics_pattern_translate(t_jpattern* p, double x, double y);

@@ -19,6 +19,14 @@ typedef struct _jpatcher _jpatcher;
 // Where a box draws while it gets "paint", from its corner; null at any other time.
 t_jgraphics* patcherview_get_jgraphics(void* view);
 
+// Layers: pictures that a box keeps of parts of itself, one for each view and name. The start answers
+// null while the layer is still good, else where to draw it from the box's corner. Only in "paint".
+t_jgraphics* jbox_start_layer(void* box, void* view, symbol* name);
+void jbox_end_layer(void* box, void* view, symbol* name);
+void jbox_paint_layer(void* box, void* view, symbol* name);
+void jbox_invalidate_layer(void* box, void* view, symbol* name); // to be drawn again
+void jbox_remove_layer(void* box, void* view, symbol* name);
+
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
 void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);
 

@@ -9,6 +9,7 @@
 
 #include <cmath>
 #include <memory>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -202,6 +203,142 @@ TEST_F(Drawing, LeavesOutWhatLeadsOutOfReach) {
     jgraphics_rectangle(g.get(), 0, 0, 1e5, 1e5);
     jgraphics_fill(g.get());
     EXPECT_TRUE(inked(s, 10, 10));
+}
+
+TEST_F(Drawing, PutsAGroupWhereItWasDrawn) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    jgraphics_clip(g.get(), 4, 4, 10, 10);
+    jgraphics_scale(g.get(), 2, 2);
+    jgraphics_push_group(g.get());
+    jgraphics_save(g.get());
+    jgraphics_translate(g.get(), 3, 3);
+    for (const double x : {0, 1}) // one over the other
+        jgraphics_rectangle_fill_fast(g.get(), x, 0, 2, 2);
+    EXPECT_FALSE(inked(s, 7, 7));
+    jgraphics_pop_group_to_source(g.get()); // with a state still saved
+    jgraphics_paint_with_alpha(g.get(), 0.5);
+    for (const long x : {6, 8, 10, 11})
+        EXPECT_NEAR(pixel(s, x, 7).alpha, 0.5, 0.02) << x;
+    EXPECT_EQ(pixel(s, 5, 7).alpha + pixel(s, 12, 7).alpha, 0);
+
+    jgraphics_push_group(g.get());
+    jgraphics_set_source_rgb(g.get(), 1, 0, 0);
+    jgraphics_rectangle_fill_fast(g.get(), 2, 2, 1, 1);
+    EXPECT_NE(jgraphics_get_group_target(g.get()), s.get());
+    const surface_ptr group(jgraphics_pop_group_surface(g.get()), jgraphics_surface_destroy);
+    EXPECT_EQ(jgraphics_get_group_target(g.get()), s.get());
+    EXPECT_EQ(jgraphics_image_surface_get_width(group.get()), 10);
+    EXPECT_EQ(pixel(group, 0, 0).red, 1);
+    double x, y;
+    jgraphics_surface_get_device_offset(group.get(), &x, &y);
+    EXPECT_EQ(x, -4);
+    EXPECT_FALSE(jgraphics_pop_group(g.get())); // there is none
+    jgraphics_push_group(g.get());              // goes with the context
+}
+
+TEST_F(Drawing, RepeatsAPatternOnlyWhenAsked) {
+    const surface_ptr image = surface(2, 2);
+    jgraphics_image_surface_set_pixel(image.get(), 0, 0, {1, 0, 0, 1});
+    t_jpattern* p = jgraphics_pattern_create_for_surface(image.get());
+    for (const long extend : {EXTEND_NONE, EXTEND_REPEAT}) {
+        const surface_ptr s = surface();
+        const context_ptr g = context(s.get());
+        jgraphics_pattern_set_extend(p, extend);
+        jgraphics_translate(g.get(), 4, 4);
+        jgraphics_set_source(g.get(), p);
+        jgraphics_paint(g.get());
+        EXPECT_EQ(pixel(s, 4, 4).red, 1);
+        EXPECT_EQ(pixel(s, 5, 5).alpha, 0);
+        EXPECT_EQ(inked(s, 6, 8), extend == EXTEND_REPEAT);
+    }
+    jgraphics_pattern_destroy(p);
+}
+
+TEST_F(Drawing, TakesTheStopsOfAGradientInAnyOrder) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    t_jpattern* p = jgraphics_pattern_create_linear(0, 0, 20, 0);
+    jgraphics_set_source(g.get(), p); // without a colour
+    jgraphics_paint(g.get());
+    EXPECT_FALSE(inked(s, 10, 10));
+    jgraphics_pattern_add_color_stop_rgba(p, 0.5, 0, 1, 0, 1);
+    jgraphics_pattern_add_color_stop_rgba(p, 0, 1, 0, 0, 1);
+    jgraphics_pattern_add_color_stop_rgba(p, 1, 0, 0, 1, 1);
+    jgraphics_set_source(g.get(), p);
+    jgraphics_pattern_destroy(p); // the context keeps it
+    jgraphics_paint(g.get());
+    EXPECT_GT(pixel(s, 0, 0).red, 0.9);
+    EXPECT_GT(pixel(s, 10, 0).green, 0.9);
+    EXPECT_GT(pixel(s, 19, 0).blue, 0.9);
+}
+
+// As from a damaged file: no crash, and an end.
+TEST_F(Drawing, SurvivesOddNumbers) {
+    const double odd[] = {0, 1, -1, 5, 1e-30, 1e5, 1e9, -1e15, 1e30, 1e300, INFINITY, NAN};
+    std::mt19937 random(1);
+    const auto n = [&] { return odd[random() % std::size(odd)]; };
+    const surface_ptr s = surface();
+    for (int i = 0; i < 3000; ++i) {
+        const context_ptr context = ::context(s.get());
+        t_jgraphics* g = context.get();
+        if (random() % 2)
+            jgraphics_scale(g, n(), n());
+        if (random() % 4 == 0)
+            jgraphics_clip(g, n(), n(), n(), n());
+        jgraphics_move_to(g, n(), n());
+        switch (random() % 12) {
+        case 0:
+            jgraphics_line_to(g, n(), n());
+            break;
+        case 1:
+            jgraphics_curve_to(g, n(), n(), n(), n(), n(), n());
+            break;
+        case 2:
+            jgraphics_arc(g, n(), n(), n(), n(), n());
+            break;
+        case 3:
+            jgraphics_arc_negative(g, n(), n(), n(), n(), n());
+            break;
+        case 4:
+            jgraphics_piesegment(g, n(), n(), n(), n(), n());
+            break;
+        case 5:
+            jgraphics_rectangle_rounded(g, n(), n(), n(), n(), n(), n());
+            break;
+        case 6:
+            jgraphics_bubble(g, (long)random() % 4, n(), n(), n(), n(), n(), n(), n(), n(), n());
+            break;
+        case 7:
+            jgraphics_ellipse(g, n(), n(), n(), n());
+            break;
+        case 8:
+            jgraphics_image_surface_draw(g, s.get(), {n(), n(), n(), n()}, {n(), n(), n(), n()});
+            break;
+        case 9:
+            jgraphics_rectangle_fill_fast(g, n(), n(), n(), n());
+            break;
+        case 10:
+            jgraphics_diagonal_line_fill(g, n(), n(), n(), n(), n());
+            break;
+        case 11:
+            jgraphics_set_source_surface(g, s.get(), n(), n());
+            jgraphics_paint(g);
+            break;
+        }
+        const path_ptr path(jgraphics_copy_path(g), jgraphics_path_destroy);
+        double x, y;
+        jgraphics_path_getnearestpoint(path.get(), &x, &y, n(), n());
+        jgraphics_path_getpointalongpath(path.get(), n(), &x, &y);
+        jgraphics_path_intersectsline(path.get(), n(), n(), n(), n(), n());
+        jgraphics_in_fill(g, n(), n());
+        const path_ptr wide(jgraphics_path_createstroked(path.get(), 0, 0, n()),
+                            jgraphics_path_destroy);
+        jgraphics_path_roundcorners(g, n());
+        jgraphics_set_line_width(g, n());
+        jgraphics_stroke_preserve(g);
+        jgraphics_fill(g);
+    }
 }
 
 TEST_F(Drawing, LeavesTheTargetAsItWas) {

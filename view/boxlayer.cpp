@@ -1,0 +1,127 @@
+// Pictures that a box keeps of parts of itself, one for each view and name, so that it draws them
+// anew only when they change:
+//
+//     if (t_jgraphics* g = jbox_start_layer(box, view, name)) {
+//         ... draws the part
+//         jbox_end_layer(box, view, name);
+//     }
+//     jbox_paint_layer(box, view, name);
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "zub/class.h"
+
+#include <cmath>
+
+extern "C" void boxlayer_initclass();
+extern "C" void jpatcherholder_initclass();
+
+// Belongs to the component that shows the box, and goes with it.
+struct boxlayer : juce::ReferenceCountedObject {
+    ~boxlayer() override {
+        jgraphics_destroy(drawing);
+        jgraphics_surface_destroy(picture);
+    }
+
+    t_jsurface* picture = nullptr;
+    t_jgraphics* drawing = nullptr; // between start and end
+    double scale = 0;               // pixels for each unit of the box
+    bool valid = false;
+};
+
+static BoxComponent* find_component(void* box, void* view) {
+    PatcherComponent* const canvas = view ? ((_patcherview*)view)->canvas : nullptr;
+    return canvas ? canvas->boxComponentFromBox(box) : nullptr;
+}
+
+static juce::Identifier property(symbol* name) {
+    return "boxlayer " + juce::String::fromUTF8(name ? name->name : "");
+}
+
+static boxlayer* find_layer(void* box, void* view, symbol* name) {
+    BoxComponent* const component = find_component(box, view);
+    return component
+               ? dynamic_cast<boxlayer*>(component->getProperties()[property(name)].getObject())
+               : nullptr;
+}
+
+static double scale_of(t_jgraphics* g) {
+    if (!g || !g->target)
+        return 1;
+    const double scale = std::sqrt(std::fabs(g->now.transform.getDeterminant())) *
+                         g->target->getInternalContext().getPhysicalPixelScaleFactor();
+    return scale > 0 ? scale : 1;
+}
+
+t_jgraphics* jbox_start_layer(void* box, void* view, symbol* name) {
+    BoxComponent* const component = find_component(box, view);
+    if (!component)
+        return nullptr;
+    boxlayer* layer = find_layer(box, view, name);
+    if (!layer)
+        component->getProperties().set(property(name), layer = new boxlayer);
+    _rect rect{};
+    jbox_get_rect_for_view(box, view, &rect);
+    const double scale = scale_of(patcherview_get_jgraphics(view));
+    const long width = (long)std::ceil(rect.width * scale);
+    const long height = (long)std::ceil(rect.height * scale);
+    if (layer->valid && layer->scale == scale &&
+        jgraphics_image_surface_get_width(layer->picture) == std::max(width, 1L) &&
+        jgraphics_image_surface_get_height(layer->picture) == std::max(height, 1L))
+        return nullptr;
+    jgraphics_destroy(layer->drawing);
+    jgraphics_surface_destroy(layer->picture);
+    layer->picture = jgraphics_image_surface_create(SURFACE_ARGB, width, height);
+    layer->drawing = jgraphics_create_zoomed(layer->picture, scale);
+    layer->scale = scale;
+    layer->valid = false;
+    return layer->drawing;
+}
+
+void jbox_end_layer(void* box, void* view, symbol* name) {
+    boxlayer* const layer = find_layer(box, view, name);
+    if (!layer || !layer->drawing)
+        return;
+    jgraphics_destroy(layer->drawing);
+    layer->drawing = nullptr;
+    layer->valid = true;
+}
+
+void jbox_paint_layer(void* box, void* view, symbol* name) {
+    boxlayer* const layer = find_layer(box, view, name);
+    if (!layer || !layer->valid)
+        return;
+    const double width = (double)jgraphics_image_surface_get_width(layer->picture);
+    const double height = (double)jgraphics_image_surface_get_height(layer->picture);
+    jgraphics_image_surface_draw(patcherview_get_jgraphics(view), layer->picture,
+                                 {0, 0, width, height},
+                                 {0, 0, width / layer->scale, height / layer->scale});
+}
+
+void jbox_invalidate_layer(void* box, void* view, symbol* name) {
+    if (boxlayer* const layer = find_layer(box, view, name))
+        layer->valid = false;
+}
+
+void jbox_remove_layer(void* box, void* view, symbol* name) {
+    if (BoxComponent* const component = find_component(box, view))
+        component->getProperties().remove(property(name));
+}
+
+// --- Classes that are known by name only
+
+static void register_name(const char* name) {
+    const auto make = [](void*) -> void* { return nullptr; };
+    class_register("nobox"_sym, class_new(name, (method)(void* (*)(void*))make, nullptr,
+                                          sizeof(object), nullptr, ATYPE_CANT, 0));
+}
+
+void boxlayer_initclass() {
+    register_name("boxlayer");
+}
+
+void jpatcherholder_initclass() {
+    register_name("jpatcherholder");
+}
