@@ -119,7 +119,9 @@ void clip_to(t_jgraphics* g, const _rect& r) {
     const juce::Rectangle<float> area =
         outline.getBounds().getIntersection(g->target->getClipBounds().toFloat());
     const juce::Rectangle<int> pixels = area.toNearestIntEdges();
-    const auto differs = [](float edge, int pixel) { return std::fabs(edge - (float)pixel) > 1e-3f; };
+    const auto differs = [](float edge, int pixel) {
+        return std::fabs(edge - (float)pixel) > 1e-3f;
+    };
     if (t.mat01 == 0 && t.mat10 == 0 && !differs(area.getX(), pixels.getX()) &&
         !differs(area.getY(), pixels.getY()) && !differs(area.getRight(), pixels.getRight()) &&
         !differs(area.getBottom(), pixels.getBottom())) {
@@ -150,11 +152,11 @@ void jgraphics_push_group(t_jgraphics* g) {
         // As sharp as the screen.
         const float scale =
             std::clamp(g->target->getInternalContext().getPhysicalPixelScaleFactor(), 1.0f, 8.0f);
-        group.place = juce::AffineTransform::scale(1 / scale)
-                          .translated((float)area.getX(), (float)area.getY());
-        group.surface = jgraphics_image_surface_create(SURFACE_ARGB,
-                                                       (long)std::ceil(area.getWidth() * scale),
-                                                       (long)std::ceil(area.getHeight() * scale));
+        group.place = juce::AffineTransform::scale(1 / scale).translated((float)area.getX(),
+                                                                         (float)area.getY());
+        group.surface =
+            jgraphics_image_surface_create(SURFACE_ARGB, (long)std::ceil(area.getWidth() * scale),
+                                           (long)std::ceil(area.getHeight() * scale));
         if (group.surface) {
             group.target = std::make_unique<juce::Graphics>(group.surface->image);
             group.target->addTransform(group.place.inverted());
@@ -437,7 +439,8 @@ void jgraphics_pattern_add_color_stop_rgba(t_jpattern* p, double offset, double 
                                            double blue, double alpha) {
     if (!p || !p->fill.isGradient() || std::isnan(offset))
         return;
-    p->stops.emplace(std::clamp(offset, 0.0, 1.0), juce_color_from_jrgba({red, green, blue, alpha}));
+    p->stops.emplace(std::clamp(offset, 0.0, 1.0),
+                     juce_color_from_jrgba({red, green, blue, alpha}));
     juce::ColourGradient& gradient = *p->fill.gradient;
     gradient.clearColours();
     gradient.addColour(0, p->stops.begin()->second); // the outer colours go on to the ends

@@ -329,9 +329,10 @@ double jgraphics_path_getnearestpoint(jgraphics_path* path, double* nearest_x, d
 
 long jgraphics_path_intersectsline(jgraphics_path* path, double x1, double y1, double x2, double y2,
                                    double tolerance) {
-    return can_follow(path) && path->path.intersectsLine(
-                       {(float)x1, (float)y1, (float)x2, (float)y2},
-                       tolerance > 0 ? (float)tolerance : juce::Path::defaultToleranceForTesting);
+    return can_follow(path) &&
+           path->path.intersectsLine({(float)x1, (float)y1, (float)x2, (float)y2},
+                                     tolerance > 0 ? (float)tolerance
+                                                   : juce::Path::defaultToleranceForTesting);
 }
 
 long jgraphics_path_intersects_line(jgraphics_path* path, double x1, double y1, double x2,

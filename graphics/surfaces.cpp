@@ -22,7 +22,7 @@ static std::mutex s_lock; // guards the cache and the counting down to zero
 // the old image.
 static auto& s_cache = *new std::map<std::string, t_jsurface*>;
 
-constexpr long largest_side = 65500; // that image files can have
+constexpr long largest_side = 65500;     // that image files can have
 constexpr long largest_image = 1L << 28; // pixels
 
 t_jsurface* jgraphics_image_surface_create_from_juce_image(const juce::Image& image) {
@@ -310,8 +310,8 @@ void jgraphics_surface_get_device_offset(t_jsurface* s, double* x, double* y) {
 
 static void draw(t_jgraphics* g, t_jsurface* s, const _rect& from, const _rect& to,
                  juce::Graphics::ResamplingQuality quality) {
-    if (!g || !g->target || !s || !s->image.isValid() || !(from.width > 0 && from.height > 0 && to.width > 0) ||
-        !(to.height > 0))
+    if (!g || !g->target || !s || !s->image.isValid() ||
+        !(from.width > 0 && from.height > 0 && to.width > 0) || !(to.height > 0))
         return;
     juce::Graphics::ScopedSaveState state(*g->target);
     if (from.x > 0 || from.y > 0 || from.x + from.width < s->image.getWidth() ||

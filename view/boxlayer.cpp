@@ -7,16 +7,11 @@
 //     }
 //     jbox_paint_layer(box, view, name);
 #include "graphics/context.h"
-#include "kernel/object/symbol_literal.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
-#include "zub/class.h"
 
 #include <cmath>
-
-extern "C" void boxlayer_initclass();
-extern "C" void jpatcherholder_initclass();
 
 // Belongs to the component that shows the box, and goes with it.
 struct boxlayer : juce::ReferenceCountedObject {
@@ -108,20 +103,4 @@ void jbox_invalidate_layer(void* box, void* view, symbol* name) {
 void jbox_remove_layer(void* box, void* view, symbol* name) {
     if (BoxComponent* const component = find_component(box, view))
         component->getProperties().remove(property(name));
-}
-
-// --- Classes that are known by name only
-
-static void register_name(const char* name) {
-    const auto make = [](void*) -> void* { return nullptr; };
-    class_register("nobox"_sym, class_new(name, (method)(void* (*)(void*))make, nullptr,
-                                          sizeof(object), nullptr, ATYPE_CANT, 0));
-}
-
-void boxlayer_initclass() {
-    register_name("boxlayer");
-}
-
-void jpatcherholder_initclass() {
-    register_name("jpatcherholder");
 }

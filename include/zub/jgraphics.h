@@ -81,8 +81,9 @@ void jgraphics_save(t_jgraphics* g); // all but the path
 void jgraphics_restore(t_jgraphics* g);
 void jgraphics_clip(t_jgraphics* g, double x, double y, double width, double height);
 
-// What is drawn between push and pop goes to a transparent surface as large as the clip. The pattern
-// draws it where it was drawn; the surface tells by its device offset. Both are the caller's.
+// What is drawn between push and pop goes to a transparent surface as large as the clip. The
+// pattern draws it where it was drawn; the surface tells by its device offset. Both are the
+// caller's.
 void jgraphics_push_group(t_jgraphics* g);
 t_jpattern* jgraphics_pop_group(t_jgraphics* g);
 void jgraphics_pop_group_to_source(t_jgraphics* g);

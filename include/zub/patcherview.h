@@ -19,8 +19,9 @@ typedef struct _jpatcher _jpatcher;
 // Where a box draws while it gets "paint", from its corner; null at any other time.
 t_jgraphics* patcherview_get_jgraphics(void* view);
 
-// Layers: pictures that a box keeps of parts of itself, one for each view and name. The start answers
-// null while the layer is still good, else where to draw it from the box's corner. Only in "paint".
+// Layers: pictures that a box keeps of parts of itself, one for each view and name. The start
+// answers null while the layer is still good, else where to draw it from the box's corner. Only in
+// "paint".
 t_jgraphics* jbox_start_layer(void* box, void* view, symbol* name);
 void jbox_end_layer(void* box, void* view, symbol* name);
 void jbox_paint_layer(void* box, void* view, symbol* name);

@@ -58,8 +58,8 @@ TEST_F(Images, AreRefusedWhenDamaged) {
 }
 
 TEST_F(Images, AreRefusedWhenTheyPromiseTooMuch) {
-    const std::string header = "IHDR" + big_endian(900000) + big_endian(900000) +
-                               std::string("\x08\x06\0\0\0", 5);
+    const std::string header =
+        "IHDR" + big_endian(900000) + big_endian(900000) + std::string("\x08\x06\0\0\0", 5);
     const auto sum = (uint32_t)crc32(0, (const Bytef*)header.data(), (uInt)header.size());
     EXPECT_FALSE(decode("\x89PNG\r\n\x1a\n" + big_endian(13) + header + big_endian(sum) +
                         std::string(8, '\0') + "IDAT"));
