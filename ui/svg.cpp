@@ -3,6 +3,7 @@
 #include "zub/fill.h"
 #include "zub/path.h"
 #include "zub/sysfile.h"
+#include "zub/sysmem.h"
 
 #include <cstring>
 #include <map>
@@ -40,6 +41,16 @@ static std::unique_ptr<t_jsvg> parse(const juce::String& text) {
 
 t_jsvg* jsvg_create_from_xmlstring(const char* text) {
     return text ? parse(juce::String::fromUTF8(text)).release() : nullptr;
+}
+
+t_jsvg* jsvg_create_from_resource(void* bundle, const char* name) {
+    void* text;
+    long length;
+    if (jgraphics_get_resource_data(bundle, name, &text, &length))
+        return nullptr;
+    t_jsvg* const svg = jsvg_create_from_xmlstring((const char*)text);
+    sysmem_freeptr(text);
+    return svg;
 }
 
 t_jsvg* jsvg_create_from_file(const char* name, short path) {

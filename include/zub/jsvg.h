@@ -11,6 +11,7 @@ typedef struct t_jsvg t_jsvg;
 typedef struct t_jsvg_remap t_jsvg_remap;
 
 t_jsvg* jsvg_create_from_file(const char* name, short path);
+t_jsvg* jsvg_create_from_resource(void* bundle, const char* name); // a plug-in's
 t_jsvg* jsvg_create_from_xmlstring(const char* text);
 // Found along the search path and read once.
 t_jsvg* jsvg_load_cached(const char* name);
