@@ -269,32 +269,6 @@ long style_mergetopatcher(void*, _dictionary*, long* conflict) {
 void style_applydifferences(void*, void*, symbol*, _dictionary*) {
 }
 
-t_jpopupmenu* style_getmenu(void*, symbol*, long, long* ticked, long* headers) {
-    if (ticked)
-        *ticked = 0;
-    if (headers)
-        *headers = 0;
-    return nullptr;
-}
-
-symbol* style_handlemenu(void*, long, symbol** style) {
-    if (style)
-        *style = nullptr;
-    return nullptr;
-}
-
-void style_setdefaultvalue(symbol*, long, atom*) {
-}
-
-void style_resetdefault() {
-}
-
-void style_defaultcolors_fromdictionary(_dictionary*) {
-}
-
-void style_defaultcolors_appendtodictionary(_dictionary*) {
-}
-
 long attribute_isstyleattr(void* attribute) {
     return attribute && object_attr_getlong(attribute, "styleattr"_sym);
 }
