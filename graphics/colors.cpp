@@ -5,6 +5,7 @@
 #include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <vector>
 
 void atoms_to_jrgba(long count, const atom* atoms, _jrgba* color) {
     if (!color)
@@ -192,11 +194,29 @@ void set_jrgba_from_boxcolor_index(long index, _jrgba* out) {
 
 void boxcolor_init() {
     s_palette = s_first_palette;
+    _dictionary* const preferences = simpleprefs_dictionary();
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!preferences || dictionary_getatoms(preferences, "boxcolors"_sym, &count, &atoms) ||
+        count != 3 * (long)s_palette.size())
+        return;
+    for (rgb16& color : s_palette)
+        for (uint16_t& part : color)
+            part = (uint16_t)std::clamp(atom_getlong(atoms++), 0L, 65535L);
 }
 
-void boxcolor_setcolor(long index, const uint16_t* rgb, long) {
-    if (rgb && index >= 1 && index <= 15)
-        std::copy_n(rgb, 3, s_palette[index].begin());
+void boxcolor_setcolor(long index, const uint16_t* rgb, long save) {
+    if (!rgb || index < 1 || index > 15)
+        return;
+    std::copy_n(rgb, 3, s_palette[index].begin());
+    _dictionary* const preferences = save ? simpleprefs_dictionary() : nullptr;
+    if (!preferences)
+        return;
+    std::vector<atom> atoms;
+    for (const rgb16& color : s_palette)
+        for (const uint16_t part : color)
+            atom_setlong(&atoms.emplace_back(), part);
+    dictionary_appendatoms(preferences, "boxcolors"_sym, (long)atoms.size(), atoms.data());
 }
 
 long boxcolor_rgb2index(const uint16_t* rgb) {

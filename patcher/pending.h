@@ -26,6 +26,7 @@ struct _dictionary;
     X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
+    X(_dictionary*, simpleprefs_dictionary, (), nullptr)                                           \
     X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
     X(symbol*, preferences_getsystemfontname, (), gensym("Lato Regular"))                          \

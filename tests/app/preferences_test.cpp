@@ -7,6 +7,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -370,4 +371,20 @@ TEST_F(SimplePreferences, WriteThemselvesAfterABurstAndAtTheEnd) {
     dictionary_appendlong(prefs, "one"_sym, 11); // and a value that changes
     simpleprefs_shutdown();
     EXPECT_NE(read_settings("zubsimplepreferences.json").find("\"one\" : 11"), std::string::npos);
+}
+
+TEST_F(SimplePreferences, HoldTheBoxColorsThatTheUserChanged) {
+    simpleprefs_init();
+    boxcolor_init();
+    const uint16_t saved[] = {1, 2, 3}, tried[] = {4, 5, 6};
+    boxcolor_setcolor(7, saved, 1);
+    boxcolor_setcolor(8, tried, 0);
+    boxcolor_setcolor(16, tried, 1); // there is none
+    EXPECT_EQ(boxcolor_rgb2index(tried), 8);
+    boxcolor_init(); // as at the next start
+    EXPECT_EQ(boxcolor_rgb2index(saved), 7);
+    EXPECT_EQ(boxcolor_rgb2index(tried), -1);
+    dictionary_deleteentry(simpleprefs_dictionary(), "boxcolors"_sym);
+    boxcolor_init();
+    EXPECT_EQ(boxcolor_rgb2index(saved), -1);
 }
