@@ -21,6 +21,12 @@ X(coloreditor_listcolorfiles)
 
 // Colours and styles
 X(jgraphics_attr_setrgb_alias)
+X(style_getmenu)
+X(style_handlemenu)
+X(style_setdefaultvalue)
+X(style_resetdefault)
+X(style_defaultcolors_fromdictionary)
+X(style_defaultcolors_appendtodictionary)
 X(object_style_setfillattribute)
 X(class_attr_style_alias)
 
