@@ -4,6 +4,7 @@
 #include "zub/jgraphics.h"
 
 #include <algorithm>
+#include <cmath>
 #include <new>
 #include <optional>
 #include <string>
@@ -107,23 +108,6 @@ template <class Put> static void for_each_line(const t_jtextlayout* l, Put put) 
     }
 }
 
-// Whole rectangles cost less to clip to than paths.
-static void cut_sides(juce::Graphics& g, const juce::AffineTransform& t, double x, double width) {
-    const auto sides =
-        juce::Rectangle<double>(x, 0, width, 1).getSmallestIntegerContainer().toFloat();
-    if (t.mat01 == 0 && t.mat10 == 0) {
-        const auto clip = g.getClipBounds();
-        g.reduceClipRegion(sides.transformedBy(t)
-                               .getSmallestIntegerContainer()
-                               .withY(clip.getY())
-                               .withHeight(clip.getHeight()));
-    } else {
-        juce::Path area;
-        area.addRectangle(sides.withY(-1e6f).withHeight(2e6f));
-        g.reduceClipRegion(area, t);
-    }
-}
-
 void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) {
     if (!layout || layout->empty() || !g || !g->target)
         return;
@@ -132,7 +116,9 @@ void jtextlayout_draw(t_jtextlayout* layout, t_jgraphics* g) {
     std::optional<juce::Graphics::ScopedSaveState> clipped;
     if ((layout->flags & TEXTLAYOUT_ONELINE) && layout->broken.widest(false) > layout->rect.width) {
         clipped.emplace(target);
-        cut_sides(target, transform, layout->rect.x, layout->rect.width);
+        const double left = std::floor(layout->rect.x);
+        const double right = std::ceil(layout->rect.x + layout->rect.width);
+        jgraphics_clip(g, left, -1e6, right - left, 2e6);
     }
     target.setColour(juce_color_from_jrgba(layout->color));
     for_each_line(layout, [&](const broken_text& text, int start, int end, float x, float y) {

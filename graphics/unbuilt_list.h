@@ -58,7 +58,6 @@ X(zub_set_maxdeferredpaintrects)
 X(zub_set_enablefontfallback)
 
 // The older, pen-based way to draw
-X(mgraphics_initclass)
 X(qd_initialize)
 X(qd_new)
 X(qd_copystate)

@@ -1,17 +1,23 @@
 // Paths, contexts and surfaces: what is drawn is looked up in the pixels.
 #include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
+#include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <cmath>
 #include <memory>
 #include <random>
 #include <string>
 #include <vector>
+
+extern "C" void mgraphics_initclass();
 
 namespace {
 using surface_ptr = std::unique_ptr<t_jsurface, decltype(&jgraphics_surface_destroy)>;
@@ -537,4 +543,23 @@ TEST_F(Surfaces, OfOneFileAreSharedWhileInUse) {
     }
     save(5);
     EXPECT_EQ(jgraphics_image_surface_get_width(get().get()), 5);
+}
+
+TEST_F(Surfaces, OfScriptsAreSharedWithTheirPatterns) {
+    static const bool made = (mgraphics_initclass(), true);
+    (void)made;
+    atom arguments[2];
+    atom_setlong(arguments, 8);
+    atom_setlong(arguments + 1, 4);
+    void* const picture = object_new_typed("nobox"_sym, "mgraphics"_sym, 2, arguments);
+    ASSERT_TRUE(picture);
+    auto* const surface = (t_jsurface*)object_method(picture, "get_surface_private"_sym);
+    EXPECT_EQ(jgraphics_image_surface_get_width(surface), 8);
+    atom_setobj(arguments, picture);
+    void* const pattern = object_new_typed("nobox"_sym, "mgraphics_pattern"_sym, 1, arguments);
+    object_free(picture);
+    EXPECT_EQ(object_method(pattern, "get_surface_private"_sym), surface);
+    EXPECT_EQ(jgraphics_image_surface_get_height(surface), 4);
+    object_free(pattern);
+    EXPECT_FALSE(object_new_typed("nobox"_sym, "mgraphics"_sym, 0, nullptr));
 }
