@@ -58,5 +58,10 @@ void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
 
 void patcherview_getsaverect(void* view, _rect* rect);
+void* patcherview_getmixerpatcherowner(void* view); // or null
+
+// Handler and enabler of commands that only show a state.
+void patcherview_donothing_enabler(void* x);
+long patcherview_always_enable(void* x);
 void patcherview_get_zoomtable(void* view, long* count, const long** percents);
 }

@@ -28,6 +28,7 @@ void jbox_paint_layer(void* box, void* view, symbol* name);
 void jbox_invalidate_layer(void* box, void* view, symbol* name); // to be drawn again
 void jbox_remove_layer(void* box, void* view, symbol* name);
 
+void* patcherview_findpatcherview(_pt screen); // the view under a point, or null
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
 void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);
 
