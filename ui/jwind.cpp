@@ -13,6 +13,7 @@
 #include "ui/ZubTopLevelWindow.h"
 #include "ui/pending.h"
 #include "ui/userinterface.h"
+#include "view/windowrect.h"
 #include "zub/class.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
@@ -463,9 +464,10 @@ long jwind_setrect(void* window, const _rect* rect) {
     ZubTopLevelWindow* const w = ((_jwind*)window)->component;
     if (!w)
         return 0;
+    const _rect r = possible_window(*rect);
     w->setBounds(w->getBoundsForContentComponentBounds(
-        {juce::roundToInt(rect->x), juce::roundToInt(rect->y), juce::roundToInt(rect->width),
-         juce::roundToInt(rect->height)}));
+        {juce::roundToInt(r.x), juce::roundToInt(r.y), juce::roundToInt(r.width),
+         juce::roundToInt(r.height)}));
     return -1;
 }
 

@@ -7,6 +7,7 @@
 #include "patcher/pending.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
@@ -451,16 +452,6 @@ static long give_rect(const _rect& rect, long* ac, atom** av) {
     });
 }
 
-// Window systems count places and sizes with 16 bits.
-static _rect usable_rect(const _rect& rect) {
-    constexpr double most = 32767;
-    const auto within = [&](double value, double least) {
-        return std::isnan(value) ? 0 : std::clamp(value, least, most);
-    };
-    return {within(rect.x, -most), within(rect.y, -most), within(rect.width, 0),
-            within(rect.height, 0)};
-}
-
 static bool take_rect(long count, const atom* atoms, _rect* rect) {
     if (count < 4)
         return false;
@@ -476,7 +467,7 @@ static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
 static long set_rect(_patcherview* x, void*, long count, atom* atoms) {
     if (!take_rect(count, atoms, &x->rect))
         return KERR_GENERIC;
-    x->rect = usable_rect(x->rect);
+    x->rect = possible_window(x->rect);
     if (x->holder)
         object_method(x->holder, "setrect"_sym, &x->rect);
     else
@@ -752,7 +743,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->patcher = patcher;
     x->topview = &x->header;
-    x->rect = usable_rect(patcher->defrect);
+    x->rect = possible_window(patcher->defrect);
     x->zoomfactor = possible_zoom(patcher->zoomfactor);
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;

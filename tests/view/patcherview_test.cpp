@@ -239,7 +239,10 @@ TEST_F(PatcherView, BearsNumbersThatNoWindowHas) {
     patcherview_get_rect(view, &rect);
     EXPECT_EQ(rect.x, 0);
     EXPECT_EQ(rect.y, -32767);
-    EXPECT_EQ(view->canvas->getWidth(), 32767);
+    EXPECT_EQ(view->canvas->getWidth(), 16384);
+    const _rect large{0, 0, 1e300, 1e300}; // a picture of it has to fit into memory
+    patcherview_set_rect(view, &large);
+    EXPECT_EQ(view->canvas->getHeight(), 4096);
 }
 
 // Everybody reaches the views through their patcher.
