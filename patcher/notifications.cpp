@@ -166,7 +166,7 @@ void jpatcher_patchernotify(void* patcher, symbol* what) {
     notify(x, what, x, dopatchernotify);
     if (!x)
         return;
-    if (x->tabimpl && what == "title"_sym)
+    if (what == "title"_sym && x->tabimpl)
         patchertabimpl_updatename(x->tabimpl);
     void* snapshots = nullptr;
     if (what == "free"_sym && !object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots) &&

@@ -201,7 +201,10 @@ void* jpatcher_vis_imp(void* patcher, long tofront) {
     }
     if (tofront)
         each_view(x, [](void* view) { object_method(view, "moveifoffdisplay"_sym); });
+    symbol* const id = x->patcherid;
     jpatcher_patchernotify(x, "vis"_sym);
+    if (jpatcher_frompatcherid(id) != x)
+        return nullptr; // something in it didn't want to be seen
     if (!x->workspacedisabled && !jpatcher_getparentpatcher(x))
         zubworkspace_addclient(zubworkspace_getglobal(), x);
     return first_view(x);

@@ -127,6 +127,7 @@ static void patcherview_ownervis(_patcherview* x, void* owner) {
 // --- What the patcher tells
 
 static void leave_patcher(_patcherview* x);
+static void say_goodbye(_patcherview* x);
 
 static void follow_patcher(_patcherview* x, symbol* attribute) {
     object_attr_touch(x, attribute);
@@ -135,10 +136,14 @@ static void follow_patcher(_patcherview* x, symbol* attribute) {
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
-        if (x->freeing)
+        if (x->freeing) {
             leave_patcher(x);
-        else
+        } else if (x->busy) { // who called still looks at the view
+            say_goodbye(x);
+            defer_low(x, (method)object_free, nullptr, 0, nullptr);
+        } else {
             object_free(x);
+        }
         return;
     }
     if (x->freeing)
@@ -777,7 +782,9 @@ static void leave_patcher(_patcherview* x) {
     if (holder && x->ownswindow)
         object_method(holder, "invis"_sym);
     delete std::exchange(x->canvas, nullptr);
-    if (holder && x->ownswindow)
+    if (holder && x->ownswindow && x->busy) // the window may be what called
+        defer_low(holder, (method)object_free, nullptr, 0, nullptr);
+    else if (holder && x->ownswindow)
         object_free(holder);
     for (object* heard : {x->owner, x->captionowner, x->findmaster})
         if (heard)
@@ -787,9 +794,7 @@ static void leave_patcher(_patcherview* x) {
 }
 
 // The boxes hear everything while the view still follows the patcher, which one of them may free.
-static void patcherview_free(_patcherview* x) {
-    if (!x->patcher)
-        return;
+static void say_goodbye(_patcherview* x) {
     patcherview_activate(x, 0);
     x->freeing = 1;
     if (x->canvas)
@@ -800,6 +805,11 @@ static void patcherview_free(_patcherview* x) {
         tell_boxes(x, "freepatcherview"_sym);
     if (x->patcher)
         leave_patcher(x);
+}
+
+static void patcherview_free(_patcherview* x) {
+    if (x->patcher)
+        say_goodbye(x);
 }
 
 void patcherview_initclass() {
