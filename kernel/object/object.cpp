@@ -257,6 +257,8 @@ static void release_memory(object* x) {
     symbol* bound = common_sym(hash_X);
     if (bound->thing == x)
         bound->thing = nullptr;
+    if (g_zub_newest == x)
+        g_zub_newest = nullptr;
     x->magic = 0;
     sysmem_freeptr(x);
 }

@@ -388,10 +388,15 @@ TEST_F(ObjectBox, HandsDroppedFilesToItsObject) {
     EXPECT_EQ(s_arguments, "testobject again sa b.txt");
 }
 
-// The old form of a line takes the newest object, whatever was made since.
-TEST_F(ObjectBox, TakesNoView) {
+// The old form of a line takes the newest object, whatever was made or freed since.
+TEST_F(ObjectBox, TakesNoViewAndNothingFreed) {
     _jpatcher* p = new_patcher();
     void* const view = show(p);
+    void* const gone = object_new_typed("box"_sym, "testobject"_sym, 0, nullptr);
+    ASSERT_EQ(g_zub_newest, gone);
+    object_free(gone);
+    EXPECT_EQ(g_zub_newest, nullptr);
+    g_zub_newest = view;
     _jbox* b = new_box(p, R"({"id": "obj-1", "donewobj": 1, "text": "x"})", "newobj");
     ASSERT_TRUE(b);
     EXPECT_NE(jbox_get_object(b), view);

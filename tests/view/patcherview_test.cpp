@@ -610,3 +610,15 @@ TEST_F(PatcherView, ClosesWithAllOthersOfItsPatcher) {
     sched_dequeue();
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }
+
+TEST_F(PatcherView, ScrollsNoFartherThanWholeNumbersGo) {
+    _jpatcher* p = new_patcher();
+    _jbox* const box = add(p, "obj-1", 0, 0);
+    _patcherview* view = show(p);
+    const juce::Component& content = view->canvas->getContentComponent();
+    const _rect rect{-1e10, -1e300, 2e10, 2e300};
+    jbox_set_patching_rect(box, &rect);
+    EXPECT_GT(content.getWidth(), 1 << 22);
+    EXPECT_GT(content.getHeight(), 1 << 22);
+    paint(view);
+}
