@@ -105,8 +105,23 @@ static void* pvar_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
+// The pvar to which x passes messages on, or null.
+static pvar* next_pvar(pvar* x) {
+    void* named = named_object(x);
+    return named && object_class(named) == s_pvar_class ? (pvar*)named : nullptr;
+}
+
+// Whether the names lead from pvar to pvar for ever: there is nobody to receive the message then.
+static bool runs_in_circles(pvar* x) {
+    for (pvar* behind = x; (x = next_pvar(x)) && (x = next_pvar(x));)
+        if (x == (behind = next_pvar(behind)))
+            return true;
+    return false;
+}
+
 static void pvar_anything(pvar* x, symbol* selector, long argc, atom* argv) {
-    if (void* named = named_object(x))
+    void* named = named_object(x);
+    if (named && !runs_in_circles(x))
         typedmess(named, selector, (short)argc, argv);
 }
 

@@ -465,6 +465,15 @@ static bool take_rect(long count, const atom* atoms, _rect* rect) {
     return true;
 }
 
+// A file may name any size.
+static void size_canvas(_patcherview* x) {
+    constexpr double largest = 32767; // no window is larger
+    const auto whole = [](double size) {
+        return juce::roundToInt(juce::jlimit(0., largest, size));
+    };
+    x->canvas->setSize(whole(x->rect.width), whole(x->rect.height));
+}
+
 static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
     return give_rect(content_rect(x), ac, av);
 }
@@ -476,7 +485,7 @@ static long set_rect(_patcherview* x, void*, long count, atom* atoms) {
     if (x->holder)
         object_method(x->holder, "setrect"_sym, &x->rect);
     else
-        x->canvas->setSize(juce::roundToInt(x->rect.width), juce::roundToInt(x->rect.height));
+        size_canvas(x);
     return 0;
 }
 
@@ -760,7 +769,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
-    x->canvas->setSize(juce::roundToInt(x->rect.width), juce::roundToInt(x->rect.height));
+    size_canvas(x);
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
     return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;

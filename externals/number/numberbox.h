@@ -45,6 +45,14 @@ static atom numberbox_convert(const atom* given) {
     return a;
 }
 
+// Whole numbers have a scale of 1, and stay at the last one.
+static void numberbox_step(atom* value, long steps, double scale) {
+    if (numberbox_decimals)
+        value->value.as_float = (value->value.as_float * scale + (double)steps) / scale;
+    else if (__builtin_add_overflow(value->value.as_long, steps, &value->value.as_long))
+        value->value.as_long = steps < 0 ? INT64_MIN : INT64_MAX;
+}
+
 static void numberbox_change(numberbox* x, const atom* given) {
     atom a = numberbox_convert(given);
     if (x->minimum.type != ATYPE_SYM && atom_getfloat(&a) < atom_getfloat(&x->minimum))
@@ -139,10 +147,7 @@ static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers
     case 30: // up and down
     case 31:
         numberbox_type(x, "");
-        if (numberbox_decimals)
-            value.value.as_float += character == 30 ? 1 : -1;
-        else
-            value.value.as_long += character == 30 ? 1 : -1;
+        numberbox_step(&value, character == 30 ? 1 : -1, 1);
         numberbox_send(x, &value);
         return 1;
     }
@@ -256,10 +261,7 @@ static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifi
 static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifiers) {
     long steps = (long)(x->from - point.y);
     atom value = x->dragged;
-    if (numberbox_decimals)
-        value.value.as_float = (value.value.as_float * x->scale + (double)steps) / x->scale;
-    else
-        value.value.as_long += steps;
+    numberbox_step(&value, steps, x->scale);
     int64_t before = x->value;
     if (x->typed[0])
         numberbox_type(x, "");

@@ -159,6 +159,8 @@ TEST_F(Boxes, FollowTheMouse) {
     new_box("message", R"({"patching_rect": [60, 0, 40, 22], "text": "hello"})");
     new_box("number", R"({"patching_rect": [110, 0, 50, 22]})");
     new_box("slider", R"({"patching_rect": [0, 50, 120, 20], "size": 101})");
+    new_box("number",
+            R"({"patching_rect": [170, 0, 50, 22], "value": 9223372036854775806})");
     _patcherview* const view = show(patcher);
     const struct {
         double x, y, to_x, to_y;
@@ -171,6 +173,7 @@ TEST_F(Boxes, FollowTheMouse) {
         {130, 10, 130, 5, "int 5"},
         {130, 10, 130, 40, "int -25"},
         {60, 60, 500, 60, "int 50, int 100"},
+        {190, 20, 190, 10, "int 9223372036854775807"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);

@@ -195,6 +195,21 @@ TEST_F(PatcherObjects, PvarFollowsAName) {
     EXPECT_EQ(posted(), "pvar: bad outlet count argument");
 }
 
+TEST_F(PatcherObjects, PvarsThatNameEachOtherHaveNoReceiver) {
+    _jpatcher* patcher = new_patcher();
+    const auto make = [&](const char* name, const char* looksfor) {
+        const std::string json = std::string(R"({"zubclass": "newobj", "varname": ")") + name +
+                                 R"(", "text": "pvar )" + looksfor + "\"}";
+        return jbox_get_object(new_box(patcher, json.c_str(), "newobj"));
+    };
+    void* const outside = make("a", "b");
+    make("b", "c");
+    make("c", "b");
+    void* const alone = make("d", "d");
+    for (void* pvar : {outside, alone})
+        send_text(pvar, 0, "5");
+}
+
 TEST_F(PatcherObjects, ThispatcherGetsTheAnswers) {
     _jpatcher* patcher = new_patcher();
     void* x = make_in(patcher, "thispatcher");

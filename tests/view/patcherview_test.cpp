@@ -621,4 +621,6 @@ TEST_F(PatcherView, ScrollsNoFartherThanWholeNumbersGo) {
     EXPECT_GT(content.getWidth(), 1 << 22);
     EXPECT_GT(content.getHeight(), 1 << 22);
     paint(view);
+    patcherview_set_rect(view, &rect);
+    EXPECT_EQ(view->canvas->getWidth(), 32767);
 }
