@@ -1,8 +1,9 @@
 #include "kernel/containers/wordlock.h"
 
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <chrono>
-#include <gtest/gtest.h>
 #include <mutex>
 #include <thread>
 #include <vector>
