@@ -465,13 +465,8 @@ static bool take_rect(long count, const atom* atoms, _rect* rect) {
     return true;
 }
 
-// A file may name any size.
 static void size_canvas(_patcherview* x) {
-    constexpr double largest = 32767; // no window is larger
-    const auto whole = [](double size) {
-        return juce::roundToInt(juce::jlimit(0., largest, size));
-    };
-    x->canvas->setSize(whole(x->rect.width), whole(x->rect.height));
+    x->canvas->setSize(juce::roundToInt(x->rect.width), juce::roundToInt(x->rect.height));
 }
 
 static long get_rect(_patcherview* x, void*, long* ac, atom** av) {

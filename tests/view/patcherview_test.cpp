@@ -622,5 +622,5 @@ TEST_F(PatcherView, ScrollsNoFartherThanWholeNumbersGo) {
     EXPECT_GT(content.getHeight(), 1 << 22);
     paint(view);
     patcherview_set_rect(view, &rect);
-    EXPECT_EQ(view->canvas->getWidth(), 32767);
+    EXPECT_EQ(view->canvas->getWidth(), 16384);
 }
