@@ -17,12 +17,41 @@ struct t_jsvg {
 
 // --- Reading
 
+// Whoever reads or draws elements goes down into each of them.
+static bool is_too_deep(const char* text) {
+    constexpr int deepest = 200;
+    int depth = 0;
+    while ((text = strchr(text, '<'))) {
+        const char next = *++text;
+        if (next == '/') {
+            --depth;
+        } else if (next != '!' && next != '?') {
+            text = strchr(text, '>');
+            if (!text)
+                return false;
+            if (text[-1] != '/' && ++depth > deepest)
+                return true;
+        }
+    }
+    return false;
+}
+
+// Entities that stand for each other would be put in for ever.
+static bool has_nested_entities(const juce::String& text) {
+    return text.fromFirstOccurrenceOf("<!ENTITY", false, true)
+        .upToFirstOccurrenceOf("<svg", false, true)
+        .containsChar('&');
+}
+
 static std::unique_ptr<t_jsvg> parse(const juce::String& text) {
+    if (is_too_deep(text.toRawUTF8()) || has_nested_entities(text))
+        return nullptr;
     const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(text);
     if (!xml || !xml->hasTagNameIgnoringNamespace("svg"))
         return nullptr;
     // Without a size of its own, a drawing has that of its coordinates.
-    const auto box = juce::StringArray::fromTokens(xml->getStringAttribute("viewBox"), " ,", "");
+    auto box = juce::StringArray::fromTokens(xml->getStringAttribute("viewBox"), " ,\t\r\n", "");
+    box.removeEmptyStrings();
     float size[2];
     for (const auto& [i, side] : {std::pair(0, "width"), {1, "height"}}) {
         const juce::String own = xml->getStringAttribute(side);

@@ -5,7 +5,7 @@
 using VectorDrawings = ViewTest;
 
 static const char* const s_text =
-    R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 10">
+    R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0, 0, 20, 10">
          <rect x="0" y="0" width="10" height="10" fill="#ff0000"/>
          <rect x="10" y="0" width="5" height="10" fill="#0000ff"/>
        </svg>)";
@@ -50,6 +50,37 @@ TEST_F(VectorDrawings, FitIntoARectangleAndChangeTheirColors) {
     jsvg_destroy(other);
     jsvg_remap_destroy(remap);
     jsvg_destroy(svg);
+}
+
+// As from a damaged file: each is drawn in part or refused.
+TEST_F(VectorDrawings, ComeToAnEnd) {
+    const auto nested = [](int depth) {
+        std::string text;
+        for (int i = 0; i < depth; ++i)
+            text += "<g>";
+        for (int i = 0; i < depth; ++i)
+            text += "</g>";
+        return text;
+    };
+    const std::string cases[] = {
+        "<use id='a' xlink:href='#a'/>",
+        "<linearGradient id='a' xlink:href='#a'/><rect fill='url(#a)' width='9' height='9'/>",
+        "<clipPath id='a'><g><rect clip-path='url(#a)' width='9' height='9'/></g></clipPath>"
+        "<rect clip-path='url(#a)' width='9' height='9'/>",
+        nested(100),
+        nested(100000),
+        "<rect width='1e30' height='nan' transform='scale(0)'/>",
+    };
+    for (const std::string& inside : cases) {
+        SCOPED_TRACE(inside.substr(0, 60));
+        const std::string text =
+            "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'>" + inside + "</svg>";
+        t_jsvg* const svg = jsvg_create_from_xmlstring(text.c_str());
+        colors(svg, {});
+        jsvg_destroy(svg);
+    }
+    EXPECT_FALSE(jsvg_create_from_xmlstring(
+        "<!DOCTYPE svg [<!ENTITY a '&xa;'>]><svg width='9' height='9' id='&a;'/>"));
 }
 
 TEST_F(VectorDrawings, AreNullWhenTheyCannotBeRead) {
