@@ -7,6 +7,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <algorithm>
 #include <cstring>
 
 static const juce::Displays& displays() {
@@ -123,8 +124,10 @@ void jmouse_setcursor(long kind) {
 }
 
 void jmouse_setcursor_surface(t_jsurface* s, long hotx, long hoty) {
-    if (s)
-        show_cursor({s->image, (int)hotx, (int)hoty});
+    if (!s || !s->image.isValid())
+        return;
+    const auto within = [](long place, int size) { return (int)std::clamp(place, 0L, size - 1L); };
+    show_cursor({s->image, within(hotx, s->image.getWidth()), within(hoty, s->image.getHeight())});
 }
 
 // --- Commands

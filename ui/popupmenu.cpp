@@ -4,6 +4,7 @@
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
@@ -252,7 +253,7 @@ void jpopupmenu_addsubmenu(t_jpopupmenu* m, const char* text, t_jpopupmenu* subm
 // --- Showing
 
 static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int preselected) {
-    if (!m || juce::Desktop::getInstance().getDisplays().displays.isEmpty())
+    if (!m || !jmonitor_getnumdisplays())
         return 0;
     m->update_look();
     juce::PopupMenu::Options options = where.withStandardItemHeight((int)m->itemheight)
@@ -261,8 +262,7 @@ static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int pres
     if (preselected > 0)
         options = options.withItemThatMustBeVisible(preselected)
                       .withInitiallyHighlightedItem(preselected);
-    const juce::PopupMenu shown = m->menu; // `m` may be destroyed meanwhile
-    return std::max(juce::PopupMenu(shown).showMenu(options), 0);
+    return std::max(juce::PopupMenu(m->menu).showMenu(options), 0); // `m` may go meanwhile
 }
 
 static juce::PopupMenu::Options at(double x, double y, double width = 1, double height = 1) {
@@ -280,7 +280,7 @@ int jpopupmenu_popup_belowrect(t_jpopupmenu* m, _rect r, int preselected) {
 
 static juce::Point<int> size_of(t_jpopupmenu* m) {
     int width = 0, height = 0;
-    if (m && !juce::Desktop::getInstance().getDisplays().displays.isEmpty()) {
+    if (m && jmonitor_getnumdisplays()) {
         m->update_look();
         m->menu.getSize(width, height);
     }
@@ -330,6 +330,9 @@ void jpopupmenu_setitemcallback(jpopupmenu_itemcallback function, void* data) {
 // --- For the framework
 
 juce::PopupMenu& jpopupmenu_getjucemenu(t_jpopupmenu* m) {
+    static juce::PopupMenu none;
+    if (!m)
+        return none;
     m->update_look();
     return m->menu;
 }
