@@ -2,15 +2,11 @@
 #include "graphics/context.h"
 
 #include "graphics/fonts.h"
-#include "zub/symbol.h"
+#include "kernel/object/symbol_literal.h"
 
 #include <algorithm>
 #include <cmath>
 #include <new>
-
-static juce::AffineTransform affine(const jgraphics_matrix& m) {
-    return {(float)m.xx, (float)m.xy, (float)m.x0, (float)m.yx, (float)m.yy, (float)m.y0};
-}
 
 static jgraphics_matrix matrix(const juce::AffineTransform& t) {
     return {t.mat00, t.mat01, t.mat02, t.mat10, t.mat11, t.mat12};
@@ -18,7 +14,7 @@ static jgraphics_matrix matrix(const juce::AffineTransform& t) {
 
 t_jgraphics::t_jgraphics() {
     now.source = juce::Colours::black;
-    now.fontname = gensym("Arial");
+    now.fontname = "Arial"_sym;
 }
 
 t_jgraphics::~t_jgraphics() {
@@ -113,23 +109,24 @@ void jgraphics_restore(t_jgraphics* g) {
 // Whole pixels as a rectangle: whatever is drawn then is drawn faster.
 void clip_to(t_jgraphics* g, const _rect& r) {
     const juce::AffineTransform& t = g->now.transform;
-    juce::Path outline;
-    outline.addRectangle((float)r.x, (float)r.y, (float)r.width, (float)r.height);
-    outline.applyTransform(t);
+    const juce::Rectangle<float> whole((float)r.x, (float)r.y, (float)r.width, (float)r.height);
     const juce::Rectangle<float> area =
-        outline.getBounds().getIntersection(g->target->getClipBounds().toFloat());
+        whole.transformedBy(t).getIntersection(g->target->getClipBounds().toFloat());
     const juce::Rectangle<int> pixels = area.toNearestIntEdges();
     const auto differs = [](float edge, int pixel) {
         return std::fabs(edge - (float)pixel) > 1e-3f;
     };
-    if (t.mat01 == 0 && t.mat10 == 0 && !differs(area.getX(), pixels.getX()) &&
-        !differs(area.getY(), pixels.getY()) && !differs(area.getRight(), pixels.getRight()) &&
+    const bool upright = t.mat01 == 0 && t.mat10 == 0;
+    if (upright && !differs(area.getX(), pixels.getX()) && !differs(area.getY(), pixels.getY()) &&
+        !differs(area.getRight(), pixels.getRight()) &&
         !differs(area.getBottom(), pixels.getBottom())) {
         g->target->reduceClipRegion(pixels);
         return;
     }
     g->target->reduceClipRegion(area.getSmallestIntegerContainer());
-    g->target->reduceClipRegion(outline);
+    juce::Path outline;
+    outline.addRectangle(upright ? area : whole);
+    g->target->reduceClipRegion(outline, upright ? juce::AffineTransform() : t);
 }
 
 void jgraphics_clip(t_jgraphics* g, double x, double y, double width, double height) {
@@ -545,13 +542,8 @@ void jgraphics_set_dash(t_jgraphics* g, const double* lengths, long count, doubl
         return;
     g->now.dash.clear();
     g->now.dashoffset = offset;
-    double sum = 0;
-    for (long i = 0; lengths && i < count; ++i) {
+    for (long i = 0; lengths && i < count; ++i)
         g->now.dash.push_back((float)std::max(lengths[i], 0.0));
-        sum += g->now.dash.back();
-    }
-    if (!(sum > 0.01)) // a pattern that never gets ahead
-        g->now.dash.clear();
 }
 
 // --- Text
@@ -559,7 +551,7 @@ void jgraphics_set_dash(t_jgraphics* g, const double* lengths, long count, doubl
 void jgraphics_select_font_face(t_jgraphics* g, const char* name, long slant, long weight) {
     if (!g)
         return;
-    g->now.fontname = gensym(name && *name ? name : "Arial");
+    g->now.fontname = name && *name ? gensym(name) : "Arial"_sym;
     g->now.slant = slant != 0;
     g->now.weight = weight != 0;
 }

@@ -79,6 +79,10 @@ struct t_jgraphics {
 
 void clip_to(t_jgraphics* g, const _rect& r); // there has to be a target
 
+inline juce::AffineTransform affine(const jgraphics_matrix& m) {
+    return {(float)m.xx, (float)m.xy, (float)m.x0, (float)m.yx, (float)m.yy, (float)m.y0};
+}
+
 // Draws into a component's paint call, which must outlive the context. The size is in user units.
 t_jgraphics* jgraphics_create_internal(juce::Graphics& g, juce::AffineTransform transform,
                                        double width, double height);

@@ -100,8 +100,8 @@ void jgraphics_filltype_from_fillspec(const _fillspec* fill, double x, double y,
     if (!fill->explicitpoints && width > 0 && height > 0) {
         const double angle = fill->angle * juce::MathConstants<double>::pi / 180;
         const double dx = std::cos(angle), dy = -std::sin(angle);
-        const double half =
-            (std::fabs(width * dx) + std::fabs(height * dy)) / 2 * std::max(fill->proportion, 0.0);
+        const double all = std::fabs(width * dx) + std::fabs(height * dy);
+        const double half = std::max(all * fill->proportion / 2, 1.0); // else there is one colour
         from = {0.5 - dx * half / width, 0.5 - dy * half / height};
         to = {0.5 + dx * half / width, 0.5 + dy * half / height};
     }
@@ -143,8 +143,7 @@ long jgraphics_attr_setfill_transformed(void* x, symbol* name, t_jgraphics* g, c
     juce::FillType type;
     jgraphics_filltype_from_fillspec(&fill, rect->x, rect->y, rect->width, rect->height, &type);
     if (m)
-        type.transform = juce::AffineTransform((float)m->xx, (float)m->xy, (float)m->x0,
-                                               (float)m->yx, (float)m->yy, (float)m->y0);
+        type.transform = affine(*m);
     g->now.source = type.transformed(g->now.transform);
     return KERR_NONE;
 }

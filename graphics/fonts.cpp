@@ -1,7 +1,7 @@
 #include "graphics/fonts.h"
 
+#include "kernel/object/symbol_literal.h"
 #include "zub/jbox.h"
-#include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -124,6 +124,13 @@ float broken_text::widest(bool include_whitespace) const {
     for (const text_line& line : lines)
         width = std::max(width, include_whitespace ? line.full_width : line.width);
     return width;
+}
+
+int broken_text::end_within(double width, int start, int end) const {
+    int i = start;
+    while (i < end && right[i] - left[start] <= width)
+        ++i;
+    return i;
 }
 
 static void add_line(broken_text& text, int start, int end) {
@@ -272,7 +279,7 @@ t_jfont* jfont_create(const char* name, long slant, long weight, double size) {
     t_jfont* f = new (std::nothrow) t_jfont;
     if (!f)
         return nullptr;
-    f->name = gensym(name && *name ? name : "Arial");
+    f->name = name && *name ? gensym(name) : "Arial"_sym;
     f->slant = slant;
     f->weight = weight;
     f->size = size;
@@ -320,7 +327,7 @@ PROPERTY(long, weight, weight, 0)
 #undef PROPERTY
 
 symbol* jfont_get_family(t_jfont* font) {
-    return font ? font->name : gensym("");
+    return font ? font->name : ""_sym;
 }
 
 void jfont_set_family(t_jfont* font, symbol* family) {
@@ -400,17 +407,14 @@ void jfont_ellipsifytext(t_jfont* font, const char* text, double width, char** r
     if (!result)
         return;
     std::string cut = text ? text : "";
-    double measured;
-    jfont_text_measure(font, cut.c_str(), &measured, nullptr);
-    if (font && measured > width) {
+    broken_text whole;
+    if (font)
+        break_text(font->font, text, no_wrap, whole);
+    if (font && whole.widest(true) > width) {
         double ellipsis;
         jfont_text_measure(font, "…", &ellipsis, nullptr);
-        broken_text whole;
-        break_text(font->font, cut.c_str(), no_wrap, whole);
-        juce::String kept;
-        for (size_t i = 0; i < whole.characters.size() && whole.right[i] + ellipsis <= width; ++i)
-            kept += whole.characters[i];
-        cut = kept.trimEnd().toStdString() + "…";
+        const int end = whole.end_within(width - ellipsis, 0, (int)whole.characters.size());
+        cut = juce::String(whole.characters.data(), (size_t)end).trimEnd().toStdString() + "…";
     }
     *result = (char*)sysmem_newptr(cut.size() + 1);
     if (*result)
@@ -452,7 +456,7 @@ void jfont_normalizefontname(const char* name, symbol** family, symbol** style) 
 }
 
 symbol* jfont_get_default_fixedwidth_name() {
-    return gensym("Courier");
+    return "Courier"_sym;
 }
 
 double jgraphics_getfontscale() {

@@ -45,6 +45,7 @@ struct broken_text {
     float ascent;
 
     float widest(bool include_whitespace) const;
+    int end_within(double width, int start, int end) const; // of what is not wider, from `start`
 };
 
 constexpr double no_wrap = 1e9;

@@ -425,6 +425,42 @@ static void fill(t_jgraphics* g, double alpha) {
     paint_path(g, g->path, alpha);
 }
 
+// The context's dashes as JUCE takes them: pairs of a dash and a gap, from the start of the first.
+// None when there are none, or so many along the path that nobody could tell them apart.
+static std::vector<float> dash_pairs(const t_jgraphics::state& now, double scale,
+                                     const juce::Path& path) {
+    if (now.dash.empty())
+        return {};
+    std::vector<float> dash;
+    const size_t n = now.dash.size(), pairs = n % 2 ? 2 * n : n;
+    double sum = 0;
+    for (size_t i = 0; i < pairs; ++i) {
+        dash.push_back((float)(now.dash[i % n] * scale));
+        sum += dash.back();
+    }
+    if (!std::isfinite(sum) || !(sum * 1e5 > path.getLength())) // also for what is no number
+        return {};
+    double skip = std::fmod(now.dashoffset * scale, sum);
+    if (skip < 0)
+        skip += sum;
+    size_t first = 0;
+    while (skip > 0 && skip >= dash[first]) {
+        skip -= dash[first];
+        first = (first + 1) % pairs;
+    }
+    if (first || skip > 0) {
+        const float rest = (float)skip;
+        std::rotate(dash.begin(), dash.begin() + (long)first, dash.end());
+        dash.push_back(rest); // closes the cycle
+        dash[0] -= rest;
+        if (first % 2) // it starts in a gap
+            dash.insert(dash.begin(), 0);
+        else
+            dash.push_back(0);
+    }
+    return dash;
+}
+
 // The pen is round in the caller's coordinates.
 static void stroke(t_jgraphics* g, double alpha) {
     if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path) ||
@@ -446,38 +482,12 @@ static void stroke(t_jgraphics* g, double alpha) {
     const juce::Path& path = even ? g->path : uneven;
     const auto pen = stroke_type(g->now.linewidth * scale, g->now.linejoin, g->now.linecap);
     const float accuracy = (float)std::max(1.0, even ? 1 : std::max(sizex, sizey));
+    const std::vector<float> dash = dash_pairs(g->now, scale, path);
     juce::Path outline;
-    if (g->now.dash.empty()) {
+    if (dash.empty())
         pen.createStrokedPath(outline, path, {}, accuracy);
-    } else {
-        // The offset and an odd number of lengths: turned into a pattern of pairs that starts at 0.
-        std::vector<float> dash;
-        const size_t n = g->now.dash.size(), pairs = n % 2 ? 2 * n : n;
-        double sum = 0;
-        for (size_t i = 0; i < pairs; ++i) {
-            dash.push_back((float)(g->now.dash[i % n] * scale));
-            sum += dash.back();
-        }
-        double skip = std::fmod(g->now.dashoffset * scale, sum);
-        if (skip < 0)
-            skip += sum;
-        size_t first = 0;
-        while (skip > 0 && skip >= dash[first]) {
-            skip -= dash[first];
-            first = (first + 1) % pairs;
-        }
-        if (first || skip > 0) {
-            const float rest = (float)skip;
-            std::rotate(dash.begin(), dash.begin() + (long)first, dash.end());
-            dash.push_back(rest); // closes the cycle
-            dash[0] -= rest;
-            if (first % 2) // it starts in a gap
-                dash.insert(dash.begin(), 0);
-            else
-                dash.push_back(0);
-        }
+    else
         pen.createDashedStroke(outline, path, dash.data(), (int)dash.size(), {}, accuracy);
-    }
     if (!even)
         outline.applyTransform(t);
     paint_path(g, outline, alpha);

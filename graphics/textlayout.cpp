@@ -93,11 +93,8 @@ template <class Put> static void for_each_line(const t_jtextlayout* l, Put put) 
         } else {
             broken_text dots;
             break_text(l->font, "…", no_wrap, dots);
-            int end = line.start;
             const double room = l->rect.width - dots.lines[0].width;
-            while (end < line.visible_end &&
-                   l->broken.right[end] - l->broken.left[line.start] <= room)
-                ++end;
+            const int end = l->broken.end_within(room, line.start, line.visible_end);
             const float x = (float)l->rect.x;
             put(l->broken, line.start, end, x, y);
             put(dots, 0, 1,

@@ -22,7 +22,7 @@ typedef struct _fillspec {
     int8_t autogradient;
 } _fillspec;
 
-// What the dictionary doesn't have stays as it was.
+// What the dictionary doesn't have stays as it was, but without both points the angle counts.
 void fillspec_fromdictionary(_fillspec* fill, _dictionary* d);
 void fillspec_setdictionary(const _fillspec* fill, _dictionary* d);
 // As attributes: the colour under the name, the rest under "name_type", "name_color1" ...

@@ -342,6 +342,8 @@ TEST_F(Drawing, SurvivesOddNumbers) {
                             jgraphics_path_destroy);
         jgraphics_path_roundcorners(g, n());
         jgraphics_set_line_width(g, n());
+        const double dashes[] = {n(), n()};
+        jgraphics_set_dash(g, dashes, (long)random() % 3, n());
         jgraphics_stroke_preserve(g);
         jgraphics_fill(g);
     }
@@ -476,6 +478,17 @@ TEST_F(Colors, FillWithGradients) {
                      type.gradient->point2.y};
     };
     expect_rect(points(read), 60, 30, 60, 50);
+
+    const surface_ptr s = surface();
+    juce::Graphics target(s->image);
+    read.proportion = 0; // a sharp edge in the middle
+    juce::FillType type;
+    jgraphics_filltype_from_fillspec(&read, 0, 0, 20, 20, &type);
+    target.setFillType(type);
+    target.fillAll();
+    EXPECT_GT(pixel(s, 5, 8).red, 0.9);
+    EXPECT_GT(pixel(s, 5, 11).blue, 0.9);
+
     read.explicitpoints = 1;
     read.pt1 = {0, 0.5};
     read.pt2 = {1, 1};
