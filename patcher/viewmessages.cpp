@@ -53,8 +53,8 @@ void jpatcher_vis(_jpatcher* x) {
 void jpatcher_ownervis(_jpatcher* x, void* owner) {
     if (void* const view = view_at(x, 0))
         object_attr_setobj(view, "owner"_sym, owner);
-    else
-        jpatcher_makeview(x, owner);
+    else if (!jpatcher_makeview(x, owner))
+        return; // a box in it may have freed the patcher
     jpatcher_vis_imp(x, 1);
 }
 

@@ -176,35 +176,37 @@ long jpatcher_countbgboxes(void* patcher) {
 
 // Windows.
 
-static bool owns_window(void* view) {
-    return object_attr_getlong(view, "viewownswindow"_sym) != 0;
-}
-
-static bool has_window(_jpatcher* x) {
-    bool found = false;
-    each_view(x, [&](void* view) { found |= owns_window(view); });
-    return found;
+static bool has_window(const _jpatcher* x) {
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
+            return true;
+    return false;
 }
 
 void* jpatcher_vis_imp(void* patcher, long tofront) {
     auto* x = (_jpatcher*)patcher;
     if (!x)
         return nullptr;
+    // Something in it may not want to be seen, and free it.
+    const auto there = [x, id = x->patcherid] { return jpatcher_frompatcherid(id) == x; };
     if (!has_window(x)) {
         atom argument;
         atom_setobj(&argument, x);
         object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+        if (!there())
+            return nullptr;
     }
     if (_linklist* messages = std::exchange(x->vismessages, nullptr)) {
         linklist_methodall(messages, "invoke"_sym);
         object_free(messages);
+        if (!there())
+            return nullptr;
     }
     if (tofront)
         each_view(x, [](void* view) { object_method(view, "moveifoffdisplay"_sym); });
-    symbol* const id = x->patcherid;
     jpatcher_patchernotify(x, "vis"_sym);
-    if (jpatcher_frompatcherid(id) != x)
-        return nullptr; // something in it didn't want to be seen
+    if (!there())
+        return nullptr;
     if (!x->workspacedisabled && !jpatcher_getparentpatcher(x))
         zubworkspace_addclient(zubworkspace_getglobal(), x);
     return first_view(x);

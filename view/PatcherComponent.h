@@ -43,7 +43,7 @@ public:
     double getZoomFactor() const { return zoomController.getZoomFactor(); }
     juce::Colour getCurrentBackgroundColour() const; // the editing colour when unlocked
 
-    void lockedChanged();
+    void modeChanged(); // locked or not
     void presentationChanged();
     void backgroundChanged();
     void scrollBarsChanged();
@@ -83,6 +83,7 @@ public:
     void setSelectedLines(long count, const atom* atoms);
     SelectedComponentSet& getBoxSelection() { return boxSelection; }
     SelectedComponentSet& getLineSelection() { return lineSelection; }
+    void deselectAll();
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
     bool isMovingBoxes() const { return false; }
@@ -103,12 +104,13 @@ public:
     void setFocusBox(_jbox* box);
     void grabKeyboardFocus();
 
+    void sizeToView(); // where no window does it
     void resized() override;
     void paint(juce::Graphics&) override {}
 
 private:
     class Content;
-    struct Layer;
+    std::unique_ptr<juce::Component> makeContent();
     struct Target {
         _jbox* box = nullptr;
         int kind = 0;
@@ -120,9 +122,8 @@ private:
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
-    void updateVisibility(_jbox* box);
-    void updateVisibility(_jpatchline* line);
-    void modeChanged();
+    bool isShown(const _jbox* box) const; // in this layout and mode
+    bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
     Target targetAt(const juce::MouseEvent& event);
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
@@ -131,6 +132,7 @@ private:
     void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
+    void select(SelectableComponent* c, bool more);
     void setHotPort(const Target& target);
     void focusPressed(_jbox* box);
     bool giveKeyToBox(_jbox* box, struct typedkey key);
@@ -141,14 +143,13 @@ private:
     void endGesture();
 
     _patcherview* const view;
-    std::unique_ptr<Content> content; // what scrolls; gets the mouse events
-    std::unique_ptr<Layer> reference; // canvas point (0, 0) is at the controller's origin
+    std::unique_ptr<juce::Component> content; // what scrolls; gets the mouse events
+    juce::Component reference;                // canvas point (0, 0) is at the controller's origin
     ZoomController zoomController;
-    std::unique_ptr<Layer> boxLayer, lineLayer;
-    juce::Component toolsLayer, hideWhenDraggingLayer;
+    juce::Component boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
     bool scrollBarsStay = false; // also when there is nothing to scroll to
-    juce::Rectangle<int> area; // the part of the reference component that can be scrolled over
+    juce::Rectangle<int> area;   // the part of the reference component that can be scrolled over
 
     std::unordered_map<const void*, std::unique_ptr<BoxComponent>> boxes;
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;

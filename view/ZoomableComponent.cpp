@@ -1,9 +1,14 @@
 #include "view/ZoomableComponent.h"
 
 #include <algorithm>
+#include <cmath>
 
 const juce::Identifier ZoomableComponent::PROP_ZOOMABLECOMPONENT("ZoomableComponent");
 const juce::Identifier SelectableComponent::PROP_SELECTED("selected");
+
+double ZoomController::getPossibleZoom(double factor) {
+    return std::fmin(std::fmax(factor, 0.1), 16); // 0.1 for what is no number
+}
 
 void ZoomController::ZoomTo(double factor) {
     zoom = factor;

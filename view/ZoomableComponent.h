@@ -14,6 +14,8 @@ public:
 
     static constexpr int origin = 32768;
 
+    static double getPossibleZoom(double factor); // the nearest
+
     void ZoomTo(double factor);
     void moveOrigin(juce::Point<int> distance);
     void notifyZoom(juce::Component* c); // places it and all that lies in it anew

@@ -1,14 +1,11 @@
 #include "view/patcherview.h"
 
-#include "graphics/context.h"
-#include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/patcher.h"
 #include "patcher/pending.h"
-#include "view/BoxComponent.h"
-#include "view/PatcherComponent.h"
+#include "view/patcherview_attributes.h"
+#include "view/tellboxes.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
@@ -21,90 +18,40 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
-#include <cmath>
 #include <cstddef>
 #include <cstring>
 #include <utility>
-#include <vector>
 
 static zubclass* s_view_class;
 
-// --- Telling the boxes
-
-namespace {
-
-// Whoever hears of something may close the view, which waits while one of these exists, or free the
-// patcher, which takes the view along.
-class Busy {
-public:
-    explicit Busy(_patcherview* view) : x(view), canvas(view->canvas) { ++x->busy; }
-    ~Busy() {
-        if (there())
-            --x->busy;
-    }
-
-    bool there() const { return canvas != nullptr; }
-
-private:
-    _patcherview* const x;
-    const juce::WeakReference<juce::Component> canvas;
-
-    JUCE_DECLARE_NON_COPYABLE(Busy)
-};
-
-} // namespace
-
-// Calls tell(box) for every box, or tell(object) for what each holds. False when the view went
-// meanwhile.
-template <long flags, class Tell> static bool tell_each(_patcherview* x, Tell tell) {
-    const Busy busy(x);
-    const std::pair<const Busy&, Tell&> call(busy, tell);
-    jpatcher_iterate(
-        x->patcher,
-        (method) + [](decltype(call)* call, void* one) -> long {
-            if (one)
-                call->second(one);
-            return !call->first.there();
-        },
-        (void*)&call, flags, nullptr);
-    return busy.there();
-}
-
-static bool tell_boxes(_patcherview* x, symbol* message) {
-    return tell_each<PI_WANTBOX>(x, [=](void* box) {
-        if (const method hear = zgetfn(box, message))
-            hear(box, x);
-    });
-}
-
 // --- Visible or not
 
-static void show_boxes(_patcherview* x) {
+static void lay_boxes_out(_patcherview* x) {
     if (!std::exchange(x->seen, 1))
         jpatcher_update_boxes_before_vis(x->patcher);
 }
 
-static long set_visible(_patcherview* x, void*, long count, atom* atoms) {
+long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
     const bool visible = count > 0 && atom_getlong(atoms);
-    if (visible == (x->visible != 0) || !x->patcher)
+    if (visible == (x->visible != 0) || (visible && !x->patcher))
         return 0;
     if (visible)
-        show_boxes(x);
+        lay_boxes_out(x);
     x->visible = visible;
-    x->patcher->visibleviews += visible ? 1 : -1;
+    if (x->patcher)
+        x->patcher->visibleviews += visible ? 1 : -1;
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
     (visible ? zubwindow_attach : zubwindow_detach)(x);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
-    if (tell_boxes(x, message) && x->owner)
+    if (x->patcher && tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
     return 0;
 }
 
 static void patcherview_vis(_patcherview* x) {
     const Busy busy(x);
-    show_boxes(x);
+    lay_boxes_out(x);
     if (x->holder)
         object_method(x->holder, "vis"_sym);
     if (busy.there())
@@ -129,10 +76,6 @@ static void patcherview_ownervis(_patcherview* x, void* owner) {
 static void leave_patcher(_patcherview* x);
 static void say_goodbye(_patcherview* x);
 
-static void follow_patcher(_patcherview* x, symbol* attribute) {
-    object_attr_touch(x, attribute);
-}
-
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
@@ -153,6 +96,7 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
             patcherview_vis(x);
         return;
     }
+    const Busy busy(x);
     if (what == "enablehscroll"_sym)
         x->enablehscroll = x->patcher->enablehscroll;
     else if (what == "enablevscroll"_sym)
@@ -163,12 +107,12 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         x->canvas->patchernotify(what);
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
         what == "bglocked"_sym)
-        follow_patcher(x, "bgcolor"_sym);
+        object_attr_touch(x, "bgcolor"_sym);
     else if (what == "title"_sym || what == "filepath"_sym || what == "dirty"_sym)
-        follow_patcher(x, what);
+        object_attr_touch(x, what);
     else if (what == "imbed"_sym) // it has a box now, which may name it and colour it
         for (symbol* const attribute : {"title"_sym, "bgcolor"_sym, "dirty"_sym})
-            follow_patcher(x, attribute);
+            object_attr_touch(x, attribute);
 }
 
 static void patcherview_boxnotify(_patcherview* x, symbol*, long, atom* atoms) {
@@ -241,12 +185,16 @@ static void* patcherview_getassoc(_patcherview* x) {
 // --- Geometry
 
 static void patcherview_canvastoscreen(_patcherview* x, long* sx, long* sy, double cx, double cy) {
+    if (!x->canvas)
+        return;
     const juce::Point<int> point = x->canvas->canvasToScreen(cx, cy);
     *sx = point.x;
     *sy = point.y;
 }
 
 static void patcherview_screentocanvas(_patcherview* x, long sx, long sy, double* cx, double* cy) {
+    if (!x->canvas)
+        return;
     const juce::Point<double> point = x->canvas->screenToCanvas((int)sx, (int)sy);
     *cx = point.x;
     *cy = point.y;
@@ -262,11 +210,13 @@ static void patcherview_visiblecanvasrectnotify(_patcherview* x) {
 }
 
 static void patcherview_scrollviewtoshow(_patcherview* x, const _rect* rect, long animate) {
-    x->canvas->scrollToShow(*rect, animate != 0);
+    if (x->canvas)
+        x->canvas->scrollToShow(*rect, animate != 0);
 }
 
 static void patcherview_scrollto(_patcherview* x, long left, long top) {
-    x->canvas->scrollTo((double)left, (double)top, false);
+    if (x->canvas)
+        x->canvas->scrollTo((double)left, (double)top, false);
 }
 
 static void patcherview_moveifoffdisplay(_patcherview* x) {
@@ -274,18 +224,12 @@ static void patcherview_moveifoffdisplay(_patcherview* x) {
         object_method(x->holder, "moveifoffdisplay"_sym);
 }
 
-static _rect content_rect(_patcherview* x) {
-    if (x->holder)
-        object_method(x->holder, "getrect"_sym, &x->rect);
-    return x->rect;
-}
-
 // --- Closing and saving
 
 static bool shown_elsewhere(_patcherview* x) {
     for (const linklistelem* e = x->patcher->views ? x->patcher->views->head : nullptr; e;
          e = e->next)
-        if (e->thing && e->thing != x && object_attr_getchar(e->thing, "viewownswindow"_sym))
+        if (e->thing && e->thing != x && ((_patcherview*)e->thing)->ownswindow)
             return true;
     return false;
 }
@@ -379,12 +323,12 @@ static void patcherview_window(_patcherview* x, void* patcher, long count, atom*
 }
 
 static void patcherview_refreshscrollbarmode(_patcherview* x) {
-    x->canvas->scrollBarsChanged();
-    x->canvas->contentBoundsChanged();
+    if (x->canvas)
+        x->canvas->scrollBarsChanged();
 }
 
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
-    const juce::ComponentPeer* const peer = x->canvas->getPeer();
+    const juce::ComponentPeer* const peer = x->canvas ? x->canvas->getPeer() : nullptr;
     *handle = peer ? peer->getNativeHandle() : nullptr;
 }
 
@@ -397,9 +341,8 @@ static void* patcherview_hasfocus(_patcherview* x) {
     return (void*)(long)(x->canvas && x->canvas->hasKeyboardFocus(true));
 }
 
-static void patcherview_activate(_patcherview* x, long how) {
-    const bool active = how != 0;
-    if (active == (x->active != 0) || x->freeing)
+static void set_active(_patcherview* x, bool active) {
+    if (active == (x->active != 0))
         return;
     x->active = active;
     atom value;
@@ -410,308 +353,9 @@ static void patcherview_activate(_patcherview* x, long how) {
     });
 }
 
-// --- Attributes
-
-static long set_locked(_patcherview* x, void*, long count, atom* atoms) {
-    const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
-        return 0;
-    x->locked = locked;
-    const Busy busy(x);
-    x->canvas->lockedChanged();
-    if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
-        object_attr_touch(x, "bgcolor"_sym);
-    return 0;
-}
-
-static long set_presentation(_patcherview* x, void*, long count, atom* atoms) {
-    const bool on = count > 0 && atom_getlong(atoms);
-    if (on == (x->presentation != 0))
-        return 0;
-    x->presentation = on;
-    const Busy busy(x);
-    x->canvas->presentationChanged();
-    if (busy.there())
-        tell_boxes(x, "patcherview_notify_presentation"_sym);
-    return 0;
-}
-
-static double possible_zoom(double factor) {
-    return std::fmin(std::fmax(factor, 0.1), 16); // 0.1 for what is no number
-}
-
-static long set_zoomfactor(_patcherview* x, void*, long count, atom* atoms) {
-    const double factor = possible_zoom(count > 0 ? atom_getfloat(atoms) : 1);
-    if (factor == x->zoomfactor)
-        return 0;
-    x->zoomfactor = factor;
-    x->canvas->zoomTo(factor);
-    return 0;
-}
-
-static long give_rect(const _rect& rect, long* ac, atom** av) {
-    return give_atoms(4, ac, av, [&rect](atom* a) {
-        const double values[] = {rect.x, rect.y, rect.width, rect.height};
-        for (int i = 0; i < 4; ++i)
-            atom_setfloat(a + i, values[i]);
-    });
-}
-
-static bool take_rect(long count, const atom* atoms, _rect* rect) {
-    if (count < 4)
-        return false;
-    *rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-             atom_getfloat(atoms + 3)};
-    return true;
-}
-
-static void size_canvas(_patcherview* x) {
-    x->canvas->setSize(juce::roundToInt(x->rect.width), juce::roundToInt(x->rect.height));
-}
-
-static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
-    return give_rect(content_rect(x), ac, av);
-}
-
-static long set_rect(_patcherview* x, void*, long count, atom* atoms) {
-    if (!take_rect(count, atoms, &x->rect))
-        return KERR_GENERIC;
-    x->rect = possible_window(x->rect);
-    if (x->holder)
-        object_method(x->holder, "setrect"_sym, &x->rect);
-    else
-        size_canvas(x);
-    return 0;
-}
-
-static long get_visiblecanvasrect(_patcherview* x, void*, long* ac, atom** av) {
-    return give_rect(x->canvas->getVisibleCanvasRect(), ac, av);
-}
-
-static long set_visiblecanvasrect(_patcherview* x, void*, long count, atom* atoms) {
-    _rect rect;
-    if (!take_rect(count, atoms, &rect))
-        return KERR_GENERIC;
-    x->canvas->showCanvasRect(rect);
-    return 0;
-}
-
-static long get_bgcolor(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(4, ac, av, [x](atom* a) {
-        const _jrgba color = jrgba_from_juce_color(x->canvas->getCurrentBackgroundColour());
-        jrgba_to_atoms(&color, a);
-    });
-}
-
-template <symbol* (*value)(_patcherview*)>
-static long get_symbol(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) {
-        symbol* const text = x->patcher ? value(x) : nullptr;
-        atom_setsym(a, text ? text : ps_);
-    });
-}
-
-static symbol* title_of(_patcherview* x) {
-    return x->title ? x->title : jpatcher_get_windowtitle(x->patcher, nullptr);
-}
-
-static symbol* name_of(_patcherview* x) {
-    return jpatcher_get_name(x->patcher);
-}
-
-static symbol* filename_of(_patcherview* x) {
-    return jpatcher_get_filename(x->patcher);
-}
-
-static symbol* filepath_of(_patcherview* x) {
-    return jpatcher_get_filepath(x->patcher);
-}
-
-// A patcher that lies inside the file of another is saved with it.
-static symbol* savefilepath_of(_patcherview* x) {
-    for (_jpatcher* p = x->patcher; p; p = jpatcher_getparentpatcher(p))
-        if (symbol* const path = jpatcher_get_filepath(p); path && path != ps_)
-            return path;
-    return nullptr;
-}
-
-static long set_title(_patcherview* x, void*, long count, atom* atoms) {
-    symbol* const title = count > 0 ? atom_getsym(atoms) : ps_;
-    x->title = title && title != ps_ ? title : nullptr;
-    return 0;
-}
-
-static long get_titleoverride(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) { atom_setlong(a, x->title != nullptr); });
-}
-
-static long get_dirty(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) {
-        atom_setlong(a, x->patcher ? (long)jpatcher_get_dirty(x->patcher) : 0);
-    });
-}
-
-static long set_dirty(_patcherview* x, void*, long count, atom* atoms) {
-    return jpatcher_set_dirty(x->patcher, count > 0 && atom_getlong(atoms));
-}
-
-static long set_scrollbars(_patcherview* x, void* attribute, long count, atom* atoms) {
-    const int8_t on = count > 0 && atom_getlong(atoms);
-    (((_attr*)attribute)->name == "enablehscroll"_sym ? x->enablehscroll : x->enablevscroll) = on;
-    x->canvas->scrollBarsChanged();
-    x->canvas->contentBoundsChanged();
-    return 0;
-}
-
-template <bool horizontal> static long get_hasscroll(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) {
-        const PatcherViewport& viewport = x->canvas->getViewport();
-        atom_setlong(a, horizontal ? viewport.isHorizontalScrollBarShown()
-                                   : viewport.isVerticalScrollBarShown());
-    });
-}
-
-static long get_selectedboxes(_patcherview* x, void*, long* ac, atom** av) {
-    return x->canvas ? x->canvas->getSelectedBoxes(ac, av, 0, 0) : (long)KERR_GENERIC;
-}
-
-static long set_selectedboxes(_patcherview* x, void*, long count, atom* atoms) {
-    x->canvas->setSelectedBoxes(count, atoms);
-    return 0;
-}
-
-static long get_selectedlines(_patcherview* x, void*, long* ac, atom** av) {
-    return x->canvas ? x->canvas->getSelectedLines(ac, av) : (long)KERR_GENERIC;
-}
-
-static long set_selectedlines(_patcherview* x, void*, long count, atom* atoms) {
-    x->canvas->setSelectedLines(count, atoms);
-    return 0;
-}
-
-// The box whose text is typed, else the selected ones.
-static long get_fonttarget(_patcherview* x, void* attribute, long* ac, atom** av) {
-    if (!x->editbox)
-        return get_selectedboxes(x, attribute, ac, av);
-    return give_atoms(1, ac, av, [x](atom* a) { atom_setobj(a, x->editbox); });
-}
-
-// Objects that are forgotten when they go.
-template <object* _patcherview::*field>
-static long set_listener(_patcherview* x, void*, long count, atom* atoms) {
-    auto* const next = count > 0 ? (object*)atom_getobj(atoms) : nullptr;
-    if (next == x->*field)
-        return 0;
-    if (x->*field)
-        object_detach_byptr(x, x->*field);
-    x->*field = next;
-    if (next)
-        object_attach_byptr_register(x, next, "nobox"_sym);
-    return 0;
-}
-
-static long get_nextview(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) {
-        _linklist* const views = x->patcher ? x->patcher->views : nullptr;
-        const long index = views ? linklist_objptr2index(views, x) : -1;
-        atom_setobj(a, index < 0 ? nullptr : linklist_getindex(views, index + 1));
-    });
-}
-
-static long get_enabletransparentbg(_patcherview* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [x](atom* a) {
-        atom_setlong(a, x->patcher ? x->patcher->enabletransparentbgwithtitlebar : 0);
-    });
-}
-
-static void add_attributes(zubclass* c) {
-    constexpr long fixed = ATTR_FLAG_NOSET, user = ATTR_FLAG_USER_NOSET;
-#define FIELD(name) offsetof(_patcherview, name)
-    const attributerow rows[] = {
-        {.name = "patcher", .type = "object", .flags = fixed, .offset = FIELD(patcher)},
-        {.name = "owner",
-         .type = "object",
-         .flags = user,
-         .offset = FIELD(owner),
-         .set = set_listener<&_patcherview::owner>},
-        {.name = "topview", .type = "object", .flags = user, .offset = FIELD(topview)},
-        {.name = "nextview", .type = "object", .flags = fixed, .get = get_nextview},
-        {.name = "title", .type = "symbol", .get = get_symbol<title_of>, .set = set_title},
-        {.name = "titleoverride", .type = "char", .flags = fixed, .get = get_titleoverride},
-        {.name = "name", .type = "symbol", .flags = fixed, .get = get_symbol<name_of>},
-        {.name = "filename", .type = "symbol", .flags = fixed, .get = get_symbol<filename_of>},
-        {.name = "filepath", .type = "symbol", .flags = fixed, .get = get_symbol<filepath_of>},
-        {.name = "savefilepath",
-         .type = "symbol",
-         .flags = fixed,
-         .get = get_symbol<savefilepath_of>},
-        {.name = "dirty", .type = "char", .get = get_dirty, .set = set_dirty},
-        {.name = "bgcolor", .type = "float64", .flags = fixed, .get = get_bgcolor},
-        {.name = "enabletransparentbgwithtitlebar",
-         .type = "char",
-         .flags = fixed,
-         .get = get_enabletransparentbg},
-        {.name = "locked", .type = "char", .offset = FIELD(locked), .set = set_locked},
-        {.name = "presentation",
-         .type = "char",
-         .offset = FIELD(presentation),
-         .set = set_presentation},
-        {.name = "active", .type = "char", .flags = fixed, .offset = FIELD(active)},
-        {.name = "zoomfactor",
-         .type = "float64",
-         .offset = FIELD(zoomfactor),
-         .set = set_zoomfactor},
-        {.name = "unlockedinteraction", .type = "char", .offset = FIELD(unlockedinteraction)},
-        {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
-        {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
-        {.name = "overridelockedcommandenable",
-         .type = "char",
-         .offset = FIELD(overridelockedcommandenable)},
-        {.name = "selectedboxes",
-         .type = "atom",
-         .get = get_selectedboxes,
-         .set = set_selectedboxes},
-        {.name = "selectedlines",
-         .type = "atom",
-         .get = get_selectedlines,
-         .set = set_selectedlines},
-        {.name = "editbox", .type = "object", .flags = fixed, .offset = FIELD(editbox)},
-        {.name = "fonttarget", .type = "atom", .flags = fixed, .get = get_fonttarget},
-        {.name = "visible", .type = "char", .offset = FIELD(visible), .set = set_visible},
-        {.name = "rect", .type = "float64", .get = get_rect, .set = set_rect},
-        {.name = "windowrect", .type = "float64", .get = get_rect, .set = set_rect},
-        {.name = "visiblecanvasrect",
-         .type = "float64",
-         .get = get_visiblecanvasrect,
-         .set = set_visiblecanvasrect},
-        {.name = "minimumviewspan", .type = "float64", .offset = FIELD(minimumviewspan), .size = 4},
-        {.name = "enablehscroll",
-         .type = "char",
-         .offset = FIELD(enablehscroll),
-         .set = set_scrollbars},
-        {.name = "enablevscroll",
-         .type = "char",
-         .offset = FIELD(enablevscroll),
-         .set = set_scrollbars},
-        {.name = "hashorizscroll", .type = "char", .flags = fixed, .get = get_hasscroll<true>},
-        {.name = "hasvertscroll", .type = "char", .flags = fixed, .get = get_hasscroll<false>},
-        {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
-        {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
-        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
-        {.name = "captionowner",
-         .type = "object",
-         .flags = user,
-         .offset = FIELD(captionowner),
-         .set = set_listener<&_patcherview::captionowner>},
-        {.name = "findmaster",
-         .type = "object",
-         .flags = user,
-         .offset = FIELD(findmaster),
-         .set = set_listener<&_patcherview::findmaster>},
-    };
-#undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+static void patcherview_activate(_patcherview* x, long how) {
+    if (!x->freeing)
+        set_active(x, how != 0);
 }
 
 // --- Life
@@ -753,7 +397,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->patcher = patcher;
     x->topview = &x->header;
     x->rect = possible_window(patcher->defrect);
-    x->zoomfactor = possible_zoom(patcher->zoomfactor);
+    x->zoomfactor = ZoomController::getPossibleZoom(patcher->zoomfactor);
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
@@ -764,7 +408,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
-    size_canvas(x);
+    x->canvas->sizeToView();
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
     return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
@@ -775,7 +419,7 @@ static void leave_patcher(_patcherview* x) {
     jpatcher_unlinkview(patcher, x);
     if (x->ownswindow && !patcher->freeing && !linklist_getsize(patcher->views)) {
         // The next view begins where the last one ended.
-        patcher->defrect = content_rect(x);
+        patcherview_getsaverect(x, &patcher->defrect);
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
@@ -790,17 +434,17 @@ static void leave_patcher(_patcherview* x) {
         defer_low(holder, (method)object_free, nullptr, 0, nullptr);
     else if (holder && x->ownswindow)
         object_free(holder);
-    for (object* heard : {x->owner, x->captionowner, x->findmaster})
-        if (heard)
-            object_detach_byptr(x, heard);
+    for (object** heard : {&x->owner, &x->captionowner, &x->findmaster})
+        if (*heard)
+            object_detach_byptr(x, std::exchange(*heard, nullptr));
     object_detach_byptr(patcher, x);
     x->patcher = nullptr;
 }
 
 // The boxes hear everything while the view still follows the patcher, which one of them may free.
 static void say_goodbye(_patcherview* x) {
-    patcherview_activate(x, 0);
     x->freeing = 1;
+    set_active(x, false);
     if (x->canvas)
         x->canvas->setFocusBox(nullptr);
     if (x->visible)
@@ -822,7 +466,7 @@ void patcherview_initclass() {
     zubclass* const c = class_new("patcherview", (method)patcherview_new, (method)patcherview_free,
                                   sizeof(_patcherview), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_patcherview, obex));
-    add_attributes(c);
+    patcherview_addattributes(c);
     const struct {
         const char* name;
         method function;
@@ -875,76 +519,4 @@ void patcherview_initclass() {
         class_addmethod(c, m.function, m.name, m.type, 0);
     class_register("nobox"_sym, c);
     s_view_class = c;
-}
-
-// --- Functions
-
-t_jgraphics* patcherview_get_jgraphics(void* view) {
-    return view ? ((_patcherview*)view)->graphics : nullptr;
-}
-
-void patcherview_set_jgraphics(void* view, t_jgraphics* g) {
-    if (view)
-        ((_patcherview*)view)->graphics = g;
-}
-
-long patcherview_isboxselected(void* view, void* box) {
-    const auto* x = (_patcherview*)view;
-    const BoxComponent* const component =
-        x && x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
-    return component && component->isSelected();
-}
-
-long jbox_is_selected_in_view(_jbox* box, void* view) {
-    return view && !((_patcherview*)view)->locked && patcherview_isboxselected(view, box);
-}
-
-static void add_to_selection(SelectedComponentSet& selection,
-                             const juce::Array<SelectableComponent*>& more) {
-    juce::Array<SelectableComponent*> all = selection.getItemArray();
-    all.addArray(more);
-    selection.setSelectedComponents(all);
-}
-
-void patcherview_addboxestoselection(void* view, long count, atom* atoms) {
-    auto* const x = (_patcherview*)view;
-    juce::Array<SelectableComponent*> more;
-    for (long i = 0; i < count; ++i)
-        if (BoxComponent* c =
-                x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, atoms + i)))
-            if (c->isVisible())
-                more.add(c);
-    add_to_selection(x->canvas->getBoxSelection(), more);
-}
-
-void patcherview_addlinestoselection(void* view, long count, atom* atoms) {
-    auto* const x = (_patcherview*)view;
-    long selected = 0;
-    atom* all = nullptr;
-    if (x->canvas->getSelectedLines(&selected, &all))
-        return;
-    std::vector<atom> lines(all, all + selected);
-    lines.insert(lines.end(), atoms, atoms + count);
-    if (all)
-        sysmem_freeptr(all);
-    x->canvas->setSelectedLines((long)lines.size(), lines.data());
-}
-
-void patcherview_deselectall(void* view) {
-    if (!view)
-        return;
-    PatcherComponent* const canvas = ((_patcherview*)view)->canvas;
-    canvas->getBoxSelection().deselectAll();
-    canvas->getLineSelection().deselectAll();
-}
-
-void patcherview_getsaverect(void* view, _rect* rect) {
-    if (view && rect)
-        *rect = content_rect((_patcherview*)view);
-}
-
-void patcherview_get_zoomtable(void*, long* count, const long** percents) {
-    static const long steps[] = {25, 50, 75, 100, 125, 150, 200, 300, 400};
-    *count = sizeof(steps) / sizeof(*steps);
-    *percents = steps;
 }

@@ -1,8 +1,73 @@
 // What others ask of views besides their attributes and messages.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
+#include "zub/atom.h"
 #include "zub/obex.h"
+#include "zub/typedmess.h"
+
+#include <vector>
+
+t_jgraphics* patcherview_get_jgraphics(void* view) {
+    return view ? ((_patcherview*)view)->graphics : nullptr;
+}
+
+void patcherview_set_jgraphics(void* view, t_jgraphics* g) {
+    if (view)
+        ((_patcherview*)view)->graphics = g;
+}
+
+// --- Selection
+
+long patcherview_isboxselected(void* view, void* box) {
+    const auto* x = (_patcherview*)view;
+    const BoxComponent* const component =
+        x && x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
+    return component && component->isSelected();
+}
+
+long jbox_is_selected_in_view(_jbox* box, void* view) {
+    return view && !((_patcherview*)view)->locked && patcherview_isboxselected(view, box);
+}
+
+static std::vector<atom> with_selected(const SelectedComponentSet& selection, long count,
+                                       const atom* atoms) {
+    std::vector<atom> all;
+    for (SelectableComponent* c : selection.getItemArray())
+        atom_setobj(&all.emplace_back(), c->getObject());
+    all.insert(all.end(), atoms, atoms + count);
+    return all;
+}
+
+void patcherview_addboxestoselection(void* view, long count, atom* atoms) {
+    PatcherComponent* const canvas = ((_patcherview*)view)->canvas;
+    const std::vector<atom> all = with_selected(canvas->getBoxSelection(), count, atoms);
+    canvas->setSelectedBoxes((long)all.size(), all.data());
+}
+
+void patcherview_addlinestoselection(void* view, long count, atom* atoms) {
+    PatcherComponent* const canvas = ((_patcherview*)view)->canvas;
+    const std::vector<atom> all = with_selected(canvas->getLineSelection(), count, atoms);
+    canvas->setSelectedLines((long)all.size(), all.data());
+}
+
+void patcherview_deselectall(void* view) {
+    if (view && ((_patcherview*)view)->canvas)
+        ((_patcherview*)view)->canvas->deselectAll();
+}
+
+// --- Places
+
+void patcherview_getsaverect(void* view, _rect* rect) {
+    auto* const x = (_patcherview*)view;
+    if (!x || !rect)
+        return;
+    if (x->holder)
+        object_method(x->holder, "getrect"_sym, &x->rect);
+    *rect = x->rect;
+}
 
 void* patcherview_findpatcherview(_pt screen) {
     const juce::Point<int> point = juce::Point<double>(screen.x, screen.y).roundToInt();
@@ -12,6 +77,14 @@ void* patcherview_findpatcherview(_pt screen) {
             return canvas->getView();
     return nullptr;
 }
+
+void patcherview_get_zoomtable(void*, long* count, const long** percents) {
+    static const long steps[] = {25, 50, 75, 100, 125, 150, 200, 300, 400};
+    *count = sizeof(steps) / sizeof(*steps);
+    *percents = steps;
+}
+
+// --- Others
 
 void* patcherview_getmixerpatcherowner(void* view) {
     void* owner = nullptr;

@@ -17,6 +17,7 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <cmath>
 #include <dlfcn.h>
 #include <sstream>
 
@@ -159,8 +160,7 @@ TEST_F(Boxes, FollowTheMouse) {
     new_box("message", R"({"patching_rect": [60, 0, 40, 22], "text": "hello"})");
     new_box("number", R"({"patching_rect": [110, 0, 50, 22]})");
     new_box("slider", R"({"patching_rect": [0, 50, 120, 20], "size": 101})");
-    new_box("number",
-            R"({"patching_rect": [170, 0, 50, 22], "value": 9223372036854775806})");
+    new_box("number", R"({"patching_rect": [170, 0, 50, 22], "value": 9223372036854775806})");
     _patcherview* const view = show(patcher);
     const struct {
         double x, y, to_x, to_y;
@@ -371,7 +371,8 @@ TEST_F(Boxes, ComeFromOldTextFiles) {
     }
 }
 
-TEST_F(Boxes, LookLikeOneFamily) {
+// With ZUB_PICTURES one sees that they look like one family.
+TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
     const struct {
         const char* name;
         const char* json;
@@ -381,8 +382,8 @@ TEST_F(Boxes, LookLikeOneFamily) {
         {"button", R"({"patching_rect": [52, 50, 24, 24]})"},
         {"toggle", R"({"patching_rect": [90, 50, 24, 24]})"},
         {"toggle", R"({"patching_rect": [122, 50, 24, 24], "value": 1})"},
-        {"message", R"({"patching_rect": [160, 50, 90, 22], "text": "hello $1"})"},
-        {"newobj", R"({"patching_rect": [262, 50, 70, 22], "text": "metro 500"})"},
+        {"message", R"({"patching_rect": [160, 50, 90, 22], "text": "hello 1"})"},
+        {"newobj", R"({"patching_rect": [262, 50, 70, 22], "text": "pack 0 0"})"},
         {"number", R"({"patching_rect": [20, 90, 50, 22], "value": 127})"},
         {"flonum", R"({"patching_rect": [90, 90, 60, 22], "value": 0.125})"},
         {"number", R"({"patching_rect": [160, 90, 36, 22], "value": 1234567})"},
@@ -397,8 +398,9 @@ TEST_F(Boxes, LookLikeOneFamily) {
                         "text": "a longer message that wraps"})"},
     };
     _jbox *first = nullptr, *typed = nullptr;
+    std::vector<_jbox*> all;
     for (const auto& b : boxes) {
-        _jbox* const box = new_box(b.name, b.json);
+        _jbox* const box = all.emplace_back(new_box(b.name, b.json));
         if (!first && !strcmp(b.name, "button"))
             first = box;
         if (!typed && !strcmp(b.name, "number"))
@@ -407,6 +409,23 @@ TEST_F(Boxes, LookLikeOneFamily) {
     _patcherview* const view = show(patcher, 410, 230);
     send_text(first, 0, "bang");
     ViewTest::save(paint(view, 2), "locked.png");
+    const juce::Image image = paint(view);
+    const juce::Colour background = view->canvas->getCurrentBackgroundColour();
+    const auto coloured = [&](const juce::Rectangle<int>& area) {
+        int count = 0;
+        for (int y = area.getY(); y < area.getBottom(); ++y)
+            for (int x = area.getX(); x < area.getRight(); ++x)
+                count += image.getPixelAt(x, y) != background;
+        return count;
+    };
+    int inside = 0;
+    for (const _jbox* box : all) {
+        const _rect& r = box->patching_rect;
+        const int count = coloured({(int)r.x, (int)r.y, (int)r.width, (int)r.height});
+        EXPECT_GT(count, 20) << object_classname(box)->name << " at " << r.x;
+        inside += count;
+    }
+    EXPECT_EQ(coloured(image.getBounds()), inside);
     press(view, 200, 60);
     press(view, 50, 102);
     type(typed, "12");
@@ -414,5 +433,4 @@ TEST_F(Boxes, LookLikeOneFamily) {
     patcherview_set_locked(view, 0);
     ViewTest::save(paint(view, 2), "unlocked.png");
     sent();
-    posted();
 }

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
@@ -376,6 +377,12 @@ TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
     release(view, 20, 15);
     EXPECT_EQ(heard(), "");
     EXPECT_TRUE(patcherview_isboxselected(view, box_named(p, "a")));
+    for (const bool selected : {false, true}) { // with Shift one less, or one more
+        press(view, 20, 15,
+              juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::shiftModifier);
+        release(view, 20, 15);
+        EXPECT_EQ(patcherview_isboxselected(view, box_named(p, "a")), selected);
+    }
     // Whoever edits reaches every box.
     for (const char* attribute : {"ignoreclick", "hidden"}) {
         patcherview_deselectall(view);
@@ -398,6 +405,52 @@ TEST_F(PatcherView, SurvivesWhatBoxesDoInTheirMessages) {
     EXPECT_EQ(view->canvas->boxComponentFromBox(box), nullptr);
     EXPECT_EQ(heard().find("mousedrag"), std::string::npos);
     object_free(p); // takes its views along
+}
+
+// Whoever called the view may still ask it something until the queue runs.
+TEST_F(PatcherView, AnswersNothingOnceItsPatcherIsGone) {
+    _jpatcher* p = new_patcher();
+    symbol* const id = p->patcherid;
+    add(p, "a", 10, 10, ", \"hint\": \"patcherview_notify_locked free\"");
+    _patcherview* view = show(p);
+    patcherview_set_locked(view, 0);
+    ASSERT_EQ(jpatcher_frompatcherid(id), nullptr);
+    atom values[4];
+    for (atom& a : values)
+        atom_setlong(&a, 1);
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(view, &count, &names);
+    EXPECT_GT(count, 30);
+    for (long i = 0; i < count; ++i) {
+        SCOPED_TRACE(names[i]->name);
+        object_attr_setvalueof(view, names[i], 4, values);
+        long given = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(view, names[i], &given, &atoms);
+        sysmem_freeptr(atoms);
+    }
+    sysmem_freeptr(names);
+    double x = -7, y = -7;
+    object_method(view, "screentocanvas"_sym, 1L, 1L, &x, &y);
+    EXPECT_EQ(x, -7);
+    sched_dequeue();
+}
+
+TEST_F(PatcherView, ClosesThoughItsPatcherGoesWithTheLastMessage) {
+    _jpatcher* p = new_patcher();
+    symbol* const id = p->patcherid;
+    _jbox* const box = new_box(p, "newobj", R"({"id": "obj-1", "text": "active"})");
+    receiver* const last = receiver_new("last");
+    outlet_add(jbox_getoutlet(box, 0), last);
+    _patcherview* view = show(p);
+    ::heard();
+    object_method(view, "activate"_sym, 1L);
+    receiver_react(last, [p] { object_free(p); });
+    object_free(view); // tells of the inactive window
+    EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+    EXPECT_EQ(::heard(), "last: int 1\nlast: int 0");
+    sched_dequeue();
 }
 
 TEST_F(PatcherView, SurvivesWhatListenersDo) {
@@ -534,7 +587,10 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     viewport.constrainVisibleArea();
     EXPECT_EQ(viewport.getViewPosition(), juce::Point<int>()); // all is seen already
 
-    add(p, "far", 900, 700);
+    jbox_set_hidden(add(p, "far", 900, 700), 1);
+    EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
+    patcherview_set_locked(view, 0); // now it is there
+    EXPECT_GT(view->canvas->getContentComponent().getWidth(), 900);
     const _rect there{900, 700, 50, 20};
     object_method(view, "scrollviewtoshow"_sym, &there, 0L);
     _rect seen = view->canvas->getVisibleCanvasRect();

@@ -1,0 +1,342 @@
+#include "view/patcherview_attributes.h"
+
+#include "graphics/context.h"
+#include "patcher/attributetable.h"
+#include "view/tellboxes.h"
+#include "view/windowrect.h"
+#include "zub/linklist.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <cstddef>
+
+// The getter or setter that calls a function without the attribute, and fails once the patcher has
+// gone: a call under way may still hold the view.
+template <auto function> struct if_there;
+template <class... Value, long (*function)(_patcherview*, Value...)> struct if_there<function> {
+    static long call(_patcherview* x, void*, Value... value) {
+        return x->canvas ? function(x, value...) : (long)KERR_GENERIC;
+    }
+};
+
+// --- Mode
+
+static long set_locked(_patcherview* x, long count, atom* atoms) {
+    const bool locked = count > 0 && atom_getlong(atoms);
+    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
+        return 0;
+    x->locked = locked;
+    const Busy busy(x);
+    x->canvas->modeChanged();
+    if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
+        object_attr_touch(x, "bgcolor"_sym);
+    return 0;
+}
+
+static long set_presentation(_patcherview* x, long count, atom* atoms) {
+    const bool on = count > 0 && atom_getlong(atoms);
+    if (on == (x->presentation != 0))
+        return 0;
+    x->presentation = on;
+    const Busy busy(x);
+    x->canvas->presentationChanged();
+    if (busy.there())
+        tell_boxes(x, "patcherview_notify_presentation"_sym);
+    return 0;
+}
+
+static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
+    const double factor = ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
+    if (factor == x->zoomfactor)
+        return 0;
+    x->zoomfactor = factor;
+    x->canvas->zoomTo(factor);
+    return 0;
+}
+
+// --- Geometry
+
+static long give_rect(const _rect& rect, long* ac, atom** av) {
+    return give_atoms(4, ac, av, [&rect](atom* a) {
+        const double values[] = {rect.x, rect.y, rect.width, rect.height};
+        for (int i = 0; i < 4; ++i)
+            atom_setfloat(a + i, values[i]);
+    });
+}
+
+static bool take_rect(long count, const atom* atoms, _rect* rect) {
+    if (count < 4)
+        return false;
+    *rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
+             atom_getfloat(atoms + 3)};
+    return true;
+}
+
+static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
+    _rect rect;
+    patcherview_getsaverect(x, &rect);
+    return give_rect(rect, ac, av);
+}
+
+static long set_rect(_patcherview* x, long count, atom* atoms) {
+    _rect rect;
+    if (!take_rect(count, atoms, &rect))
+        return KERR_GENERIC;
+    x->rect = possible_window(rect);
+    if (x->holder)
+        object_method(x->holder, "setrect"_sym, &x->rect);
+    else
+        x->canvas->sizeToView();
+    return 0;
+}
+
+static long get_visiblecanvasrect(_patcherview* x, long* ac, atom** av) {
+    return give_rect(x->canvas->getVisibleCanvasRect(), ac, av);
+}
+
+static long set_visiblecanvasrect(_patcherview* x, long count, atom* atoms) {
+    _rect rect;
+    if (!take_rect(count, atoms, &rect))
+        return KERR_GENERIC;
+    x->canvas->showCanvasRect(rect);
+    return 0;
+}
+
+static long set_minimumviewspan(_patcherview* x, long count, atom* atoms) {
+    if (!take_rect(count, atoms, &x->minimumviewspan))
+        return KERR_GENERIC;
+    x->canvas->contentBoundsChanged();
+    return 0;
+}
+
+template <int8_t _patcherview::*enabled>
+static long set_scrollbar(_patcherview* x, long count, atom* atoms) {
+    x->*enabled = count > 0 && atom_getlong(atoms);
+    x->canvas->scrollBarsChanged();
+    return 0;
+}
+
+static long has_horizontalbar(_patcherview* x) {
+    return x->canvas && x->canvas->getViewport().isHorizontalScrollBarShown();
+}
+
+static long has_verticalbar(_patcherview* x) {
+    return x->canvas && x->canvas->getViewport().isVerticalScrollBarShown();
+}
+
+// --- What is shown
+
+static long get_bgcolor(_patcherview* x, long* ac, atom** av) {
+    return give_atoms(4, ac, av, [x](atom* a) {
+        const _jrgba color = jrgba_from_juce_color(x->canvas->getCurrentBackgroundColour());
+        jrgba_to_atoms(&color, a);
+    });
+}
+
+template <auto function> static long get_of_patcher(_patcherview* x, void*, long* ac, atom** av) {
+    return give_atoms(1, ac, av, [x](atom* a) { atom_put(a, function(x->patcher)); });
+}
+
+static symbol* title_of(_patcherview* x) {
+    return x->title || !x->patcher ? x->title : jpatcher_get_windowtitle(x->patcher, nullptr);
+}
+
+static long has_owntitle(_patcherview* x) {
+    return x->title != nullptr;
+}
+
+static long set_title(_patcherview* x, void*, long count, atom* atoms) {
+    symbol* const title = count > 0 ? atom_getsym(atoms) : ps_;
+    x->title = title && title != ps_ ? title : nullptr;
+    return 0;
+}
+
+// A patcher that lies inside the file of another is saved with it.
+static symbol* savefilepath_of(_patcherview* x) {
+    for (_jpatcher* p = x->patcher; p; p = jpatcher_getparentpatcher(p))
+        if (symbol* const path = jpatcher_get_filepath(p); path && path != ps_)
+            return path;
+    return nullptr;
+}
+
+static long set_dirty(_patcherview* x, long count, atom* atoms) {
+    return jpatcher_set_dirty(x->patcher, count > 0 && atom_getlong(atoms));
+}
+
+static void* next_view(_patcherview* x) {
+    _linklist* const views = x->patcher ? x->patcher->views : nullptr;
+    const long index = views ? linklist_objptr2index(views, x) : -1;
+    return index < 0 ? nullptr : linklist_getindex(views, index + 1);
+}
+
+static long is_transparent(_patcherview* x) {
+    return x->patcher && x->patcher->enabletransparentbgwithtitlebar;
+}
+
+// --- Selection
+
+static long get_selectedboxes(_patcherview* x, long* ac, atom** av) {
+    return x->canvas->getSelectedBoxes(ac, av, 0, 0);
+}
+
+static long set_selectedboxes(_patcherview* x, long count, atom* atoms) {
+    x->canvas->setSelectedBoxes(count, atoms);
+    return 0;
+}
+
+static long get_selectedlines(_patcherview* x, long* ac, atom** av) {
+    return x->canvas->getSelectedLines(ac, av);
+}
+
+static long set_selectedlines(_patcherview* x, long count, atom* atoms) {
+    x->canvas->setSelectedLines(count, atoms);
+    return 0;
+}
+
+// The box whose text is typed, else the selected ones.
+static long get_fonttarget(_patcherview* x, long* ac, atom** av) {
+    if (!x->editbox)
+        return get_selectedboxes(x, ac, av);
+    return give_atoms(1, ac, av, [x](atom* a) { atom_setobj(a, x->editbox); });
+}
+
+// --- Others
+
+// Objects that are forgotten when they go.
+template <object* _patcherview::*field>
+static long set_listener(_patcherview* x, void*, long count, atom* atoms) {
+    auto* const next = count > 0 ? (object*)atom_getobj(atoms) : nullptr;
+    if (next == x->*field)
+        return 0;
+    if (x->*field)
+        object_detach_byptr(x, x->*field);
+    x->*field = next;
+    if (next)
+        object_attach_byptr_register(x, next, "nobox"_sym);
+    return 0;
+}
+
+void patcherview_addattributes(zubclass* c) {
+    constexpr long fixed = ATTR_FLAG_NOSET, user = ATTR_FLAG_USER_NOSET;
+#define FIELD(name) offsetof(_patcherview, name)
+    const attributerow rows[] = {
+        {.name = "patcher", .type = "object", .flags = fixed, .offset = FIELD(patcher)},
+        {.name = "owner",
+         .type = "object",
+         .flags = user,
+         .offset = FIELD(owner),
+         .set = set_listener<&_patcherview::owner>},
+        {.name = "topview", .type = "object", .flags = user, .offset = FIELD(topview)},
+        {.name = "nextview", .type = "object", .flags = fixed, .get = get_value<next_view>},
+        {.name = "title", .type = "symbol", .get = get_value<title_of>, .set = set_title},
+        {.name = "titleoverride",
+         .type = "char",
+         .flags = fixed,
+         .get = get_value<has_owntitle>},
+        {.name = "name",
+         .type = "symbol",
+         .flags = fixed,
+         .get = get_of_patcher<jpatcher_get_name>},
+        {.name = "filename",
+         .type = "symbol",
+         .flags = fixed,
+         .get = get_of_patcher<jpatcher_get_filename>},
+        {.name = "filepath",
+         .type = "symbol",
+         .flags = fixed,
+         .get = get_of_patcher<jpatcher_get_filepath>},
+        {.name = "savefilepath",
+         .type = "symbol",
+         .flags = fixed,
+         .get = get_value<savefilepath_of>},
+        {.name = "dirty",
+         .type = "char",
+         .get = get_of_patcher<jpatcher_get_dirty>,
+         .set = if_there<set_dirty>::call},
+        {.name = "bgcolor", .type = "float64", .flags = fixed, .get = if_there<get_bgcolor>::call},
+        {.name = "enabletransparentbgwithtitlebar",
+         .type = "char",
+         .flags = fixed,
+         .get = get_value<is_transparent>},
+        {.name = "locked",
+         .type = "char",
+         .offset = FIELD(locked),
+         .set = if_there<set_locked>::call},
+        {.name = "presentation",
+         .type = "char",
+         .offset = FIELD(presentation),
+         .set = if_there<set_presentation>::call},
+        {.name = "active", .type = "char", .flags = fixed, .offset = FIELD(active)},
+        {.name = "zoomfactor",
+         .type = "float64",
+         .offset = FIELD(zoomfactor),
+         .set = if_there<set_zoomfactor>::call},
+        {.name = "unlockedinteraction", .type = "char", .offset = FIELD(unlockedinteraction)},
+        {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
+        {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
+        {.name = "overridelockedcommandenable",
+         .type = "char",
+         .offset = FIELD(overridelockedcommandenable)},
+        {.name = "selectedboxes",
+         .type = "atom",
+         .get = if_there<get_selectedboxes>::call,
+         .set = if_there<set_selectedboxes>::call},
+        {.name = "selectedlines",
+         .type = "atom",
+         .get = if_there<get_selectedlines>::call,
+         .set = if_there<set_selectedlines>::call},
+        {.name = "editbox", .type = "object", .flags = fixed, .offset = FIELD(editbox)},
+        {.name = "fonttarget",
+         .type = "atom",
+         .flags = fixed,
+         .get = if_there<get_fonttarget>::call},
+        {.name = "visible",
+         .type = "char",
+         .offset = FIELD(visible),
+         .set = patcherview_setvisible},
+        {.name = "rect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
+        {.name = "windowrect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
+        {.name = "visiblecanvasrect",
+         .type = "float64",
+         .get = if_there<get_visiblecanvasrect>::call,
+         .set = if_there<set_visiblecanvasrect>::call},
+        {.name = "minimumviewspan",
+         .type = "float64",
+         .offset = FIELD(minimumviewspan),
+         .set = if_there<set_minimumviewspan>::call,
+         .size = 4},
+        {.name = "enablehscroll",
+         .type = "char",
+         .offset = FIELD(enablehscroll),
+         .set = if_there<set_scrollbar<&_patcherview::enablehscroll>>::call},
+        {.name = "enablevscroll",
+         .type = "char",
+         .offset = FIELD(enablevscroll),
+         .set = if_there<set_scrollbar<&_patcherview::enablevscroll>>::call},
+        {.name = "hashorizscroll",
+         .type = "char",
+         .flags = fixed,
+         .get = get_value<has_horizontalbar>},
+        {.name = "hasvertscroll",
+         .type = "char",
+         .flags = fixed,
+         .get = get_value<has_verticalbar>},
+        {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
+        {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
+        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
+        {.name = "captionowner",
+         .type = "object",
+         .flags = user,
+         .offset = FIELD(captionowner),
+         .set = set_listener<&_patcherview::captionowner>},
+        {.name = "findmaster",
+         .type = "object",
+         .flags = user,
+         .offset = FIELD(findmaster),
+         .set = set_listener<&_patcherview::findmaster>},
+    };
+#undef FIELD
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+}

@@ -1,0 +1,9 @@
+// The attributes of views.
+#pragma once
+
+#include "view/patcherview.h"
+
+void patcherview_addattributes(zubclass* c);
+
+// The setter of "visible", which tells the boxes.
+long patcherview_setvisible(_patcherview* x, void* attribute, long count, atom* atoms);
