@@ -12,10 +12,12 @@
 #include "view/patcherview.h"
 
 #include <cmath>
+#include <unordered_map>
 
-// Belongs to the component that shows the box, and goes with it.
-struct boxlayer : juce::ReferenceCountedObject {
-    ~boxlayer() override {
+namespace {
+struct boxlayer {
+    boxlayer() = default;
+    ~boxlayer() {
         jgraphics_destroy(drawing);
         jgraphics_surface_destroy(picture);
     }
@@ -24,22 +26,34 @@ struct boxlayer : juce::ReferenceCountedObject {
     t_jgraphics* drawing = nullptr; // between start and end
     double scale = 0;               // pixels for each unit of the box
     bool valid = false;
+
+    JUCE_DECLARE_NON_COPYABLE(boxlayer)
 };
 
-static BoxComponent* find_component(void* box, void* view) {
-    PatcherComponent* const canvas = view ? ((_patcherview*)view)->canvas : nullptr;
-    return canvas ? canvas->boxComponentFromBox(box) : nullptr;
-}
+// A property of the component that shows the box: they go with it.
+struct boxlayers : juce::ReferenceCountedObject {
+    std::unordered_map<symbol*, boxlayer> byname;
+};
+} // namespace
 
-static juce::Identifier property(symbol* name) {
-    return "boxlayer " + juce::String::fromUTF8(name ? name->name : "");
+static boxlayers* find_layers(void* box, void* view, bool make) {
+    static const juce::Identifier property("boxlayers");
+    PatcherComponent* const canvas = view ? ((_patcherview*)view)->canvas : nullptr;
+    BoxComponent* const component = canvas ? canvas->boxComponentFromBox(box) : nullptr;
+    if (!component)
+        return nullptr;
+    juce::NamedValueSet& properties = component->getProperties();
+    if (make && !properties.contains(property))
+        properties.set(property, new boxlayers);
+    return dynamic_cast<boxlayers*>(properties[property].getObject());
 }
 
 static boxlayer* find_layer(void* box, void* view, symbol* name) {
-    BoxComponent* const component = find_component(box, view);
-    return component
-               ? dynamic_cast<boxlayer*>(component->getProperties()[property(name)].getObject())
-               : nullptr;
+    boxlayers* const layers = find_layers(box, view, false);
+    if (!layers)
+        return nullptr;
+    const auto found = layers->byname.find(name);
+    return found == layers->byname.end() ? nullptr : &found->second;
 }
 
 static double scale_of(t_jgraphics* g) {
@@ -51,12 +65,10 @@ static double scale_of(t_jgraphics* g) {
 }
 
 t_jgraphics* jbox_start_layer(void* box, void* view, symbol* name) {
-    BoxComponent* const component = find_component(box, view);
-    if (!component)
+    boxlayers* const layers = find_layers(box, view, true);
+    if (!layers)
         return nullptr;
-    boxlayer* layer = find_layer(box, view, name);
-    if (!layer)
-        component->getProperties().set(property(name), layer = new boxlayer);
+    boxlayer* const layer = &layers->byname[name];
     _rect rect{};
     jbox_get_rect_for_view(box, view, &rect);
     const double scale = scale_of(patcherview_get_jgraphics(view));
@@ -101,6 +113,6 @@ void jbox_invalidate_layer(void* box, void* view, symbol* name) {
 }
 
 void jbox_remove_layer(void* box, void* view, symbol* name) {
-    if (BoxComponent* const component = find_component(box, view))
-        component->getProperties().remove(property(name));
+    if (boxlayers* const layers = find_layers(box, view, false))
+        layers->byname.erase(name);
 }

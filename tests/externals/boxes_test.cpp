@@ -419,7 +419,7 @@ TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
         return count;
     };
     int inside = 0;
-    for (const _jbox* box : all) {
+    for (_jbox* box : all) {
         const _rect& r = box->patching_rect;
         const int count = coloured({(int)r.x, (int)r.y, (int)r.width, (int)r.height});
         EXPECT_GT(count, 20) << object_classname(box)->name << " at " << r.x;
