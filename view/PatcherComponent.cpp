@@ -283,6 +283,13 @@ void PatcherComponent::contentBoundsChanged() {
     viewport.constrainVisibleArea();
 }
 
+// Looks at the other boxes only when it lies beyond them.
+void PatcherComponent::makeRoomFor(const BoxComponent& component) {
+    const int margin = component.getMarginForScreen();
+    if (!area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
+        contentBoundsChanged();
+}
+
 void PatcherComponent::sizeToView() {
     setSize(juce::roundToInt(view->rect.width), juce::roundToInt(view->rect.height));
 }
@@ -366,6 +373,7 @@ void PatcherComponent::removeBox(_jbox* box) {
         linklist_objptr2index(view->patcher->boxes, box) >= 0)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
     boxes.erase(box);
+    triggerAsyncUpdate();
 }
 
 void PatcherComponent::addLine(_jpatchline* line) {
@@ -403,9 +411,8 @@ void PatcherComponent::patchernotify(symbol* what) {
         repaint();
     else if (what == "bgcolor"_sym || what == "locked_bgcolor"_sym || what == "bglocked"_sym)
         backgroundChanged();
-    else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym) {
+    else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
         scrollBarsChanged();
-    }
 }
 
 void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
@@ -415,7 +422,7 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         addBox(box, lowest ? 0 : -1);
         if (!lowest)
             placeInStack(box);
-        contentBoundsChanged();
+        makeRoomFor(*boxComponentFromBox(box));
         return;
     }
     if (what == "free"_sym) {
@@ -432,8 +439,7 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     } else if (what == "patching_rect"_sym || what == "presentation_rect"_sym) {
         if ((what == "presentation_rect"_sym) == getPresentation()) {
             component->updateComponentBounds();
-            if (!area.contains(component->getBounds()))
-                contentBoundsChanged();
+            makeRoomFor(*component);
         }
         object_notify(box, "moved_or_resized"_sym, view);
     } else if (what == "presentation"_sym || what == "hidden"_sym ||

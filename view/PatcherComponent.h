@@ -23,7 +23,7 @@ class BoxComponent;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 
-class PatcherComponent : public juce::Component {
+class PatcherComponent : public juce::Component, private juce::AsyncUpdater {
 public:
     explicit PatcherComponent(_patcherview* patcherview);
     ~PatcherComponent() override;
@@ -125,6 +125,8 @@ private:
     bool isShown(const _jbox* box) const; // in this layout and mode
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
+    void makeRoomFor(const BoxComponent& component);
+    void handleAsyncUpdate() override { contentBoundsChanged(); } // after boxes went
     Target targetAt(const juce::MouseEvent& event);
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event) const;

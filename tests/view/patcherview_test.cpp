@@ -587,7 +587,8 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     viewport.constrainVisibleArea();
     EXPECT_EQ(viewport.getViewPosition(), juce::Point<int>()); // all is seen already
 
-    jbox_set_hidden(add(p, "far", 900, 700), 1);
+    _jbox* far = add(p, "far", 900, 700);
+    jbox_set_hidden(far, 1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
     patcherview_set_locked(view, 0); // now it is there
     EXPECT_GT(view->canvas->getContentComponent().getWidth(), 900);
@@ -599,6 +600,9 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     const _rect outside{-300, 10, 50, 20};
     jbox_set_patching_rect(box, &outside);
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, seen.x);
+    object_free(far);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
 }
 
 TEST_F(PatcherView, ScrollsBySteps) {
