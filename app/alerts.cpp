@@ -1,9 +1,9 @@
 // Questions and warnings, shown by the desktop.
 #include "app/quit.h"
-#include "kernel/text/wholechars.h"
 #include "platform/desktop.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/systhread.h"
 #include "zub/translation.h"
@@ -11,7 +11,6 @@
 
 #include <atomic>
 #include <cstdarg>
-#include <cstdio>
 #include <cstring>
 
 int8_t g_wind_nosave;
@@ -20,15 +19,10 @@ int8_t g_wind_nocancel;
 namespace {
 
 template <long size> struct formatted {
-    char text[size];
+    char text[size] = "";
 
     formatted(const char* format, va_list arguments) {
-        char whole[size + 4]; // shows whether the last character is cut
-        const int length = vsnprintf(whole, sizeof whole, format, arguments);
-        const long kept =
-            length < size ? (length < 0 ? 0 : length) : whole_characters(whole, size - 1);
-        memcpy(text, whole, kept);
-        text[kept] = 0;
+        vsnprintf_zero(text, size, format, arguments);
     }
 };
 

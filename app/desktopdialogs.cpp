@@ -55,7 +55,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
         if (!button.title)
             continue;
         // Closing the window must never do what nobody chose.
-        if (cancels(button.title) && button.enabled)
+        if (cancels(button.title))
             escape = button.answer;
         window.addButton(text(button.title), (int)button.answer,
                          std::exchange(first, false) ? juce::KeyPress(juce::KeyPress::returnKey)

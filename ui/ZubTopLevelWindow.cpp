@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/jwind.h"
 #include "ui/pending.h"
+#include "ui/userinterface.h"
 #include "view/PatcherFrameComponent.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
@@ -17,7 +18,7 @@
 
 int8_t g_zub_inside_titleset;
 
-static std::array<int8_t, 6> s_cascade; // how many new windows stand at each place
+static std::array<int, 6> s_cascade; // how many new windows stand at each place
 
 // So long after a window appears, its moves are the window manager's, which gives it a place.
 constexpr juce::uint32 placementTime = 1000;
@@ -230,14 +231,13 @@ void ZubTopLevelWindow::makeVisible() {
         setContentNonOwned(component, false);
     }
     if (!isVisible()) {
-        if (cascadeSlot != noSlot && getPosition() != firstPlace)
+        if (getPosition() != firstPlace)
             leaveCascade();
-        firstPlace = getPosition();
-        shownAt = juce::Time::getMillisecondCounter();
+        appearHere();
     }
+    setBroughtToFrontOnMouseClick(true);
     setVisible(true);
     toFront(true);
-    setBroughtToFrontOnMouseClick(true);
 }
 
 void ZubTopLevelWindow::makeInvisible() {
@@ -254,19 +254,26 @@ void ZubTopLevelWindow::moved() {
         return;
     if (owner)
         object_attr_touch(owner, "rect"_sym);
-    if (juce::Time::getMillisecondCounter() - shownAt >= placementTime) {
+    if (isBeingPlaced())
+        takeFirstPlace();
+    else
         leaveCascade();
-        return;
-    }
-    takeFirstPlace();
+}
+
+void ZubTopLevelWindow::appearHere() {
+    firstPlace = getPosition();
+    shownAt = juce::Time::getMillisecondCounter();
+}
+
+bool ZubTopLevelWindow::isBeingPlaced() const {
+    return isVisible() && juce::Time::getMillisecondCounter() - shownAt < placementTime;
 }
 
 // The frame wasn't known when the place was asked for, so it came to stand there instead of the
 // content. Left alone, a document would creep down each time it is saved and opened.
 void ZubTopLevelWindow::takeFirstPlace() {
     const juce::ComponentPeer* const peer = getPeer();
-    if (!peer || !isVisible() || getPosition() == firstPlace ||
-        juce::Time::getMillisecondCounter() - shownAt >= placementTime)
+    if (!peer || !isBeingPlaced() || isFullScreen() || getPosition() == firstPlace)
         return;
     const juce::BorderSize<int> frame = frame_of(*peer);
     if (frame.getTop() == 0) // not known yet, or there is none
@@ -353,8 +360,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
         getPeer()->setFullScreen(true);
     if (wasVisible) {
-        firstPlace = getPosition();
-        shownAt = juce::Time::getMillisecondCounter();
+        appearHere();
         toFront(true);
     }
     getPeer()->setDocumentEditedStatus(editedMark);
@@ -406,7 +412,7 @@ void ZubTopLevelWindow::closeButtonPressed() {
 }
 
 void ZubTopLevelWindow::broughtToFront() {
-    if (ready && object_attr_getobj("zub"_sym->thing, "activewindow"_sym) != window)
+    if (ready && interface_gettopwindow() != window)
         activate(isActiveWindow());
 }
 
@@ -419,18 +425,23 @@ void ZubTopLevelWindow::activeWindowStatusChanged() {
 // JUCE also calls this when nothing has changed.
 void ZubTopLevelWindow::activate(bool isNowActive) {
     void* const zub = "zub"_sym->thing;
-    const bool known = object_attr_getobj(zub, "activewindow"_sym) == window;
+    const bool known = interface_gettopwindow() == window;
     if (isNowActive == (object_attr_getchar(window, "active"_sym) != 0) && (!isNowActive || known))
         return;
     object_attr_setchar(window, "active"_sym, isNowActive);
-    if (isNowActive)
-        object_attr_setobj(zub, "activewindow"_sym, window);
-    if (void* const target = object_attr_getobj(window, "commandtarget"_sym))
-        object_method(target, "activate"_sym, isNowActive ? -1 : 0);
     if (isNowActive) {
+        object_attr_setobj(zub, "activewindow"_sym, window);
         if (!floating)
             object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
-        sysmenu_update();
     }
     repaint();
+    // Later, because whoever hears of it may close the window, which JUCE is still busy with.
+    juce::MessageManager::callAsync([self = SafePointer<ZubTopLevelWindow>(this), isNowActive] {
+        if (!self)
+            return;
+        if (void* const target = object_attr_getobj(self->window, "commandtarget"_sym))
+            object_method(target, "activate"_sym, isNowActive ? -1 : 0);
+        if (isNowActive)
+            sysmenu_update();
+    });
 }

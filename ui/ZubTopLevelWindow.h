@@ -10,7 +10,8 @@ struct _jwind;
 
 class ZubTopLevelWindow : public juce::DocumentWindow, public juce::AsyncUpdater {
 public:
-    // Applies the limits to the canvas instead of the whole window, when there is a frame around it.
+    // Applies the limits to the canvas instead of the whole window, when there is a frame around
+    // it.
     class PatcherBoundsConstrainer : public juce::ComponentBoundsConstrainer {
     public:
         explicit PatcherBoundsConstrainer(object* owner);
@@ -83,6 +84,8 @@ private:
     void change(bool& flag, bool on);
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
+    void appearHere(); // the window manager's moves follow
+    bool isBeingPlaced() const;
     void takeFirstPlace();
     void setProxyIcon();
     bool wantsMenu() const;

@@ -31,6 +31,7 @@ struct owner {
     int8_t dirty;
     short okclose;
     long refusesave;
+    int8_t frail; // goes with its window when that becomes active
 };
 
 zubclass* s_owner_class;
@@ -49,6 +50,10 @@ void owner_close(owner* x) {
     tell("close");
     object_free(x->window);
     x->window = nullptr;
+}
+void owner_activate(owner* x, long how) {
+    if (how && x->frail)
+        owner_close(x);
 }
 void* owner_saveto(owner* x, const char* name, long, long copy) {
     tell(std::string("saveto ") + name + (copy ? " copy" : ""));
@@ -91,7 +96,7 @@ void make_owner_class() {
         {"okclose", (method)owner_okclose},       {"close", (method)owner_close},
         {"saveto", (method)owner_saveto},         {"getcomponent", (method)owner_getcomponent},
         {"getdeftype", (method)owner_getdeftype}, {"gettypelist", (method)owner_gettypelist},
-        {"getdefext", (method)owner_getdefext}};
+        {"getdefext", (method)owner_getdefext},   {"activate", (method)owner_activate}};
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
@@ -162,6 +167,15 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     EXPECT_EQ(rect_of(open(0, 0)), "25 47 300 200");
     EXPECT_EQ(rect_of(open(0, 0)), "100 122 300 200");
     EXPECT_EQ(rect_of(open(0, 10)), "0 10 300 200");
+
+    const _rect elsewhere{400, 300, 300, 200};
+    jwind_setrect(owners[1]->window, &elsewhere);
+    object_method(owners[1]->window, "vis"_sym);
+    EXPECT_EQ(rect_of(open(0, 0)), "50 72 300 200");
+    object_method(owners[4]->window, "vis"_sym);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
+    jwind_setrect(owners[4]->window, &elsewhere);
+    EXPECT_EQ(rect_of(open(0, 0)), "125 147 300 200");
 }
 
 TEST_F(Windows, CloseAsTheirOwnersAnswer) {
@@ -205,6 +219,45 @@ TEST_F(Windows, CloseAsTheirOwnersAnswer) {
     folder.deleteRecursively();
 }
 
+TEST_F(Windows, CloseAllUntilOneStays) {
+    if (!runs_on_display())
+        return;
+    for (const char* name : {"verse", "palette", "chorus"})
+        open(20, 30)->filename = gensym(name);
+    owners[0]->dirty = owners[2]->dirty = 1;
+    object_attr_setchar(owners[1]->window, "hasclose"_sym, 0); // closes after the others
+    const std::string first = "Save changes to chorus before closing?";
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_closeall(nullptr), -1);
+    EXPECT_EQ(told(), first);
+    owners[0]->okclose = 4;
+    s_button = "Don't Save";
+    EXPECT_EQ(jwind_closeall(nullptr), -1);
+    EXPECT_EQ(told(), first + "\nclose");
+    EXPECT_EQ(jwind_getcount(), 2);
+    owners[0]->okclose = 2;
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_EQ(told(), "close\nclose");
+}
+
+TEST_F(Windows, MayGoWhenTheyBecomeActive) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    content.setWantsKeyboardFocus(true);
+    s_content = &content;
+    for (int i = 0; i < 3; ++i) {
+        owner* o = open(20 + 30 * i, 30);
+        o->frail = i != 1;
+        object_method(o->window, "vis"_sym);
+        EXPECT_TRUE(wait_until([=] {
+            return o->frail ? !o->window : object_attr_getchar(o->window, "active"_sym) != 0;
+        }));
+    }
+    object_method(owners[1]->window, "invis"_sym);
+    s_content = nullptr;
+}
+
 TEST_F(Windows, HideWhileSomebodyKeepsThem) {
     if (!runs_on_display())
         return;
@@ -218,6 +271,9 @@ TEST_F(Windows, HideWhileSomebodyKeepsThem) {
     EXPECT_EQ(jwind_close(o->window), 0);
     ASSERT_NE(o->window, nullptr);
     EXPECT_FALSE(jwind_component(o->window)->isVisible());
+    object_method(o->window, "bringtofront"_sym);
+    void* const native = object_method(o->window, "getsyswind"_sym);
+    EXPECT_TRUE(wait_until([=] { return !is_on_screen(native); }));
     object_method(o->window, "release"_sym);
     EXPECT_EQ(jwind_close(o->window), 0);
     EXPECT_EQ(told(), "close");
@@ -273,18 +329,45 @@ TEST_F(Windows, TakeTurnsInFront) {
     EXPECT_EQ(jwind_getprev(window(1)), window(0));
 }
 
+TEST_F(Windows, EndAsTheyWereToldLastWhileTheyAppear) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    for (const char* order : {"vis fullscreen", "fullscreen vis", "vis hasclose fullscreen"}) {
+        SCOPED_TRACE(order);
+        owner* o = open(120, 130);
+        for (const auto& word : juce::StringArray::fromTokens(order, false)) {
+            symbol* const what = gensym(word.toRawUTF8());
+            if (what == "vis"_sym)
+                object_method(o->window, what);
+            else
+                object_attr_setchar(o->window, what, what == "fullscreen"_sym);
+        }
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+        EXPECT_TRUE(wait_until([=] { return jwind_component(o->window)->getWidth() == 1280; }));
+        object_free(std::exchange(o->window, nullptr));
+    }
+    for (int i = 0; i < 5; ++i) {
+        void* const window = open(120, 130)->window;
+        object_method(window, "vis"_sym);
+        object_method(window, "invis"_sym);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+        EXPECT_FALSE(is_on_screen(object_method(window, "getsyswind"_sym)));
+    }
+}
+
 TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
     if (!runs_on_display())
         return;
     owner* o = open(120, 130);
-    object_method(o->window, "vis"_sym);
     const std::string before = rect_of(o);
-    const auto fills = [&] { return rect_of(o) != before; }; // a window manager takes its time
+    const auto fills = [&] { return jwind_component(o->window)->getWidth() == 1280; };
     const auto set = [&](const char* attribute, int value) {
         const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::keyEvent);
         object_attr_setchar(o->window, gensym(attribute), (char)value);
     };
-    set("fullscreen", 1);
+    set("fullscreen", 1); // before it appears
+    object_method(o->window, "vis"_sym);
     ASSERT_TRUE(wait_until(fills));
     set("hasclose", 0); // makes a new window
     EXPECT_NE(object_attr_getchar(o->window, "fullscreen"_sym), 0);
@@ -292,36 +375,6 @@ TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
     set("fullscreen", 0);
     EXPECT_TRUE(wait_until([&] { return !fills(); })) << rect_of(o);
     EXPECT_NE(object_attr_getchar(o->window, "hastitlebar"_sym), 0);
-}
-
-TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
-    if (!runs_on_display())
-        return;
-    s_button = "Don't Save";
-    _jpatcher* p = new_patcher();
-    const auto open_view = [&] {
-        atom argument;
-        atom_setobj(&argument, p);
-        void* view = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
-        object_method(view, "vis"_sym);
-        return view;
-    };
-    object_retain(p);
-    void* const first = open_view();
-    void* const window = object_method(first, "getwind"_sym);
-    ASSERT_NE(window, nullptr);
-    EXPECT_EQ(object_attr_getobj(window, "patcher"_sym), p);
-    object_attr_setlong(p->controller, "topserialnumber"_sym, 7);
-    ASSERT_TRUE(object_attr_getchar(window, "dirty"_sym));
-    open_view();
-    EXPECT_EQ(jwind_getcount(), 2);
-    EXPECT_EQ(jwind_close(window), 0); // the other window still shows it
-    EXPECT_EQ(told(), "");
-    EXPECT_EQ(jwind_getcount(), 1);
-    EXPECT_EQ(jwind_closeall(nullptr), 0);
-    EXPECT_NE(told().find("Save changes to "), std::string::npos);
-    EXPECT_EQ(jwind_getcount(), 0);
-    EXPECT_FALSE(jpatcher_getdirty(p));
 }
 
 static _patcherview* open_window(_jpatcher* p, symbol* kind = nullptr, void* holder = nullptr) {
@@ -333,6 +386,28 @@ static _patcherview* open_window(_jpatcher* p, symbol* kind = nullptr, void* hol
         (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, kind ? 3 : 1, arguments);
     object_method(view, "vis"_sym);
     return view;
+}
+
+TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
+    if (!runs_on_display())
+        return;
+    s_button = "Don't Save";
+    _jpatcher* p = new_patcher();
+    object_retain(p);
+    void* const window = open_window(p)->holder;
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(object_attr_getobj(window, "patcher"_sym), p);
+    object_attr_setlong(p->controller, "topserialnumber"_sym, 7);
+    ASSERT_TRUE(object_attr_getchar(window, "dirty"_sym));
+    open_window(p);
+    EXPECT_EQ(jwind_getcount(), 2);
+    EXPECT_EQ(jwind_close(window), 0); // the other window still shows it
+    EXPECT_EQ(told(), "");
+    EXPECT_EQ(jwind_getcount(), 1);
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    EXPECT_EQ(jwind_getcount(), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
 }
 
 TEST_F(Windows, LeaveViewsThatOutliveThem) {
@@ -391,14 +466,7 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     auto* const inner = (_jpatcher*)jbox_get_object(box);
     ASSERT_TRUE(jpatcher_is_patcher(inner));
     inner->path = 1; // it has a file of its own
-    void* windows[2] = {};
-    for (int i : {0, 1}) {
-        atom argument;
-        atom_setobj(&argument, i ? inner : outer);
-        void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
-        object_method(view, "vis"_sym);
-        windows[i] = object_method(view, "getwind"_sym);
-    }
+    void* const windows[] = {open_window(outer)->holder, open_window(inner)->holder};
     object_attr_setlong(inner->controller, "topserialnumber"_sym, 7);
     ASSERT_FALSE(object_attr_getchar(windows[0], "dirty"_sym));
     ASSERT_TRUE(object_attr_getchar(windows[1], "dirty"_sym));

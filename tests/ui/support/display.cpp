@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <spawn.h>
 #include <string>
 #include <sys/socket.h>
+#include <sys/wait.h>
 
 #include <X11/Xlib.h> // last: its macros have common names
 
@@ -63,6 +67,28 @@ void stop_server(const char* seconds) {
     EXPECT_TRUE(server.pid > 1 && std::system(command.c_str()) == 0);
 }
 
+WindowManager::WindowManager() {
+    char name[] = "openbox", *arguments[] = {name, nullptr};
+    EXPECT_EQ(posix_spawnp(&process, name, nullptr, nullptr, arguments, environ), 0);
+    Display* const server = XOpenDisplay(nullptr);
+    const Atom property = XInternAtom(server, "_NET_CLIENT_LIST", False);
+    EXPECT_TRUE(wait_until([=] {
+        int count = 0;
+        Atom* const properties = XListProperties(server, DefaultRootWindow(server), &count);
+        const bool there = std::find(properties, properties + count, property) != properties + count;
+        XFree(properties);
+        return there;
+    }));
+    XCloseDisplay(server);
+}
+
+WindowManager::~WindowManager() {
+    if (process > 0) {
+        kill(process, SIGTERM);
+        waitpid(process, nullptr, 0);
+    }
+}
+
 // The window manager may have put a frame around it.
 static Window outermost(Display* display, Window window) {
     for (;;) {
@@ -95,4 +121,14 @@ bool lies_in_front(void* window, void* other) {
         XFree(windows);
     XCloseDisplay(display);
     return places[1] != -1 && places[0] > places[1];
+}
+
+bool is_on_screen(void* window) {
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display)
+        return false;
+    XWindowAttributes attributes{};
+    const bool found = XGetWindowAttributes(display, (Window)window, &attributes);
+    XCloseDisplay(display);
+    return found && attributes.map_state != IsUnmapped;
 }

@@ -11,15 +11,28 @@
 
 bool runs_on_display();
 
-// Presses and releases the left button there, as another program, with the server's modifier bits. The events are on their way when
-// it returns.
+// Presses and releases the left button there, as another program, with the server's modifier bits.
+// The events are on their way when it returns.
 void click_window(void* nativehandle, int x, int y, unsigned int modifiers = 0);
 
 // The server answers nobody until then.
 void stop_server(const char* seconds);
 
+// Without one of these, windows appear at once and where they want to.
+class WindowManager {
+public:
+    WindowManager(); // returns when it is at work
+    ~WindowManager();
+
+private:
+    int process = 0;
+
+    JUCE_DECLARE_NON_COPYABLE(WindowManager)
+};
+
 // By native handle, as the server has them.
 bool lies_in_front(void* window, void* other);
+bool is_on_screen(void* window);
 
 // Handles events until the condition holds. False when it doesn't within ten seconds.
 template <class Condition> bool wait_until(Condition condition) {
