@@ -431,8 +431,9 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
     if (!runs_on_display())
         return;
     s_button = "Don't Save";
-    for (const char* when : {"patcherview_vis", "patcherview_notify_locked", "focuslost",
-                             "closebang", "patcherview_invis", "freepatcherview"})
+    for (const char* when :
+         {"newpatcherview", "patcherview_vis", "focusgained", "patcherview_notify_locked",
+          "focuslost", "closebang", "patcherview_invis", "freepatcherview"})
         for (const char* what : {"close", "free"}) {
             SCOPED_TRACE(std::string(when) + " " + what);
             _jpatcher* p = new_patcher();
