@@ -46,6 +46,8 @@ TEST_F(Fonts, FindFamiliesAndStylesByName) {
     EXPECT_EQ(family_and_style("Lato"), "Lato/Regular");
     EXPECT_EQ(family_and_style("Arial"), "Arial/Regular");
     EXPECT_EQ(family_and_style("No Such Font"), "Arial/Regular");
+    const std::string latin = "\xe0" + std::string(5000, 'x'); // no UTF-8
+    EXPECT_EQ(family_and_style(latin.c_str()), "Arial/Regular");
     const struct {
         const char* name;
         long slant, weight;
