@@ -426,9 +426,7 @@ static void fill(t_jgraphics* g, double alpha) {
 }
 
 // The context's dashes as JUCE takes them: pairs of a dash and a gap, from the start of the first.
-// None when there are none, or so many along the path that nobody could tell them apart.
-static std::vector<float> dash_pairs(const t_jgraphics::state& now, double scale,
-                                     const juce::Path& path) {
+static std::vector<float> dash_pairs(const t_jgraphics::state& now, double scale) {
     if (now.dash.empty())
         return {};
     std::vector<float> dash;
@@ -438,8 +436,6 @@ static std::vector<float> dash_pairs(const t_jgraphics::state& now, double scale
         dash.push_back((float)(now.dash[i % n] * scale));
         sum += dash.back();
     }
-    if (!std::isfinite(sum) || !(sum * 1e5 > path.getLength())) // also for what is no number
-        return {};
     double skip = std::fmod(now.dashoffset * scale, sum);
     if (skip < 0)
         skip += sum;
@@ -482,7 +478,7 @@ static void stroke(t_jgraphics* g, double alpha) {
     const juce::Path& path = even ? g->path : uneven;
     const auto pen = stroke_type(g->now.linewidth * scale, g->now.linejoin, g->now.linecap);
     const float accuracy = (float)std::max(1.0, even ? 1 : std::max(sizex, sizey));
-    const std::vector<float> dash = dash_pairs(g->now, scale, path);
+    const std::vector<float> dash = dash_pairs(g->now, scale);
     juce::Path outline;
     if (dash.empty())
         pen.createStrokedPath(outline, path, {}, accuracy);

@@ -43,7 +43,8 @@ static bool has_nested_entities(const juce::String& text) {
         .containsChar('&');
 }
 
-static std::unique_ptr<t_jsvg> parse(const juce::String& text) {
+static std::unique_ptr<t_jsvg> parse(const void* bytes, size_t length) {
+    const juce::String text = juce::String::createStringFromData(bytes, (int)length);
     if (is_too_deep(text.toRawUTF8()) || has_nested_entities(text))
         return nullptr;
     const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(text);
@@ -63,13 +64,17 @@ static std::unique_ptr<t_jsvg> parse(const juce::String& text) {
         xml->setAttribute(side, size[i]);
     }
     auto svg = std::make_unique<t_jsvg>();
-    svg->drawable = juce::Drawable::createFromSVG(*xml);
+    try {
+        svg->drawable = juce::Drawable::createFromSVG(*xml);
+    } catch (const std::bad_alloc&) {
+        return nullptr; // its images are too large
+    }
     svg->area = {size[0], size[1]};
     return svg->drawable ? std::move(svg) : nullptr;
 }
 
 t_jsvg* jsvg_create_from_xmlstring(const char* text) {
-    return text ? parse(juce::String::fromUTF8(text)).release() : nullptr;
+    return text ? parse(text, strlen(text)).release() : nullptr;
 }
 
 t_jsvg* jsvg_create_from_resource(void* bundle, const char* name) {
@@ -90,9 +95,7 @@ t_jsvg* jsvg_create_from_file(const char* name, short path) {
     const long result = sysfile_readtohandle(file, &bytes);
     sysfile_close(file);
     t_jsvg* const svg =
-        result || !bytes
-            ? nullptr
-            : parse(juce::String::fromUTF8(*bytes, (int)sysmem_handlesize(bytes))).release();
+        result || !bytes ? nullptr : parse(*bytes, sysmem_handlesize(bytes)).release();
     if (bytes)
         sysmem_freehandle(bytes);
     return svg;

@@ -70,6 +70,11 @@ TEST_F(VectorDrawings, ComeToAnEnd) {
         nested(100),
         nested(100000),
         "<rect width='1e30' height='nan' transform='scale(0)'/>",
+        "<line x2='1e30' stroke='red' stroke-dasharray='0 0'/>",
+        "<text y='9'>\xe0 la carte, in the letters of long ago</text>",
+        "<image width='1e6' height='1e6' "
+        "xlink:href='data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAA"
+        "EAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='/>",
     };
     for (const std::string& inside : cases) {
         SCOPED_TRACE(inside.substr(0, 60));
