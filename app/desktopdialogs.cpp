@@ -1,6 +1,7 @@
 // Alerts and file dialogs. They wait for the user in an event loop of their own, in which the
 // program goes on.
 #include "app/desktop.h"
+#include "graphics/readabletext.h"
 #include "platform/desktop.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
@@ -20,10 +21,6 @@ bool has_display() {
     return !juce::Desktop::getInstance().getDisplays().displays.isEmpty();
 }
 
-juce::String text(const char* utf8) {
-    return juce::String::fromUTF8(utf8 ? utf8 : "");
-}
-
 juce::Component* component_of(const void* view) {
     for (int i = juce::ComponentPeer::getNumPeers(); view && --i >= 0;)
         if (juce::ComponentPeer* peer = juce::ComponentPeer::getPeer(i);
@@ -33,7 +30,8 @@ juce::Component* component_of(const void* view) {
 }
 
 bool cancels(const char* button) {
-    return text(button) == "Cancel" || text(button) == text(str_tr("Cancel"));
+    return readable_text(button) == "Cancel" ||
+           readable_text(button) == readable_text(str_tr("Cancel"));
 }
 
 long advise_window(void* view, const char* message, const char* explanation, const char* button1,
@@ -42,8 +40,8 @@ long advise_window(void* view, const char* message, const char* explanation, con
     if (!has_display())
         return s_advise_log(view, message, explanation, button1, button2, button3, enable1, enable2,
                             enable3);
-    juce::AlertWindow window(text(message), text(explanation), juce::AlertWindow::NoIcon,
-                             component_of(view));
+    juce::AlertWindow window(readable_text(message), readable_text(explanation),
+                             juce::AlertWindow::NoIcon, component_of(view));
     const long third = button3 && *button3 ? 2 : 3;
     const struct {
         const char* title;
@@ -57,7 +55,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
         // Closing the window must never do what nobody chose.
         if (cancels(button.title))
             escape = button.answer;
-        window.addButton(text(button.title), (int)button.answer,
+        window.addButton(readable_text(button.title), (int)button.answer,
                          std::exchange(first, false) ? juce::KeyPress(juce::KeyPress::returnKey)
                                                      : juce::KeyPress());
         window.getChildComponent(window.getNumChildComponents() - 1)
@@ -70,7 +68,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
 juce::File file_of(t_pathid folder, const char* name) {
     char systempath[PATH_NAME_SIZE];
     return folder && !path_toabsolutesystempath(folder, name, systempath)
-               ? juce::File(text(systempath))
+               ? juce::File(juce::String::fromUTF8(systempath))
                : juce::File();
 }
 
@@ -86,7 +84,7 @@ juce::StringArray suffixes_of(uint32_t type) {
     fileformat_typetosuffix(type, suffixes.data(), &count);
     juce::StringArray result;
     for (long i = 0; i < count; ++i)
-        result.add(text(suffixes[(size_t)i]->name));
+        result.add(readable_text(suffixes[(size_t)i]->name));
     return result;
 }
 
@@ -101,7 +99,7 @@ juce::String patterns_of(const uint32_t* types, long count) {
 // The framework's own dialog: the desktop's may be missing.
 juce::FileChooser chooser(const char* title, const juce::File& start,
                           const juce::String& patterns) {
-    return {text(title), start, patterns, false};
+    return {readable_text(title), start, patterns, false};
 }
 
 long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
@@ -121,7 +119,7 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
     // A title may hold what would lead to another folder.
-    const juce::String name_in_folder = text(proposed).replaceCharacter('/', '-');
+    const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
     juce::FileChooser dialog =
         chooser(prompt, folder.getChildFile(name_in_folder), patterns_of(types, count));
     if (!has_display() || !dialog.browseForFileToSave(true))
@@ -144,9 +142,11 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
             file = juce::File(file.getFullPathName() + suffixes[0]);
             if (file.exists() &&
                 !juce::AlertWindow::showOkCancelBox(
-                    juce::AlertWindow::WarningIcon, text(str_tr("File already exists")),
-                    text(str_tr("Do you want to replace it?")) + "\n" + file.getFullPathName(),
-                    text(str_tr("Replace")), text(str_tr("Cancel")), nullptr, nullptr))
+                    juce::AlertWindow::WarningIcon, readable_text(str_tr("File already exists")),
+                    readable_text(str_tr("Do you want to replace it?")) + "\n" +
+                        file.getFullPathName(),
+                    readable_text(str_tr("Replace")), readable_text(str_tr("Cancel")), nullptr,
+                    nullptr))
                 return -1;
         }
     if (!take_file(file.getParentDirectory(), path, name))

@@ -1,5 +1,6 @@
 #include "graphics/fonts.h"
 
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/jbox.h"
 #include "zub/sysmem.h"
@@ -71,7 +72,7 @@ typeface_name split_name(const juce::String& name) {
 }
 
 typeface_name find_typeface(const char* name, long slant, long weight) {
-    typeface_name face = split_name(juce::String::fromUTF8(name));
+    typeface_name face = split_name(readable_text(name));
     const juce::StringArray styles = styles_of(face.family);
     face.family = substitute(face.family);
     bool plain = face.style == plain_style(styles);
@@ -448,7 +449,7 @@ long jfont_isfixedwidth(const char* name) {
 
 void jfont_normalizefontname(const char* name, symbol** family, symbol** style) {
     std::lock_guard hold(text_mutex());
-    const typeface_name face = split_name(juce::String::fromUTF8(name ? name : ""));
+    const typeface_name face = split_name(readable_text(name));
     if (family)
         *family = gensym(face.family.toRawUTF8());
     if (style)

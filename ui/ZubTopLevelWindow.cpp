@@ -1,5 +1,6 @@
 #include "ui/ZubTopLevelWindow.h"
 
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/jwind.h"
 #include "ui/pending.h"
@@ -151,7 +152,7 @@ void ZubTopLevelWindow::setName(const juce::String& text) {
 
 void ZubTopLevelWindow::updateTitle() {
     const symbol* const title = owner ? object_attr_getsym(owner, "title"_sym) : nullptr;
-    setName(title ? juce::String::fromUTF8(title->name) : juce::String());
+    setName(readable_text(title ? title->name : nullptr));
     setProxyIcon();
 }
 

@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/desktop.h"
@@ -207,7 +208,7 @@ void jpopupmenu_additemwithshortcut(t_jpopupmenu* m, int id, const char* text, c
                                     const char* shortcut) {
     if (!m || id < 1)
         return;
-    juce::PopupMenu::Item item(juce::String::fromUTF8(text ? text : ""));
+    juce::PopupMenu::Item item(readable_text(text));
     item.itemID = id;
     item.isTicked = checked != 0;
     item.isEnabled = !disabled;
@@ -218,8 +219,7 @@ void jpopupmenu_additemwithshortcut(t_jpopupmenu* m, int id, const char* text, c
         image->setImage(icon->image);
         item.image = std::move(image);
     }
-    if (shortcut)
-        item.shortcutKeyDescription = juce::String::fromUTF8(shortcut);
+    item.shortcutKeyDescription = readable_text(shortcut);
     m->menu.addItem(std::move(item));
 }
 
@@ -235,7 +235,7 @@ void jpopupmenu_addseperator(t_jpopupmenu* m) {
 void jpopupmenu_addheader(t_jpopupmenu* m, const char* text) {
     if (!m)
         return;
-    const juce::String title = juce::String::fromUTF8(text ? text : "");
+    const juce::String title = readable_text(text);
     if (!m->header)
         return m->menu.addSectionHeader(title);
     juce::PopupMenu::Item item(title);
@@ -247,7 +247,7 @@ void jpopupmenu_addheader(t_jpopupmenu* m, const char* text) {
 
 void jpopupmenu_addsubmenu(t_jpopupmenu* m, const char* text, t_jpopupmenu* submenu, int disabled) {
     if (m && submenu)
-        m->menu.addSubMenu(juce::String::fromUTF8(text ? text : ""), submenu->menu, !disabled);
+        m->menu.addSubMenu(readable_text(text), submenu->menu, !disabled);
 }
 
 // --- Showing

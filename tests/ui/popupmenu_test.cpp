@@ -30,7 +30,7 @@ TEST_F(PopupMenus, AnswerTheChosenItem) {
     jpopupmenu_addheader(menu, "plain header");
     jpopupmenu_setheadercolor(menu, &red);
     jpopupmenu_addheader(menu, "red header");
-    jpopupmenu_additem(menu, 1, "one", &red, 1, 0, icon);
+    jpopupmenu_additem(menu, 1, "\xf6ne", &red, 1, 0, icon); // Latin letters
     jgraphics_surface_destroy(icon);
     jpopupmenu_additem(menu, 2, "disabled", nullptr, 0, 1, nullptr);
     jpopupmenu_additem(menu, 0, "never there", nullptr, 0, 0, nullptr);
@@ -50,7 +50,7 @@ TEST_F(PopupMenus, AnswerTheChosenItem) {
     const int down = juce::KeyPress::downKey, enter = juce::KeyPress::returnKey;
     type({down, enter});
     EXPECT_EQ(jpopupmenu_popup(menu, {300, 200}, 1), 3);
-    EXPECT_EQ(highlighted.substr(0, 13), "one1 thrée3 ") << highlighted;
+    EXPECT_EQ(highlighted.substr(0, 14), "öne1 thrée3 ") << highlighted;
     jpopupmenu_setitemcallback(nullptr, nullptr);
 
     type({juce::KeyPress::escapeKey});

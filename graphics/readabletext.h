@@ -1,0 +1,12 @@
+// Text for the framework, which trusts that all of it is UTF-8.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+#include <cstring>
+
+// What is no UTF-8 is read as the Latin letters of old files. Not for file names: they must stay as
+// they are. Null gives an empty text.
+inline juce::String readable_text(const char* text) {
+    return text ? juce::String::createStringFromData(text, (int)strlen(text)) : juce::String();
+}
