@@ -79,6 +79,10 @@ struct t_jgraphics {
 
 void clip_to(t_jgraphics* g, const _rect& r); // there has to be a target
 
+// False when it leads further than can be counted in pixels, as to a box that a damaged file puts
+// anywhere. Its curves and dashes would never end.
+bool is_within_reach(const juce::Path& path);
+
 inline juce::AffineTransform affine(const jgraphics_matrix& m) {
     return {(float)m.xx, (float)m.xy, (float)m.x0, (float)m.yx, (float)m.yy, (float)m.y0};
 }

@@ -1,5 +1,6 @@
 #include "graphics/fonts.h"
 
+#include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/jbox.h"
@@ -216,20 +217,10 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
     }
 }
 
-void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& t, const juce::Font& font,
-                 const broken_text& text, int start, int end, float x, float y) {
-    if (start >= end)
-        return;
-    const float origin = x - text.left[start], width = text.right[end - 1] - text.left[start];
-    const float height = text.line_height; // glyphs may leave their line, but not by more
-    if (!juce::Rectangle<float>(x, y - 2 * height, width, 3 * height)
-             .expanded(height, 0)
-             .transformedBy(t)
-             .intersects(g.getClipBounds().toFloat()))
-        return;
-    std::lock_guard hold(text_mutex());
-    auto& context = g.getInternalContext();
-    // Glyphs are kept for fonts of each size, but only drawn from there when they are just moved.
+// JUCE keeps glyphs for fonts of each size, but only draws from there when they are just moved.
+static void draw_small_glyphs(juce::LowLevelGraphicsContext& context,
+                              const juce::AffineTransform& t, const juce::Font& font,
+                              const broken_text& text, int start, int end, float origin, float y) {
     const bool upright = t.mat01 == 0 && t.mat10 == 0 && t.mat00 > 0 && t.mat11 > 0;
     juce::Font scaled = font;
     if (upright && t.mat11 != 1)
@@ -245,6 +236,33 @@ void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& t, const juce::
                                             place.mat02 * t.mat00 + t.mat02, y * t.mat11 + t.mat12)
                                       : place.followedBy(t));
         }
+}
+
+void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& t, const juce::Font& font,
+                 const broken_text& text, int start, int end, float x, float y) {
+    if (start >= end)
+        return;
+    const float origin = x - text.left[start], width = text.right[end - 1] - text.left[start];
+    const float height = text.line_height; // glyphs may leave their line, but not by more
+    if (!juce::Rectangle<float>(x, y - 2 * height, width, 3 * height)
+             .expanded(height, 0)
+             .transformedBy(t)
+             .intersects(g.getClipBounds().toFloat()))
+        return;
+    std::lock_guard hold(text_mutex());
+    auto& context = g.getInternalContext();
+    // A large glyph is drawn as far as it is seen, and not kept.
+    constexpr double largest_kept = 500; // pixels
+    const double size = std::max(std::hypot(t.mat00, t.mat10), std::hypot(t.mat01, t.mat11));
+    if (size * font.getHeight() > largest_kept) {
+        juce::Path outlines;
+        add_glyphs(outlines, font, text, start, end, x, y);
+        outlines.applyTransform(t);
+        if (is_within_reach(outlines))
+            context.fillPath(outlines, {});
+    } else {
+        draw_small_glyphs(context, t, font, text, start, end, origin, y);
+    }
     if (font.isUnderlined()) {
         const float thickness = font.getDescent() * 0.3f;
         juce::Path line;

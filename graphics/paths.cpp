@@ -11,9 +11,7 @@ static juce::Point<float> place(t_jgraphics* g, double x, double y) {
     return juce::Point<float>((float)x, (float)y).transformedBy(g->now.transform);
 }
 
-// False when it leads further than can be counted in pixels, as to a box that a damaged file puts
-// anywhere. Its curves and dashes would never end.
-static bool is_within_reach(const juce::Path& path) {
+bool is_within_reach(const juce::Path& path) {
     constexpr float reach = 1e6f;
     const juce::Rectangle<float> area = path.getBounds();
     return area.getX() > -reach && area.getY() > -reach && area.getRight() < reach &&

@@ -285,7 +285,7 @@ TEST_F(Drawing, SurvivesOddNumbers) {
     std::mt19937 random(1);
     const auto n = [&] { return odd[random() % std::size(odd)]; };
     const surface_ptr s = surface();
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 4000; ++i) {
         const context_ptr context = ::context(s.get());
         t_jgraphics* g = context.get();
         if (random() % 2)
@@ -293,7 +293,7 @@ TEST_F(Drawing, SurvivesOddNumbers) {
         if (random() % 4 == 0)
             jgraphics_clip(g, n(), n(), n(), n());
         jgraphics_move_to(g, n(), n());
-        switch (random() % 12) {
+        switch (random() % 17) {
         case 0:
             jgraphics_line_to(g, n(), n());
             break;
@@ -330,6 +330,44 @@ TEST_F(Drawing, SurvivesOddNumbers) {
         case 11:
             jgraphics_set_source_surface(g, s.get(), n(), n());
             jgraphics_paint(g);
+            break;
+        case 12:
+        case 13: {
+            t_jpattern* p = random() % 2   ? jgraphics_pattern_create_radial(n(), n(), n(), n())
+                            : random() % 2 ? jgraphics_pattern_create_linear(n(), n(), n(), n())
+                                           : jgraphics_pattern_create_for_surface(s.get());
+            jgraphics_pattern_set_extend(p, (long)random() % 2);
+            for (int stop = 0; stop < 3; ++stop)
+                jgraphics_pattern_add_color_stop_rgba(p, n(), n(), n(), n(), n());
+            const jgraphics_matrix matrix{n(), n(), n(), n(), n(), n()};
+            if (random() % 2)
+                jgraphics_pattern_set_matrix(p, &matrix);
+            jgraphics_set_source(g, p);
+            jgraphics_pattern_destroy(p);
+            jgraphics_paint(g);
+            break;
+        }
+        case 14:
+            jgraphics_set_font_size(g, n());
+            jgraphics_show_text(g, "odd");
+            jgraphics_text_path(g, "odd");
+            break;
+        case 15: {
+            t_jfont* font = jfont_create("Arial", 0, 0, n());
+            t_jtextlayout* layout = jtextlayout_create();
+            jtextlayout_set(layout, "some odd words", font, n(), n(), n(), n(), (long)random() % 64,
+                            (long)random() % 4);
+            jtextlayout_draw(layout, g);
+            jtextlayout_destroy(layout);
+            jfont_destroy(font);
+            break;
+        }
+        case 16:
+            jgraphics_push_group(g);
+            jgraphics_scale(g, n(), n());
+            jgraphics_rectangle_fill_fast(g, n(), n(), n(), n());
+            jgraphics_pop_group_to_source(g);
+            jgraphics_paint_with_alpha(g, n());
             break;
         }
         const path_ptr path(jgraphics_copy_path(g), jgraphics_path_destroy);
@@ -412,6 +450,26 @@ TEST_F(Drawing, ZoomsAndTurnsText) {
         }
     EXPECT_GT(inkedpixels, 200);
     EXPECT_LT(moved, inkedpixels / 3); // the edges fall on other pixels
+}
+
+// Large letters are drawn in another way than small ones.
+TEST_F(Drawing, KeepsTheShapeOfLargeText) {
+    const auto ink = [](long scale) { // of a letter with holes
+        const surface_ptr s = surface(40 * scale, 50 * scale);
+        const context_ptr g = context(s.get());
+        jgraphics_scale(g.get(), (double)scale, (double)scale);
+        jgraphics_set_font_size(g.get(), 40);
+        jgraphics_move_to(g.get(), 5, 40);
+        jgraphics_show_text(g.get(), "B");
+        double sum = 0;
+        for (long x = 0; x < 40 * scale; ++x)
+            for (long y = 0; y < 50 * scale; ++y)
+                sum += pixel(s, x, y).alpha;
+        return sum / (double)(scale * scale);
+    };
+    const double small = ink(4);
+    EXPECT_GT(small, 100);
+    EXPECT_NEAR(ink(16), small, small / 50);
 }
 
 // Callers draw although a view may have no context.
