@@ -8,6 +8,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 static const juce::Displays& displays() {
@@ -99,11 +100,10 @@ void jmouse_setposition_global(int x, int y) {
 }
 
 void jmouse_setposition_view(void* view, double x, double y) {
-    if (!view)
-        return;
-    long screenx = 0, screeny = 0;
+    long screenx = LONG_MIN, screeny;
     patcherview_canvas_to_screen(view, x, y, &screenx, &screeny);
-    jmouse_setposition_global((int)screenx, (int)screeny);
+    if (screenx != LONG_MIN) // else the view was closed
+        jmouse_setposition_global((int)screenx, (int)screeny);
 }
 
 void jmouse_setposition_box(void* view, void* box, double x, double y) {

@@ -11,6 +11,7 @@
 #include "zub/preferences.h"
 
 #include <algorithm>
+#include <climits>
 #include <memory>
 #include <new>
 #include <optional>
@@ -301,8 +302,10 @@ static juce::PopupMenu::Options at_box(void* box, void* view) {
     _rect rect;
     if (!box || !view || jbox_get_rect_for_view(box, view, &rect))
         return juce::PopupMenu::Options().withMousePosition();
-    long left, top, right, bottom;
+    long left = LONG_MIN, top, right, bottom;
     patcherview_canvas_to_screen(view, rect.x, rect.y, &left, &top);
+    if (left == LONG_MIN) // the view was closed
+        return juce::PopupMenu::Options().withMousePosition();
     patcherview_canvas_to_screen(view, rect.x + rect.width, rect.y + rect.height, &right, &bottom);
     return at((double)left, (double)top, (double)(right - left), (double)(bottom - top));
 }
