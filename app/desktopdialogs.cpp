@@ -1,12 +1,12 @@
 // Alerts and file dialogs. They wait for the user in an event loop of their own, in which the
 // program goes on.
 #include "app/desktop.h"
+#include "app/translation.h"
 #include "graphics/readabletext.h"
 #include "platform/desktop.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
-#include "zub/translation.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -30,8 +30,7 @@ juce::Component* component_of(const void* view) {
 }
 
 bool cancels(const char* button) {
-    return readable_text(button) == "Cancel" ||
-           readable_text(button) == readable_text(str_tr("Cancel"));
+    return readable_text(button) == "Cancel" || readable_text(button) == String_tr("Cancel");
 }
 
 long advise_window(void* view, const char* message, const char* explanation, const char* button1,
@@ -142,11 +141,9 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
             file = juce::File(file.getFullPathName() + suffixes[0]);
             if (file.exists() &&
                 !juce::AlertWindow::showOkCancelBox(
-                    juce::AlertWindow::WarningIcon, readable_text(str_tr("File already exists")),
-                    readable_text(str_tr("Do you want to replace it?")) + "\n" +
-                        file.getFullPathName(),
-                    readable_text(str_tr("Replace")), readable_text(str_tr("Cancel")), nullptr,
-                    nullptr))
+                    juce::AlertWindow::WarningIcon, String_tr("File already exists"),
+                    String_tr("Do you want to replace it?") + "\n" + file.getFullPathName(),
+                    String_tr("Replace"), String_tr("Cancel"), nullptr, nullptr))
                 return -1;
         }
     if (!take_file(file.getParentDirectory(), path, name))

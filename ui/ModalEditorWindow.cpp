@@ -1,6 +1,6 @@
 #include "ui/ModalEditorWindow.h"
 
-#include "zub/translation.h"
+#include "app/translation.h"
 
 ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& initialText,
                                      const juce::String& title, bool multiLine)
@@ -13,7 +13,6 @@ ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& 
     editor.onReturnKey = [this] { exitModalState(1); };
     editor.onEscapeKey = [this] { exitModalState(0); };
     addCustomComponent(&editor);
-    addButton(juce::String::fromUTF8(str_tr("OK")), 1);
-    addButton(juce::String::fromUTF8(str_tr("Cancel")), 0,
-              juce::KeyPress(juce::KeyPress::escapeKey));
+    addButton(String_tr("OK"), 1);
+    addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
 }
