@@ -16,6 +16,7 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -115,8 +116,9 @@ enum { REDRAW_CONTENTS = 1, REDRAW_BOX = 2 };
 
 // Other threads only leave a mark: the queue's function looks for a view that shows the box.
 void jbox_redraw_imp(_jbox* x, long level) {
-    if (level > x->redrawlevel)
-        x->redrawlevel = (int8_t)level;
+    const std::atomic_ref mark(x->redrawlevel);
+    for (int8_t now = mark; now < level && !mark.compare_exchange_weak(now, (int8_t)level);)
+        ;
     _jpatcher* patcher = patcher_of(x);
     if (patcher && patcher->redrawqueue &&
         (!systhread_ismainthread() || jpatcher_hasvisibleview(patcher)))

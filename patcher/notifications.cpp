@@ -28,6 +28,7 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
@@ -355,7 +356,7 @@ void jpatcher_redraw(void* patcher) {
 }
 
 void jbox_boxnotifyredrawifspooled(_jbox* box) {
-    if (const int8_t level = std::exchange(box->redrawlevel, 0))
+    if (const int8_t level = std::atomic_ref(box->redrawlevel).exchange(0))
         jpatcher_boxnotify(box->patcher, box, level & 1 ? "redrawcontents"_sym : "redraw"_sym);
 }
 

@@ -8,6 +8,8 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <thread>
+
 using Notifications = PatcherTest;
 
 TEST_F(Notifications, ReachAllViewsBeforeTheCallReturns) {
@@ -54,6 +56,23 @@ TEST_F(Notifications, KeepTheNamesOfBoxesCurrent) {
     EXPECT_EQ(named, box);
     object_free(box);
     EXPECT_NE(hashtab_lookup(p->scriptingnames, "osc"_sym, &named), 0);
+}
+
+TEST_F(Notifications, OfRedrawsAreLeftByAnyThread) {
+    _jpatcher* p = new_patcher();
+    _jbox* x = new_box(p);
+    void* view = show(p);
+    std::thread player([x] {
+        for (int i = 0; i < 20000; ++i)
+            i % 2 ? jbox_redraw(x) : jbox_redrawcontents(x);
+    });
+    for (int i = 0; i < 2000; ++i)
+        jpatcher_redrawpendingnow(p);
+    player.join();
+    jpatcher_redrawpendingnow(p);
+    EXPECT_EQ(x->redrawlevel, 0);
+    notified();
+    object_free(view);
 }
 
 TEST_F(Notifications, OfRedrawsAreSpooledWhileNobodyLooks) {
