@@ -39,8 +39,8 @@ struct msg_stack {
 struct msg_stack_stats;
 
 extern "C" {
-#define g_msg_debug_tracing g_outlet_switches.on.tracing // set by trace_enable
-extern int8_t g_msg_debug_intraceloop;                   // a sender is paused
+#define g_msg_debug_tracing g_outlet_switches.on.tracing
+extern int8_t g_msg_debug_intraceloop; // a sender is paused
 
 void msg_stack_init();
 msg_stack* msg_stack_current(); // of the calling thread

@@ -68,26 +68,26 @@ struct GrabMessage {
     atom* atoms(atom*) const { return argv; }
 
     // Nobody but the debugger watches.
-    bool announce(dll* c, bool traced) const {
-        if (!traced)
+    bool announce(dll* c, uint64_t watched) const {
+        if (!(watched & OUTLET_TRACED))
             return true;
         message_debug_outlet_target(msg_stack_current(), nullptr, c);
         return !message_debug_isaborting() && c->target;
     }
 
-    void deliver(dll* c, bool traced) const {
+    void deliver(dll* c, uint64_t watched) const {
         void* receiver = receiving_object(c->target);
         if (!header_alive(receiver))
             error("grab: can only connect to leftmost inlet");
-        else if (announce(c, traced))
+        else if (announce(c, watched))
             substmess(receiver, through, grab, name, argc, argv);
     }
 };
 
 struct FanMessage : GrabMessage {
     // Whoever listens without an outlet has no cords to answer through.
-    void deliver(dll* c, bool traced) const {
-        if (is_outlet(c->target) && announce(c, traced))
+    void deliver(dll* c, uint64_t watched) const {
+        if (is_outlet(c->target) && announce(c, watched))
             outlet_substmess((outlet*)c->target, grab, name, argc, argv);
     }
 };

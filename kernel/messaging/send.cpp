@@ -57,8 +57,8 @@ struct FloatMessage {
 
 // An outlet of the message's type knows its targets' methods.
 template <class Value> struct TypedMessage : Value {
-    void deliver(dll* c, bool traced) const {
-        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
+    void deliver(dll* c, uint64_t watched) const {
+        if (RARELY(watched) && !outlet_announce(c, watched, *this))
             return;
         this->call(c->function, c->target);
     }
@@ -66,11 +66,11 @@ template <class Value> struct TypedMessage : Value {
 
 // Other outlets look them up for every message.
 template <class Value> struct UntypedMessage : Value {
-    void deliver(dll* c, bool traced) const {
+    void deliver(dll* c, uint64_t watched) const {
         messlist* entry = object_mess(c->target, this->selector());
         if (!entry || entry->selector != this->selector())
             return nomess(c->target, this->selector());
-        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
+        if (RARELY(watched) && !outlet_announce(c, watched, *this))
             return;
         this->call(entry->function, c->target);
     }
@@ -89,19 +89,19 @@ struct AtomsMessage {
 };
 
 struct ListMessage : AtomsMessage {
-    void deliver(dll* c, bool traced) const {
-        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
+    void deliver(dll* c, uint64_t watched) const {
+        if (RARELY(watched) && !outlet_announce(c, watched, *this))
             return;
         stdlist(c->target, ps_list, argc, argv);
     }
 };
 
 template <long exact> struct AnyMessage : AtomsMessage {
-    void deliver(dll* c, bool traced) const {
+    void deliver(dll* c, uint64_t watched) const {
         messlist* entry = typedmess_lookup(c->target, name, exact);
         if (!entry)
             return;
-        if (RARELY(c->flags | (uint64_t)traced) && !outlet_announce(c, traced, *this))
+        if (RARELY(watched) && !outlet_announce(c, watched, *this))
             return;
         typedmess_fun(c->target, entry, name, argc, argv);
     }

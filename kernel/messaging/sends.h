@@ -55,6 +55,9 @@ struct outlet_thread {
 
 #define OUTLET_STACK_UNKNOWN ((char*)UINTPTR_MAX)
 
+// Stands for outermost sends without a frame of their own.
+extern outlet_send g_outlet_frameless __attribute__((visibility("hidden")));
+
 extern thread_local constinit outlet_thread s_outlet_thread
     __attribute__((tls_model("initial-exec"), visibility("hidden")));
 
@@ -151,14 +154,17 @@ private:
     long inlet;
 };
 
+// Beside the flags of a connection: the message debugger records this send.
+constexpr uint64_t OUTLET_TRACED = 1ull << 63;
+
 // Tells those who watch a connection that a message is about to cross it. False when it must not.
 template <class Message>
-__attribute__((noinline)) bool outlet_announce(dll* c, bool traced, Message message) {
-    if (c->flags & DLL_MONITOR) {
+__attribute__((noinline)) bool outlet_announce(dll* c, uint64_t watched, Message message) {
+    if (watched & DLL_MONITOR) {
         atom room;
         dll_notify(c, ps_monitor, message.selector(), message.count(), message.atoms(&room));
     }
-    if (traced && c->target) {
+    if (watched & OUTLET_TRACED && c->target) {
         message_debug_outlet_target(msg_stack_current(), nullptr, c);
         if (message_debug_isaborting())
             return false;
@@ -172,7 +178,7 @@ inline void outlet_deliver(const outlet_send& send, dll* connections, bool trace
     dll* c = connections;
     while (c) {
         if (__builtin_expect(c->target != nullptr, 1))
-            message.deliver(c, traced);
+            message.deliver(c, c->flags | (traced ? OUTLET_TRACED : 0));
         c = c->next;
         if (!c || (traced && message_debug_isaborting()) ||
             (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
@@ -215,19 +221,40 @@ __attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
     return 1;
 }
 
-// Delivers a message to every connection of an outlet. A Message has selector(), count() and
-// atoms(room for one) for those who watch, traced() as the debugger names it, and
-// deliver(connection, traced), which announces the message and calls the target.
-template <bool cached, class Message> inline long outlet_send_message(outlet* x, Message message) {
-    if (RARELY(!x))
-        return 0;
+template <class Message>
+__attribute__((noinline)) long outlet_send_to_all(outlet* x, Message message) {
     outlet_send send; // not a SendMark: the outer send stays in a register
-    if (RARELY(__atomic_load_n(&g_outlet_switches.any, __ATOMIC_RELAXED)) ||
-        RARELY(x->flags & OUTLET_DISABLED) || RARELY(OwnerSends::may_be_in_proxy(x->owner)) ||
-        RARELY((char*)&send <= s_outlet_thread.stack_limit))
-        return outlet_send_watched<cached>(x, message);
     outlet_send* outer = outlet_beginsend(&send, x);
     outlet_deliver(send, x->connections, false, message);
     outlet_endsend(outer);
+    return 1;
+}
+
+// Delivers a message to every connection of an outlet. A Message has selector(), count() and
+// atoms(room for one) for those who watch, traced() as the debugger names it, and
+// deliver(connection, watched), which announces the message when `watched` isn't 0 and calls the
+// target.
+template <bool cached, class Message> inline long outlet_send_message(outlet* x, Message message) {
+    if (RARELY(!x))
+        return 0;
+    char here;
+    outlet_thread& thread = s_outlet_thread;
+    if (RARELY(__atomic_load_n(&g_outlet_switches.any, __ATOMIC_RELAXED)) ||
+        RARELY(x->flags & OUTLET_DISABLED) || RARELY(OwnerSends::may_be_in_proxy(x->owner)) ||
+        RARELY(&here <= thread.stack_limit))
+        return outlet_send_watched<cached>(x, message);
+
+    // Most outlets have one connection. Nothing is read after its delivery, so the send needs no
+    // frame: others only have to know that one is on its way.
+    dll* only = x->connections;
+    if (!only || only->next || RARELY(only->flags) || RARELY(!only->target))
+        return outlet_send_to_all(x, message);
+    if (thread.sends) {
+        message.deliver(only, 0);
+    } else {
+        thread.sends = &g_outlet_frameless;
+        message.deliver(only, 0);
+        outlet_endsend(nullptr);
+    }
     return 1;
 }

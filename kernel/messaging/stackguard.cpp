@@ -13,6 +13,7 @@
 
 #include <mutex>
 
+outlet_send g_outlet_frameless;
 thread_local constinit outlet_thread s_outlet_thread = {
     nullptr, OUTLET_STACK_UNKNOWN, false, false, {}, nullptr, nullptr, nullptr};
 

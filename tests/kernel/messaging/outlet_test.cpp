@@ -132,6 +132,34 @@ TEST_F(Outlets, StopWhenAReceiverFreesTheSender) {
     EXPECT_EQ(heard(), "c: int 1\nb: int 1");
 }
 
+TEST_F(Outlets, SurviveWhenTheOnlyReceiverFreesEverything) {
+    for (const char* type : {(const char*)nullptr, "int"}) {
+        for (bool inside : {false, true}) { // another send
+            SCOPED_TRACE(inside);
+            freeobject(sender);
+            sender = receiver_new("sender");
+            out = outlet_new(sender, type);
+            connect("a");
+            receiver_react(receivers['a'], [&] {
+                free_receiver('a');
+                freeobject(sender);
+                sender = receiver_new("another"); // in the memory that became free
+            });
+            if (inside) {
+                receiver* first = receiver_new("first");
+                outlet* start = outlet_new(first, nullptr);
+                outlet_add(start, out);
+                EXPECT_EQ(outlet_int(start, 1), 1);
+                freeobject(first);
+            } else {
+                EXPECT_EQ(outlet_int(out, 1), 1);
+            }
+            EXPECT_EQ(heard(), "a: int 1");
+        }
+    }
+    out = nullptr;
+}
+
 TEST_F(Outlets, CanBeConnectedOnceToEachTarget) {
     connect("a");
     EXPECT_EQ(outlet_canadd(out, receivers['a']), 0);
