@@ -6,6 +6,7 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -37,6 +38,8 @@ template <class Use> static void for_each_group(short count, atom* atoms, Use us
 
 void attr_args_process(void* x, short count, atom* atoms) {
     for_each_group(count, atoms, [x](symbol* name, long n, atom* values) {
+        if (object_isnogood(x)) // who heard of the last one may have freed it
+            return;
         if (object_attr_usercanset(x, name))
             object_method(x, name, n, values);
         else

@@ -4,6 +4,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/object_attr.h"
+#include "zub/registry.h"
 #include "zub/zubstring.h"
 
 class AttributeArguments : public KernelTest {
@@ -63,6 +64,23 @@ TEST_F(AttributeArguments, AreAppliedAsFarAsTheyAreValid) {
     EXPECT_EQ(value("list"), "");
     EXPECT_EQ(posted(), "test_thing: \"wrong\" is not a valid attribute argument\n"
                         "test_thing: \"secret\" is not a valid attribute argument");
+}
+
+TEST_F(AttributeArguments, EndWhenAListenerFreesTheObject) {
+    thing* client = thing_new();
+    std::function<void(symbol*)> free_it = [&](symbol*) {
+        client->on_notify = nullptr;
+        object_free(x);
+        x = nullptr;
+    };
+    client->on_notify = &free_it;
+    object_attach_byptr_register(client, x, common_sym(nobox));
+    std::vector<atom> atoms = {symbol_atom("@count"), long_atom(1), symbol_atom("@count"),
+                               long_atom(2)};
+    attr_args_process(x, atoms.size(), atoms.data());
+    EXPECT_EQ(x, nullptr);
+    EXPECT_EQ(posted(), "");
+    object_free(client);
 }
 
 TEST_F(AttributeArguments, GoIntoADictionary) {
