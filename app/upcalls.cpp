@@ -15,7 +15,5 @@ void fill_upcalls() {
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
     g_upcalls.quittask_install = quittask_install;
-    g_upcalls.zub_lockoverdrive = zub_lockoverdrive;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
-    g_upcalls.wind_advise_explain = wind_advise_explain;
 }

@@ -97,8 +97,6 @@ struct kernel_upcalls {
     const char* (*str_tr)(const char* text);
     // For texts with conversions: one that takes other arguments isn't used.
     const char* (*format_tr)(const char* format);
-    void (*trace_enable)(short on) = neutral();
-    void (*zub_lockoverdrive)(void* x, long flag) = neutral();
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
 
     void (*ouchstring)(const char* text) = neutral(); // a warning; any thread
@@ -127,7 +125,6 @@ struct kernel_upcalls {
     symbol* (*jbox_get_varname)(void* box);          // never null
     void* (*jpatcher_get_toppatcher)(void* patcher); // by default the patcher itself
     void* (*jpatcher_get_firstview)(void* patcher) = neutral();
-    int (*jbox_get_rect_for_view)(void* box, void* view, void* rect) = neutral();
     char (*jpatcher_get_outletsdisabled)(void* patcher) = neutral();
     int (*jpatcher_set_outletsdisabled)(void* patcher, char disabled) = neutral();
     // By default posts the text as an error of the owner.
@@ -137,8 +134,6 @@ struct kernel_upcalls {
     int (*jpatcher_get_obtrusiveerror)(void* patcher, long index, void** object, void** message,
                                        void** owner, void** param, void** linktext,
                                        void** hyperlink, void** dontshowid);
-    void (*jpatchline_eventprobe_start)(void* line) = neutral();
-    void (*jpatchline_eventprobe_stop)(void* line) = neutral();
 
     // MIDI input.
 
@@ -160,10 +155,6 @@ struct kernel_upcalls {
                                int disabled, void* icon) = neutral();
     // The chosen item; 0 when there is none.
     int (*jpopupmenu_popup)(void* menu, double x, double y, int preselected) = neutral();
-    // The number of the chosen button, from 1; 0 when nothing was asked.
-    long (*wind_advise_explain)(void* window, const char* message, const char* explanation,
-                                const char* button1, const char* button2,
-                                const char* button3) = neutral();
 
     // Menus of files. A table holds the file of each item; reading one leaves the name as it is
     // when there is none.

@@ -139,9 +139,6 @@ static void fill_upcalls() {
     };
     g_upcalls.jpatcher_get_toppatcher = [](void* x) -> void* { return jpatcher_get_toppatcher(x); };
     g_upcalls.jpatcher_get_firstview = [](void* x) -> void* { return jpatcher_get_firstview(x); };
-    g_upcalls.jbox_get_rect_for_view = [](void* box, void* view, void* rect) {
-        return (int)jbox_get_rect_for_view(box, view, (_rect*)rect);
-    };
     g_upcalls.jpatcher_get_outletsdisabled = jpatcher_get_outletsdisabled;
     g_upcalls.jpatcher_set_outletsdisabled = [](void* x, char disabled) {
         return (int)jpatcher_set_outletsdisabled(x, disabled);
