@@ -106,8 +106,8 @@ static void bag_send(bag* x, symbol*, long argc, atom* argv) {
     symbol* name = argv[0].value.as_sym;
     const auto send = [name](long n) {
         atom value = long_value(n);
-        if (name->thing) // it may be gone by now
-            typedmess(name->thing, ps_int, 1, &value);
+        if (void* receiver = bound_object(name)) // it may be gone by now
+            typedmess(receiver, ps_int, 1, &value);
     };
     if (argc == 1)
         for (const long n : copy_of(x))

@@ -23,7 +23,10 @@ static change_mode mode_of(symbol* name) {
                              : change_mode::plain;
 }
 
+// What is no number equals everything: once stored, nothing would ever change again.
 static void store(change* x, const atom& value) {
+    if (std::isnan(float_of(value)))
+        return;
     x->stored = value;
     x->nonzero = float_of(value) != 0;
 }
@@ -47,7 +50,7 @@ static void* change_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
-// -1, 0 or 1. What is no number equals everything.
+// -1, 0 or 1.
 static int compare(const atom& a, const atom& b) {
     if (a.type == ATYPE_LONG && b.type == ATYPE_LONG)
         return (a.value.as_long > b.value.as_long) - (a.value.as_long < b.value.as_long);
@@ -79,12 +82,12 @@ static void change_int(change* x, long n) {
 }
 
 static void change_float(change* x, double value) {
-    receive(x, x->floats ? float_value(value) : long_value(float_to_long(value)));
+    if (!std::isnan(value))
+        receive(x, x->floats ? float_value(value) : long_value(float_to_long(value)));
 }
 
 static void change_set(change* x, symbol*, long argc, atom* argv) {
-    // What is no number equals everything: nothing would ever change again.
-    if (argc && is_number(*argv) && !std::isnan(float_of(*argv)))
+    if (argc && is_number(*argv))
         store(x, *argv);
 }
 

@@ -35,7 +35,7 @@ static void grab_anything(grab* x, symbol* selector, long argc, atom* argv) {
         outlet_substmess(x->remote, first, selector, (short)argc, argv);
         return;
     }
-    void* receiver = x->name->thing;
+    void* receiver = bound_object(x->name);
     if (!receiver)
         return;
     if (!first) { // nothing is caught

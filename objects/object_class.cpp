@@ -37,7 +37,7 @@ void* box_being_made() {
 
 void* named_receiver(void* x, long argc, const atom* argv) {
     if (argc > 0 && argv[0].type == ATYPE_SYM)
-        return argv[0].value.as_sym->thing;
+        return bound_object(argv[0].value.as_sym);
     object_error(x, "missing or incorrect arguments to send");
     return nullptr;
 }

@@ -5,7 +5,7 @@
 struct swap {
     object ob;
     atom left;  // an int in "swap", a float in "fswap"
-    atom right; // of the argument's kind, too
+    atom right; // of the argument's kind. Both stay what they are
     outlet* right_out;
 };
 
@@ -21,22 +21,26 @@ static void swap_bang(swap* x) {
     outlet_atoms(x->ob.outlets, 1, &right);
 }
 
+static void store(atom& to, const atom& value) {
+    to = to.type == ATYPE_FLOAT ? float_value(float_of(value)) : long_value(long_of(value));
+}
+
 static void swap_int(swap* x, long n) {
-    x->left = x->left.type == ATYPE_FLOAT ? float_value((double)n) : long_value(n);
+    store(x->left, long_value(n));
     swap_bang(x);
 }
 
 static void swap_float(swap* x, double value) {
-    x->left = x->left.type == ATYPE_FLOAT ? float_value(value) : long_value(float_to_long(value));
+    store(x->left, float_value(value));
     swap_bang(x);
 }
 
 static void swap_in1(swap* x, long n) {
-    x->right = long_value(n);
+    store(x->right, long_value(n));
 }
 
 static void swap_ft1(swap* x, double value) {
-    x->right = float_value(value);
+    store(x->right, float_value(value));
 }
 
 static void swap_assist(swap*, void*, long kind, long index, char* text) {

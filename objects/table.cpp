@@ -1,5 +1,6 @@
 #include "zub/table.h"
 
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/obex.h"
@@ -7,18 +8,22 @@
 #include "zub/typedmess.h"
 
 static void* find_table(symbol* name) {
-    void* bound = name ? name->thing : nullptr;
-    const bool found =
-        bound && !object_isnogood(bound) && object_classname_compare(bound, "tabledata"_sym);
-    return found ? bound : nullptr;
+    void* bound = name ? bound_object(name) : nullptr;
+    return bound && object_classname_compare(bound, "tabledata"_sym) ? bound : nullptr;
 }
 
 long table_get(symbol* name, long*** handle, long* size) {
     void* table = find_table(name);
-    if (!table)
+    long** numbers = nullptr; // they stay null when the object doesn't answer
+    long count = 0;
+    if (table) {
+        object_method(table, "gettabhandle"_sym, &numbers);
+        object_method(table, "getsize"_sym, &count);
+    }
+    if (!numbers)
         return -1;
-    object_method(table, "gettabhandle"_sym, handle);
-    object_method(table, "getsize"_sym, size);
+    *handle = numbers;
+    *size = count;
     return 0;
 }
 

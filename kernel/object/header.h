@@ -28,3 +28,9 @@ inline bool looks_like_object(const void* x) {
     return (uintptr_t)x > 0xffff && !((uintptr_t)x & 7) &&
            ((const object*)x)->magic == OBJECT_MAGIC;
 }
+
+// The object that bears the name, or null. Names that only the program uses may be bound to
+// functions and numbers; users can type them all the same.
+inline void* bound_object(const symbol* name) {
+    return looks_like_object(name->thing) ? name->thing : nullptr;
+}

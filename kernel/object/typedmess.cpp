@@ -152,7 +152,7 @@ int object_argument(const atom& given, atom& converted) {
         error("%s: no such object", given.value.as_sym->name);
         return -1;
     }
-    if (object_isnogood(named)) {
+    if (!looks_like_object(named)) {
         bug("%s: garbage object", given.value.as_sym->name);
         return -1;
     }

@@ -115,9 +115,10 @@ private:
             error("%s: not a symbol", text(value));
             return nullptr;
         }
-        if (!name->thing)
+        void* const receiver = bound_object(name);
+        if (!receiver)
             error("%s: no such object", name->name);
-        return name->thing;
+        return receiver;
     }
 
     // Puts the value in place of a placeholder. False when the atom can't be in a message.

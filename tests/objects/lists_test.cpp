@@ -42,6 +42,7 @@ TEST_F(Lists, JoinAndFanOut) {
 
         {"fswap 2", "1.5; 1: 3.7; bang", "1: float 1.5, 0: int 2, 1: float 1.5, 0: int 3"},
         {"swap 2.5", "1.5; 7 8", "1: int 1, 0: float 2.5, 1: int 7, 0: float 8"},
+        {"swap 2.5", "in1 3; 1", "1: int 1, 0: float 3"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(answers(c.box, c.messages), c.heard) << c.box << " given " << c.messages;

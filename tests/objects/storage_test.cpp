@@ -43,13 +43,17 @@ TEST_F(Storage, KeepsNumbers) {
     EXPECT_EQ(posted(), "");
 }
 
-TEST_F(Storage, ChangeIsNotStuckOnWhatIsNoNumber) {
-    Network net("change: change 0.");
-    net.listen("change");
+TEST_F(Storage, ChangeTakesNothingThatIsNoNumber) {
+    Network net("floats: change 0.\n"
+                "ints: change\n");
     atom value = {ATYPE_FLOAT, {.as_float = std::numeric_limits<double>::quiet_NaN()}};
-    typedmess(net["change"], gensym("set"), 1, &value);
-    net.send("change", "5.");
-    EXPECT_EQ(heard(), "change 1: int 1\nchange 0: float 5");
+    for (const std::string name : {"floats", "ints"}) {
+        net.listen(name);
+        typedmess(net[name], gensym("set"), 1, &value);
+        typedmess(net[name], gensym("float"), 1, &value);
+        net.send(name, "5");
+        EXPECT_EQ(heard(), name + " 1: int 1\n" + name + " 0: int 5");
+    }
 }
 
 TEST_F(Storage, SendsByName) {
@@ -73,6 +77,25 @@ TEST_F(Storage, SendsByName) {
         net.send(name, "send 5");
         EXPECT_EQ(posted(), "missing or incorrect arguments to send");
     }
+}
+
+// The program binds names to functions and flags, too.
+TEST_F(Storage, SendsNothingToWhatIsNoObject) {
+    Network net("int: int 4\n"
+                "bag: bag\n"
+                "grab: grab 1 flag\n"
+                "if: if 1 then send flag 5");
+    static long words[4] = {1, 2, 3, 4};
+    for (void* thing : {(void*)1, (void*)words, (void*)((char*)words + 1)}) {
+        gensym("flag")->thing = thing;
+        net.send("int", "send flag 5");
+        net.send("bag", "send flag length");
+        net.send("grab", "5");
+        EXPECT_EQ(posted(), "");
+        net.send("if", "bang");
+        EXPECT_EQ(posted(), "flag: no such object");
+    }
+    gensym("flag")->thing = nullptr;
 }
 
 TEST_F(Storage, ValuesOfOneNameShareAMessage) {
