@@ -2,7 +2,6 @@
 #include "objects/expression.h"
 #include "objects/object_class.h"
 #include "zub/binbuf.h"
-#include "zub/registry.h"
 
 #include <algorithm>
 #include <vector>
@@ -13,7 +12,6 @@ enum : int8_t { INPUT_UNUSED, INPUT_INT, INPUT_FLOAT, INPUT_SYMBOL, INPUT_SIGNAL
 struct ifthen_part {
     binbuf* message; // null: there is no such part
     outlet* out;     // null when the message names its receiver
-    int8_t several;  // messages
 };
 
 struct ifthen {
@@ -88,8 +86,6 @@ static part_outlet ifthen_initmsg(ifthen* x, ifthen_part* part, const atom* firs
     part->message = binbuf_new();
     if (part->message)
         binbuf_set(part->message, nullptr, (long)message.size(), message.data());
-    for (const atom& value : message) // "," has become a comma by now
-        part->several |= value.type == ATYPE_COMMA;
     return out;
 }
 
@@ -151,15 +147,8 @@ static void ifthen_bang(ifthen* x) {
     if (!expr_eval(x->condition, x->count, x->inputs, &x->result))
         return;
     const ifthen_part& part = x->result.value.as_long ? x->then_part : x->else_part;
-    if (!part.message)
-        return;
-    // The first of several messages may free the object; then the outlet has to last.
-    const bool several = part.several;
-    if (several)
-        object_retain(x);
-    binbuf_eval_dynamic(part.message, EXPR_INPUTS, x->inputs, part.out, 0);
-    if (several)
-        object_release(x);
+    if (part.message)
+        binbuf_eval_dynamic(part.message, EXPR_INPUTS, x->inputs, part.out, 0);
 }
 
 // Stores what fits; `input` counts from 0.

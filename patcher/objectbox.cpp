@@ -420,8 +420,12 @@ static void jnewobj_free(_jnewobj* x) {
         jpatcher_boxnotify(x->box.patcher, x, "free"_sym);
         x->box.header.inlets = nullptr;
         x->box.header.outlets = nullptr;
-        if (object* const held = std::exchange(x->box.firstin, nullptr))
+        if (object* const held = std::exchange(x->box.firstin, nullptr)) {
+            // Whoever retains the object keeps it, but not its box and its patcher.
+            if (mobex* const record = object_mobex_get(held); record && record->retain_count > 1)
+                record->box = record->patcher = nullptr;
             object_free(held);
+        }
     }
     jbox_free(&x->box);
 }

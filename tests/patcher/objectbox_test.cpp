@@ -12,8 +12,10 @@
 #include "zub/evaluate.h"
 #include "zub/inlet.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -402,4 +404,16 @@ TEST_F(ObjectBox, TakesNoViewAndNothingFreed) {
     EXPECT_NE(jbox_get_object(b), view);
     object_free(b);
     EXPECT_EQ(jpatcher_get_firstview(p), view);
+}
+
+TEST_F(ObjectBox, MayBeOutlivedByItsObject) {
+    _jpatcher* const p = new_patcher();
+    void* const x = jbox_get_object(typed(p, "testobject"));
+    object_retain(x);
+    object_free(p);
+    EXPECT_EQ(s_alive, 1);
+    EXPECT_EQ(object_mobex_get(x)->box, nullptr); // notifications would go there
+    EXPECT_EQ(object_mobex_get(x)->patcher, nullptr);
+    object_release(x);
+    EXPECT_EQ(s_alive, 0);
 }
