@@ -15,8 +15,10 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -119,7 +121,20 @@ static symbol* painter_file(_jbox* x) {
     return name;
 }
 
-// Setters.
+// Setters. What boxes share (names, order, ports, layouts of text) belongs to the main thread, while
+// messages from the scheduler's thread set attributes, too: those wait.
+
+static void set_now(_jbox* x, symbol* name, long count, atom* atoms) {
+    object_attr_setvalueof(x, name, count, atoms);
+}
+
+template <long (*set)(_jbox*, void*, long, atom*)>
+static long on_main(_jbox* x, void* attribute, long count, atom* atoms) {
+    if (!x || !attribute || systhread_ismainthread())
+        return set(x, attribute, count, atoms);
+    return defer(x, (method)set_now, ((_attr*)attribute)->name, count, atoms) ? KERR_NONE
+                                                                              : KERR_OUT_OF_MEMORY;
+}
 
 static long jbox_attrsetrect(_jbox* x, void* attribute, long count, atom* atoms) {
     if (!x || !attribute)
@@ -319,12 +334,12 @@ enum {
     }
 
 static const attributerow s_first[] = {
-    {.name = "rect", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetrect},
+    {.name = "rect", .type = "float64", .flags = WRITEONLY, .set = on_main<jbox_attrsetrect>},
     {.name = "presentation_rect",
      .type = "float64",
      .offset = FIELD(presentation_rect),
      .get = jbox_attrgetpresentationrect,
-     .set = set_place<Rect::presentation, 4>,
+     .set = on_main<set_place<Rect::presentation, 4>>,
      .size = 4,
      .category = "Appearance",
      .label = "Presentation Rectangle",
@@ -333,36 +348,36 @@ static const attributerow s_first[] = {
     {.name = "patching_rect",
      .type = "float64",
      .offset = FIELD(patching_rect),
-     .set = set_place<Rect::patching, 4>,
+     .set = on_main<set_place<Rect::patching, 4>>,
      .size = 4,
      .category = "Appearance",
      .label = "Patching Rectangle",
      .style = "rect",
      .marks = "save"},
-    {.name = "position", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetposition},
+    {.name = "position", .type = "float64", .flags = WRITEONLY, .set = on_main<jbox_attrsetposition>},
     {.name = "presentation_position",
      .type = "float64",
      .offset = FIELD(presentation_rect),
-     .set = set_place<Rect::presentation, 2>,
+     .set = on_main<set_place<Rect::presentation, 2>>,
      .size = 2,
      .alias = "presentation_rect"},
     {.name = "patching_position",
      .type = "float64",
      .offset = FIELD(patching_rect),
-     .set = set_place<Rect::patching, 2>,
+     .set = on_main<set_place<Rect::patching, 2>>,
      .size = 2,
      .alias = "patching_rect"},
-    {.name = "size", .type = "float64", .flags = WRITEONLY, .set = jbox_attrsetsize},
+    {.name = "size", .type = "float64", .flags = WRITEONLY, .set = on_main<jbox_attrsetsize>},
     {.name = "presentation_size",
      .type = "float64",
      .offset = FIELD(presentation_rect.width),
-     .set = set_size<Rect::presentation>,
+     .set = on_main<set_size<Rect::presentation>>,
      .size = 2,
      .alias = "presentation_rect"},
     {.name = "patching_size",
      .type = "float64",
      .offset = FIELD(patching_rect.width),
-     .set = set_size<Rect::patching>,
+     .set = on_main<set_size<Rect::patching>>,
      .size = 2,
      .alias = "patching_rect",
      .min = "10. 10."},
@@ -396,7 +411,7 @@ static const attributerow s_font[] = {
     {.name = "fontname",
      .type = "symbol",
      .offset = FIELD(fontname),
-     .set = pass_on<jbox_attrsetfontname>,
+     .set = on_main<pass_on<jbox_attrsetfontname>>,
      .category = "Font",
      .label = "Font Name",
      .style = "font",
@@ -404,7 +419,7 @@ static const attributerow s_font[] = {
     {.name = "fontface",
      .type = "char",
      .offset = FIELD(fontface),
-     .set = pass_on<jbox_attrsetfontface>,
+     .set = on_main<pass_on<jbox_attrsetfontface>>,
      .category = "Font",
      .label = "Font Style",
      .style = "enumindex",
@@ -413,7 +428,7 @@ static const attributerow s_font[] = {
     {.name = "fontsize",
      .type = "float64",
      .offset = FIELD(fontsize),
-     .set = pass_on<jbox_attrsetfontsize>,
+     .set = on_main<pass_on<jbox_attrsetfontsize>>,
      .category = "Font",
      .label = "Font Size",
      .style = "enum",
@@ -437,7 +452,7 @@ static const attributerow s_font[] = {
 static const attributerow s_textjustification = {.name = "textjustification",
                                                  .type = "char",
                                                  .offset = FIELD(textjustification),
-                                                 .set = pass_on<jbox_attrsettextjustification>,
+                                                 .set = on_main<pass_on<jbox_attrsettextjustification>>,
                                                  .category = "Font",
                                                  .label = "Text Justification",
                                                  .style = "enumindex",
@@ -447,7 +462,7 @@ static const attributerow s_textjustification = {.name = "textjustification",
 static const attributerow s_hint = {.name = "hint",
                                     .type = "symbol",
                                     .get = SYMBOL(gensym(jbox_get_hintstring(x))),
-                                    .set = jbox_attrsethint,
+                                    .set = on_main<jbox_attrsethint>,
                                     .category = "Description",
                                     .label = "Hint",
                                     .style = "text_large_onesymbol"};
@@ -476,7 +491,7 @@ static const attributerow s_names[] = {
     {.name = "varname",
      .type = "symbol",
      .offset = FIELD(varname),
-     .set = pass_on<jbox_attrsetname>,
+     .set = on_main<pass_on<jbox_attrsetname>>,
      .category = "Name",
      .label = "Scripting Name",
      .style = "filtertext",
@@ -492,7 +507,7 @@ static const attributerow s_names[] = {
     {.name = "background",
      .type = "char",
      .offset = FIELD(background),
-     .set = pass_on<jbox_attrsetbackground>,
+     .set = on_main<pass_on<jbox_attrsetbackground>>,
      .category = "Appearance",
      .label = "Include in Background",
      .style = "onoff",
@@ -503,7 +518,7 @@ static const attributerow s_names[] = {
 static const attributerow s_ignoreclick = {.name = "ignoreclick",
                                            .type = "char",
                                            .offset = FIELD(ignoreclick),
-                                           .set = pass_on<jbox_attrsetignoreclick>,
+                                           .set = on_main<pass_on<jbox_attrsetignoreclick>>,
                                            .category = "Behavior",
                                            .label = "Ignore Click",
                                            .style = "onoff",
@@ -576,7 +591,7 @@ static const attributerow s_last[] = {
     {.name = "presentation",
      .type = "char",
      .offset = FIELD(presentation),
-     .set = pass_on<jbox_attrsetpresentation>,
+     .set = on_main<pass_on<jbox_attrsetpresentation>>,
      .category = "Appearance",
      .label = "Include in Presentation",
      .style = "onoff",
@@ -590,7 +605,7 @@ static const attributerow s_last[] = {
     {.name = "annotation",
      .type = "symbol",
      .get = SYMBOL(gensym(jbox_get_annotation(x))),
-     .set = jbox_attrsetannotation,
+     .set = on_main<jbox_attrsetannotation>,
      .category = "Description",
      .label = "Annotation",
      .style = "text_large_onesymbol"},
@@ -612,7 +627,7 @@ static const attributerow s_last[] = {
     {.name = "jspainterfile",
      .type = "symbol",
      .get = SYMBOL(painter_file(x)),
-     .set = jbox_attrsetjspainterfile,
+     .set = on_main<jbox_attrsetjspainterfile>,
      .category = "Appearance",
      .label = "JS Painter File",
      .style = "filename",

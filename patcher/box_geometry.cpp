@@ -60,8 +60,8 @@ void jbox_checksize(_jbox* x, symbol* name, _rect* rect) {
         return;
     _size limit;
     if (size_limit(x, "min"_sym, limit)) {
-        rect->width = std::max(rect->width, limit.width);
-        rect->height = std::max(rect->height, limit.height);
+        rect->width = std::max(limit.width, rect->width); // the limit for what is no number
+        rect->height = std::max(limit.height, rect->height);
     }
     if (size_limit(x, "max"_sym, limit)) {
         rect->width = std::min(rect->width, limit.width);

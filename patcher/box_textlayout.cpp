@@ -5,6 +5,8 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/systhread.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
@@ -52,7 +54,11 @@ void jbox_measuretext(_jbox* x, symbol* name, long* lines, double* ratio) {
     *ratio = rect.width > 0 ? text.width / rect.width : 0;
 }
 
-void jbox_bfixwidth(_jbox* x, symbol*, long argc, atom* argv) {
+void jbox_bfixwidth(_jbox* x, symbol* selector, long argc, atom* argv) {
+    if (!systhread_ismainthread()) { // which may be measuring the same text
+        defer(x, (method)jbox_bfixwidth, selector, argc, argv);
+        return;
+    }
     void* view = nullptr;
     symbol* const name = jbox_whichviewrect(x, argc, argv, &view);
     if (!x->textfield || (name == "presentation_rect"_sym && !x->presentation &&

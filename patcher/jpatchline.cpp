@@ -430,12 +430,14 @@ static long set_disabled(_jpatchline* line, void*, long count, atom* atoms) {
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (line->disabled != 0))
         return KERR_NONE;
-    line->disabled = on;
     const bool plugged = line->outlet && line->inlet;
+    // Another cord may have taken the connection, which must not go with this one later.
+    if (!on && plugged && outlet_add(line->outlet, line->inlet))
+        return KERR_GENERIC;
+    line->disabled = on;
     if (on && plugged) {
         outlet_rm(line->outlet, line->inlet);
     } else if (!on && plugged) {
-        outlet_add(line->outlet, line->inlet);
         jpatchline_sortoutlet(line, false); // it came in front of the others
     } else if (!on) {
         jpatchline_plugin(line);
@@ -528,7 +530,6 @@ static void apply_dictionary(_jpatchline* line, _dictionary* d) {
         {"hidden"_sym, "hidden"_sym},
         {"color"_sym, "patchlinecolor"_sym},
         {"midpoints"_sym, "midpoints"_sym},
-        {"disabled"_sym, "disabled"_sym},
     };
     for (const auto& [key, attribute] : keys)
         if (dictionary_hasentry(d, key))
@@ -581,6 +582,11 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     line->lastorder = -1;
     line->patchlinecolor = patcher->default_plcolor;
     jpatchline_disableoutlet(line);
+    if (d) { // first, as another cord may connect the same ports
+        long disabled = 0;
+        dictionary_getdeflong(d, "disabled"_sym, &disabled, 0);
+        line->disabled = disabled != 0;
+    }
     if (start.box && end.box && jpatchline_completeconnection(line, nullptr, 0)) {
         object_free(line);
         return nullptr;

@@ -178,7 +178,8 @@ struct Construction {
     void restore_bindings() {
         common_sym(hash_P)->thing = around;
         common_sym(hash_B)->thing = box;
-        x->savedpatcherbinding = x->savedboxbinding = nullptr;
+        if (x)
+            x->savedpatcherbinding = x->savedboxbinding = nullptr;
     }
 
     void leave() {
@@ -239,10 +240,8 @@ static _linklist* new_list(long flags) {
 
 static _hashtab* new_table() {
     _hashtab* table = hashtab_new(0);
-    if (table) {
+    if (table)
         hashtab_flags(table, KFLAG_REF);
-        hashtab_readonly(table, 1);
-    }
     return table;
 }
 
@@ -259,6 +258,7 @@ static bool make_parts(_jpatcher* x) {
     if (!x->legacy || !x->boxes || !x->lines || !x->views || !x->pvars || !x->scriptingnames ||
         !x->boxids || !x->redrawqueue || !x->controller)
         return false;
+    hashtab_readonly(x->boxids, 1); // names are looked up on the scheduler's thread, too
     x->legacy->name = ps_;
     x->legacy->fontnumber = -1;
     x->classnamespace = "box"_sym;
@@ -370,6 +370,13 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
     zubworkspace_removedata(zubworkspace_getglobal(), key);
 }
 
+// False when something in the patcher didn't want to be seen, and freed it.
+static bool show(_jpatcher* x) {
+    symbol* const id = x->patcherid;
+    jpatcher_vis_imp(x, 1);
+    return jpatcher_frompatcherid(id) == x;
+}
+
 _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     auto* x = (_jpatcher*)object_alloc(s_jpatcher_class);
     if (!x)
@@ -408,7 +415,11 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
         const int8_t disabled = x->workspacedisabled;
         if (!c.topofload)
             x->workspacedisabled = 1;
-        jpatcher_vis_imp(x, 1);
+        if (!show(x)) {
+            c.x = nullptr;
+            c.restore_bindings();
+            return nullptr;
+        }
         x->workspacedisabled = disabled;
     }
     if (d) {
@@ -522,7 +533,8 @@ _jpatcher* jpatcher_newdefault() {
         return nullptr;
     x->name = jwind_nextuntitled();
     jpatcher_set_locked(x, 0);
-    jpatcher_vis_imp(x, 1);
+    if (!show(x))
+        return nullptr;
     jpatcher_loadbang(x);
     return x;
 }

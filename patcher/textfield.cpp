@@ -20,6 +20,7 @@
 #include <cmath>
 #include <cstddef>
 #include <cstring>
+#include <string>
 #include <utility>
 
 namespace {
@@ -178,17 +179,18 @@ static long textfield_settext(_textfield* x, const char* text) {
     return KERR_NONE;
 }
 
-static long add_text(_textfield* x, const char* text, bool infront) {
-    if (!x || !text)
+static long add_text(_textfield* x, const char* given, bool infront) {
+    if (!x || !given)
         return KERR_GENERIC;
-    const size_t old = strlen(x->text), added = strlen(text);
-    if (!make_room(x, (long)(old + added)))
+    const std::string text = given; // it may be our own
+    const size_t old = strlen(x->text);
+    if (!make_room(x, (long)(old + text.size())))
         return KERR_GENERIC;
     if (infront) {
-        memmove(x->text + added, x->text, old + 1);
-        memcpy(x->text, text, added);
+        memmove(x->text + text.size(), x->text, old + 1);
+        memcpy(x->text, text.data(), text.size());
     } else {
-        memcpy(x->text + old, text, added + 1);
+        memcpy(x->text + old, text.c_str(), text.size() + 1);
     }
     textfield_notifytextchanged(x);
     return KERR_NONE;

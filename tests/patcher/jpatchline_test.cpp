@@ -87,6 +87,20 @@ TEST_F(Cord, SendsToTheRightmostBoxFirst) {
     EXPECT_EQ(sent_order(a), "d c b");
 }
 
+TEST_F(Cord, LeavesAConnectionToTheCordThatTookIt) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");
+    _jpatchline* line = connect(a, 0, b, 0);
+    object_attr_setchar(line, "disabled"_sym, 1);
+    ASSERT_TRUE(connect(a, 0, b, 0));
+    EXPECT_NE(object_attr_setchar(line, "disabled"_sym, 0), 0);
+    EXPECT_TRUE(line->disabled);
+    // Files may hold both, in any order.
+    EXPECT_TRUE(new_cord(p, R"({"source": ["a", 0], "destination": ["b", 0], "disabled": 1})"));
+    object_free(line);
+    EXPECT_EQ(sent_order(a), "b");
+}
+
 TEST_F(Cord, IsNotMadeToMissingPorts) {
     _jpatcher* p = new_patcher();
     _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");

@@ -2,7 +2,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/box.h"
 #include "tests/patcher/support/patcher.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 
 #include <set>
@@ -42,6 +44,18 @@ TEST_F(Names, AreMadeUnique) {
         all.insert(names[i]->name);
     sysmem_freeptr(names);
     EXPECT_EQ(all, (std::set<std::string>{"osc[1]", "osc[3]"}));
+}
+
+// A name that stayed behind would lead to a box that is gone.
+TEST_F(Names, ChangeWithMessagesFromOtherThreads) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = new_box(p, R"({"varname": "osc"})");
+    elsewhere([&] { object_attr_setsym(box, "varname"_sym, "lfo"_sym); });
+    sched_dequeue();
+    EXPECT_EQ(jpatcher_getnamedbox(p, "osc"_sym), nullptr);
+    EXPECT_EQ(jpatcher_getnamedbox(p, "lfo"_sym), box);
+    object_free(box);
+    EXPECT_EQ(jpatcher_getnamedbox(p, "lfo"_sym), nullptr);
 }
 
 TEST_F(Names, LeadThroughPatchers) {

@@ -46,6 +46,9 @@ TEST_F(Textfield, HoldsTextOfAnyLength) {
     EXPECT_GE(capacity, 502);
     object_method(field, "settext"_sym, text + 2); // out of its own buffer
     EXPECT_EQ(text_of(box), longer);
+    for (const char* message : {"appendtext", "prependtext"})
+        object_method(field, gensym(message), object_method(field, "getptr"_sym));
+    EXPECT_EQ(text_of(box), longer + longer + longer + longer);
 }
 
 TEST_F(Textfield, KeepsTheOldTextWithoutMemory) {

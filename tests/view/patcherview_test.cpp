@@ -437,6 +437,13 @@ TEST_F(PatcherView, AnswersNothingOnceItsPatcherIsGone) {
     sched_dequeue();
 }
 
+TEST_F(PatcherView, MayEndItsPatcherWhileThatIsMade) {
+    EXPECT_EQ(new_patcher(R"({"visible": 1, "boxes": [{"box": {"zubclass": "viewbox",
+        "id": "a", "hint": "patcherview_vis free"}}]})"),
+              nullptr);
+    sched_dequeue();
+}
+
 TEST_F(PatcherView, ClosesThoughItsPatcherGoesWithTheLastMessage) {
     _jpatcher* p = new_patcher();
     symbol* const id = p->patcherid;
