@@ -438,6 +438,8 @@ TEST_F(PatcherView, AnswersNothingOnceItsPatcherIsGone) {
 }
 
 TEST_F(PatcherView, MayEndItsPatcherWhileThatIsMade) {
+    if (!runs_on_display())
+        return;
     EXPECT_EQ(new_patcher(R"({"visible": 1, "boxes": [{"box": {"zubclass": "viewbox",
         "id": "a", "hint": "patcherview_vis free"}}]})"),
               nullptr);
