@@ -1,6 +1,7 @@
 // Attributes given as creation arguments ("@name" and its values) or in a dictionary.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/containers/dictionary.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
@@ -82,6 +83,8 @@ static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
         }
     } else if (atomisstring(&value) || (value.type == ATYPE_SYM && !value.value.as_sym)) {
         atom_setsym(&value, value.type == ATYPE_SYM ? common_sym(empty) : atom_getsym(&value));
+    } else if (atom_ismark(&value)) {
+        atom_marktotext(&value, attribute);
     }
     object_attr_setvalueof(x, key, count, atoms);
     return 0;

@@ -16,6 +16,7 @@
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
+#include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
@@ -793,6 +794,11 @@ long dictionary_entryisdictionary(_dictionary* d, symbol* key) {
     return value_is(d, key, true, common_sym(dictionary));
 }
 
+void atom_marktotext(atom* a, void* attribute) {
+    if (attribute && (symbol*)object_method(attribute, common_sym(gettype)) == common_sym(symbol))
+        atom_setsym(a, gensym(text_of(*a)));
+}
+
 long dictionary_getattribute(_dictionary* d, symbol* key, symbol* attrname, void* obj) {
     if (!obj)
         return KERR_GENERIC;
@@ -803,6 +809,12 @@ long dictionary_getattribute(_dictionary* d, symbol* key, symbol* attrname, void
     if (dictionary_getatoms(d ? d : prototype, key, &ac, &av) &&
         (!d || dictionary_getatoms(prototype, key, &ac, &av)))
         return KERR_GENERIC;
+    atom text;
+    if (ac == 1 && atom_ismark(av)) {
+        text = *av;
+        atom_marktotext(&text, object_attr_get(obj, attrname));
+        av = &text;
+    }
     return object_attr_setvalueof(obj, attrname, ac, av);
 }
 

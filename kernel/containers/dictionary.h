@@ -13,6 +13,12 @@ long dictionary_readonly(_dictionary* d, long readonly); // takes no locks any m
 long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long flags);
 long dictionary_appendattribute_frozen(_dictionary* d, symbol* key, symbol* attrname, long frozen,
                                        void* obj);
+// The texts "$1", ";" and "," are read from files as what they mean in messages. An attribute that
+// holds a text gets them as they were.
+inline bool atom_ismark(const atom* a) {
+    return a->type >= ATYPE_SEMI && a->type <= ATYPE_DOLLSYM;
+}
+void atom_marktotext(atom* a, void* attribute);
 symbol* dictionary_getorderedkey(_dictionary* d, long position);
 
 // For the functions that copy or replace everything. The caller has both dictionaries to itself;
