@@ -87,7 +87,6 @@ inline bool is_near(const _rect& r, double margin, double x, double y) {
 
 // --- Files
 
-void jbox_keepstyle(_jbox* box, _dictionary* d); // its name, while no class has such an attribute
 void jbox_appendattributes(_jbox* box, _dictionary* d);
 void jbox_appendparameters(_jbox* box, _dictionary* d); // the value of a parameter and its settings
 // Stores under `key` the attributes of `x` that are marked with `filter`, but for defaults. With

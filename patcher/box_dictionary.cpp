@@ -200,7 +200,8 @@ static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
     const bool autofrozen = !placeholder && object_attr_getlong(attribute, "autofrozen"_sym);
     if (!frozen && jbox_isdefaultattribute(context->box, name))
         return;
-    append_value(context->d, name, AttributeValue(context->box, name, frozen), is_list(attribute));
+    const bool list = placeholder ? jbogus_keepslist(context->box, name) : is_list(attribute);
+    append_value(context->d, name, AttributeValue(context->box, name, frozen), list);
     append_frozen(*context, name, frozen, autofrozen);
 }
 
@@ -300,15 +301,8 @@ void jbox_appendattributes(_jbox* x, _dictionary* d) {
 
 // The whole record.
 
-void jbox_keepstyle(_jbox* x, _dictionary* d) {
-    symbol* name = nullptr;
-    if (!dictionary_getsym(d, "style"_sym, &name) && name != ps_ &&
-        !object_attr_get(x, "style"_sym))
-        object_obex_storesym(x, "##stylename##"_sym, name);
-}
-
 static void append_names(_jbox* x, _dictionary* d) {
-    symbol* name = object_attr_getsym(x, "realclass"_sym);
+    symbol* const name = object_attr_getsym(x, "realclass"_sym);
     dictionary_appendsym(d, "zubclass"_sym, name && name != ps_ ? name : object_classname(x));
     if (x->hint && *x->hint)
         dictionary_appendattribute(d, "hint"_sym, "hint"_sym, x);
@@ -318,8 +312,6 @@ static void append_names(_jbox* x, _dictionary* d) {
         dictionary_appendsym(d, "varname"_sym, x->varname);
     if (x->prototypename && x->prototypename != ps_)
         dictionary_appendsym(d, "prototypename"_sym, x->prototypename);
-    if (!object_obex_lookupsym(x, "##stylename##"_sym, &name))
-        dictionary_appendsym(d, "style"_sym, name);
 }
 
 static const char* frozen_text(_jbox* x) {
@@ -414,4 +406,5 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     if (const method save = zgetfn(x, "jsave"_sym))
         save(x, d);
     jbogus_appendkept(x, d);
+    jbox_appendkeptentries(x, d);
 }

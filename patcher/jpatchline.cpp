@@ -6,6 +6,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/box.h"
 #include "patcher/objectbox.h"
+#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -489,6 +490,7 @@ void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
         if (order >= 0)
             dictionary_appendlong(d, "order"_sym, order);
     }
+    jpatchline_appendkeptentries(line, d);
 }
 
 // --- Life
@@ -581,6 +583,9 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     line->straightthresh = 6;
     line->lastorder = -1;
     line->patchlinecolor = patcher->default_plcolor;
+    long disabled = 0; // never connects, so another cord may lie between the same ports
+    if (d && !dictionary_getlong(d, "disabled"_sym, &disabled))
+        line->disabled = disabled != 0;
     jpatchline_disableoutlet(line);
     if (d) { // first, as another cord may connect the same ports
         long disabled = 0;
@@ -591,8 +596,10 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
         object_free(line);
         return nullptr;
     }
-    if (d)
+    if (d) {
         apply_dictionary(line, d);
+        jpatchline_keepentries(line, d);
+    }
     jpatchline_initpaintmethod(line);
     jpatcher_linkline(patcher, line);
     tell(line, "newobject"_sym);

@@ -514,7 +514,8 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         box = jpatcher_makejuibogus(x, name, record);
     }
     if (box) {
-        jbox_keepstyle(box, record);
+        if (!box->bogus && object_class(box) == c)
+            jbox_keepentries(box, record);
         jpatcher_finishnewbox(x, box);
     }
     atom_setobj(result, box);

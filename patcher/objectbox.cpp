@@ -293,7 +293,7 @@ static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool fr
             dictionary_getatoms(values, names[i], &argc, &argv) ||
             !takes_value(held, names[i], argc, argv))
             continue;
-        object_attr_setvalueof(held, names[i], argc, argv);
+        dictionary_getattribute(values, names[i], names[i], held);
         if (freeze)
             object_attr_freeze(held, names[i], 1);
     }

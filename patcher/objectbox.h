@@ -28,6 +28,7 @@ struct outlet* jbogus_makeoutlet(_jbox* box, long n);
 // Saving gives back what the missing class had in its file, but for what the box itself owns.
 void jbogus_keepdictionary(_jbox* box, _dictionary* d); // copies it
 void jbogus_appendkept(_jbox* box, _dictionary* d);
+bool jbogus_keepslist(_jbox* box, symbol* key); // not a single value
 
 void jinlet_initclass();
 void joutlet_initclass();

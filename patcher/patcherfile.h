@@ -50,6 +50,10 @@ void jpatcher_finishnewbox(_jpatcher* x, _jbox* box);
 // What no part of the program reads from a file goes back into the next one.
 void jpatcher_keepentries(_jpatcher* x, _dictionary* d);
 void jpatcher_appendkeptentries(_jpatcher* x, _dictionary* d);
+void jbox_keepentries(_jbox* x, _dictionary* d);
+void jbox_appendkeptentries(_jbox* x, _dictionary* d);
+void jpatchline_keepentries(_jpatchline* x, _dictionary* d);
+void jpatchline_appendkeptentries(_jpatchline* x, _dictionary* d);
 void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d);
 // `conflicts` is set to 1 when a style is already known with other values.
 void jpatcher_definestylesfromdictionary(_jpatcher* x, _dictionary* d, long* conflicts);

@@ -85,6 +85,16 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     object_obex_store(x, "bogusdict"_sym, kept);
 }
 
+static _dictionary* kept_by(_jbox* x) {
+    void* kept = nullptr;
+    object_obex_lookup(x, "bogusdict"_sym, &kept);
+    return (_dictionary*)kept;
+}
+
+bool jbogus_keepslist(_jbox* x, symbol* key) {
+    return dictionary_entryisatomarray(kept_by(x), key) != 0;
+}
+
 // Whether the record of the box says all about this key, also when it has no such entry.
 static bool owned(_jbox* x, symbol* key) {
     for (symbol* name :
@@ -130,9 +140,7 @@ static void append_frozen_names(_jbox* x, _dictionary* kept, _dictionary* d) {
 }
 
 void jbogus_appendkept(_jbox* x, _dictionary* d) {
-    void* found = nullptr;
-    object_obex_lookup(x, "bogusdict"_sym, &found);
-    auto* const kept = (_dictionary*)found;
+    _dictionary* const kept = kept_by(x);
     if (!kept)
         return;
     for (const linklistelem* e = kept->order->head; e; e = e->next) {
@@ -201,10 +209,8 @@ static void* juibogus_new(symbol*, long argc, atom* argv) {
     x->box.firstin = &x->box.header;
     x->box.bogus = 1;
     jbogus_keepdictionary(&x->box, d);
-    void* kept = nullptr;
-    object_obex_lookup(x, "bogusdict"_sym, &kept);
-    if (kept)
-        add_settings(&x->box, (_dictionary*)kept);
+    if (_dictionary* const kept = kept_by(&x->box))
+        add_settings(&x->box, kept);
     attr_dictionary_process(x, d);
     jbox_ready(&x->box);
     return x;

@@ -276,9 +276,10 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
     if (!x || !filename || !*filename)
         return KERR_GENERIC;
     _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
+    symbol *const id = x->patcherid, *const ownerid = owner->patcherid;
     jpatcher_savebang(owner); // what it changes is saved, too
-    if (object_isnogood(owner) || object_isnogood(x))
-        return KERR_GENERIC;
+    if (jpatcher_frompatcherid(ownerid) != owner || jpatcher_frompatcherid(id) != x)
+        return KERR_GENERIC; // it freed them
     x->savingview = nullptr;
     if (owner == x)
         x->savingview = (object*)view;

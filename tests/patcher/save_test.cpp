@@ -56,11 +56,15 @@ static const char* const s_patcher = R"({"fileversion": 1, "openrect": [100, 100
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "p \"a b\" c", "patching_rect": [1, 2, 90, 22],
                  "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "obj-5"}}], "lines": []}}},
         {"box": {"zubclass": "warpslider", "id": "obj-2", "patching_rect": [9, 9, 90, 22],
-                 "numinlets": 0, "numoutlets": 0, "depth": 3, "shape": [0.5, 1], "hint": "h\"\\x",
+                 "numinlets": 0, "numoutlets": 0, "depth": 3, "items": ["one"], "shape": [0.5, 1], "hint": "h\"\\x",
                  "text": "keeps", "data": {"deep": [{"a": 1}]}, "style": "dark"}},
-        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [9, 9, 90, 22], "hidden": 1, "style": "light"}}],
+        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [9, 9, 90, 22], "hidden": 1, "style": "light", "parameter_enable": 1, "glow": [2],
+                 "saved_attribute_attributes": {"valueof": {"parameter_longname": "Gain"}}}},
+        {"box": {"zubclass": "inlet", "id": "obj-4", "comment": "$1", "hint": ";", "glow": {"on": 1},
+                 "patching_rect": [9, 9, 30, 30]}}],
     "lines": [{"patchline": {"source": ["obj-3", 1], "destination": ["obj-3", 0], "midpoints": [1, 2, 3, 4]}},
-              {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "hidden": 1}}]})";
+              {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "hidden": 1, "glow": 3}},
+              {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "disabled": 1}}]})";
 
 // Each load turns the order of the cords around.
 static std::string without_lines(std::string text) {
@@ -100,7 +104,16 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
                                 R"("data":{"deep":[{"a":1}]})",
                                 R"("text":"keeps")",
                                 R"("style":"dark")",
+                                R"("items":["one"])",
                                 R"("style":"light")",
+                                R"("parameter_enable":1)",
+                                R"("glow":[2])",
+                                R"({"valueof":{"parameter_longname":"Gain"}})",
+                                R"("comment":"$1")",
+                                R"("hint":"\u003b")",
+                                R"("glow":{"on":1})",
+                                R"("glow":3)",
+                                R"("disabled":1)",
                                 R"("hint":"h\"\\x")",
                                 R"("numinlets":0)",
                                 R"("text":"p \"a b\" c")",
