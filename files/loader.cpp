@@ -8,6 +8,7 @@
 #include "kernel/text/atomtext.h"
 #include "kernel/text/evaluate.h"
 #include "kernel/upcalls.h"
+#include "system/stackroom.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
 #include "zub/dictionary.h"
@@ -15,6 +16,7 @@
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/json.h"
+#include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -71,7 +73,7 @@ void lowload_postload(void* x, long nested) {
     if (s_suspended)
         return;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, x);
-    if (x)
+    if (ispatcher(x)) // the messages of a text file can make any object
         g_upcalls.loadbang_patcher(x);
     g_upcalls.loadbang_clearqueue();
     eventcontext_end();
@@ -329,6 +331,22 @@ static reader choose_reader(loading& load) {
     return reader::messages;
 }
 
+// Frees the patchers that a damaged file began and didn't end: what is made next would land in
+// them. False when there are none.
+static bool drop_unfinished(const void* around) {
+    void*& making = "#P"_sym->thing;
+    bool found = false;
+    while (making != around && ispatcher(making)) {
+        void* const unfinished = making;
+        typedmess(unfinished, "pop"_sym, 0, nullptr);
+        if (making == unfinished)
+            break;
+        object_free(unfinished);
+        found = true;
+    }
+    return found;
+}
+
 static void* load_messages(loading& load) {
     const bool binary = load.type == filetype("zubb");
     long newform = 0;
@@ -350,7 +368,13 @@ static void* load_messages(loading& load) {
     if (binbuf_chkload(messages.get())) {
         g_zub_memislow = 0;
         load.kind = binary ? LOADED_AS_BINARY : LOADED_AS_TEXT;
-        return binbuf_loadeval(messages.get(), load.argc, load.argv, nullptr);
+        const void* const around = "#P"_sym->thing;
+        void* const x = binbuf_loadeval(messages.get(), load.argc, load.argv, nullptr);
+        "#Q"_sym->thing = nullptr; // what no box took would outlive the patcher that it speaks to
+        if (!drop_unfinished(around))
+            return x;
+        post("%s", translated("error parsing patcher file %s", load.name).c_str());
+        return nullptr;
     }
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());
@@ -368,7 +392,7 @@ static void* finish(void* x, const loading& load) {
         object_free(x);
         return nullptr;
     }
-    if (method filename = zgetfn(x, "filename"_sym))
+    if (method filename = ispatcher(x) ? zgetfn(x, "filename"_sym) : nullptr)
         filename(x, load.name, (long)load.path, load.kind);
     return x;
 }
@@ -381,6 +405,10 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
         return nullptr;
     if (how == reader::device)
         return loader_loadkdev(name, path);
+    if (!stack_has_room()) {
+        error("%s: patchers are nested too deep", name);
+        return nullptr;
+    }
     if (loader_checkrecurse(name)) {
         post("patcher attempting to load itself: %s", name);
         post("perhaps you have mistakenly named a patcher file the same name as an object it "

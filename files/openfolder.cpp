@@ -12,6 +12,7 @@
 #include <new>
 #include <string>
 #include <sys/stat.h>
+#include <unordered_set>
 #include <vector>
 
 namespace {
@@ -104,33 +105,31 @@ long path_namesfolder(t_pathid id, const char* name, long packages) {
            !(packages && package_suffix(name));
 }
 
-static bool is_essentially_empty(const std::string& path, std::vector<std::string>& above) {
+static bool is_essentially_empty(const std::string& path,
+                                 std::unordered_set<std::string>& entered) {
     DIR* directory = opendir(path.c_str());
     if (!directory)
         return true;
-    // A link may lead to a folder above.
+    // Links may lead to a folder that was looked into before.
     struct stat status;
     char identity[64] = "";
     if (!fstat(dirfd(directory), &status))
         snprintf(identity, sizeof identity, "%lx:%lx", (long)status.st_dev, (long)status.st_ino);
     bool empty = true;
-    if (std::find(above.begin(), above.end(), identity) == above.end()) {
-        above.push_back(identity);
+    if (entered.insert(identity).second)
         while (const dirent* found = empty ? readdir(directory) : nullptr)
             if (found->d_name[0] != '.')
                 empty = entry_isfolder(dirfd(directory), found, true) &&
-                        is_essentially_empty(disk_join(path, found->d_name), above);
-        above.pop_back();
-    }
+                        is_essentially_empty(disk_join(path, found->d_name), entered);
     closedir(directory);
     return empty;
 }
 
 long path_folder_is_essentially_empty(t_pathid id) {
     pathobject record;
-    std::vector<std::string> above;
+    std::unordered_set<std::string> entered;
     if (pathobject_frompath(&record, id))
         return 1;
     const std::string path = pathobject_diskpath(&record);
-    return path.empty() || is_essentially_empty(path, above);
+    return path.empty() || is_essentially_empty(path, entered);
 }

@@ -469,13 +469,16 @@ static std::string path_name(const file_entry* file) {
 }
 
 static void report_duplicates(cachetables& tables, const file_entry* file) {
+    if (tables.reported.count(std::string(file->key)))
+        return;
     const chain* files = find_chain(tables.names, file->key);
     std::vector<const file_entry*> others;
     for (const file_entry* each = files->first; each; each = each->nextname)
         if (each->id != file->id)
             others.push_back(each);
-    if (others.empty() || !tables.reported.insert(std::string(file->key)).second)
+    if (others.empty())
         return;
+    tables.reported.emplace(file->key);
     warn("you have multiple files in your search path with the name %s", file->name.data());
     warn("  using this file: %s", path_name(file).c_str());
     warn("here are the other files with this name:");

@@ -19,8 +19,8 @@
 #include <cstdio>
 #include <cstring>
 #include <strings.h>
+#include <unordered_set>
 #include <utility>
-#include <vector>
 
 constexpr int BUILT_IN_VERSION = 8 << 8;
 constexpr int STANDALONE_VERSION = 0x4000;
@@ -54,12 +54,12 @@ void startup_load_one(uint32_t type, const char* name, t_pathid id) {
     }
 }
 
-// Goes down into subfolders, but into none that is on the way down already: links may lead back up.
-static void load_folder(t_pathid id, bool subfolders, std::vector<t_pathid>& above) {
+// Goes down into subfolders, but into none twice: links may lead back up, or crosswise.
+static void load_folder(t_pathid id, bool subfolders, std::unordered_set<t_pathid>& entered) {
     folderstate* state = path_openfolder(id);
     if (!state)
         return;
-    above.push_back(id);
+    entered.insert(id);
     char name[FILE_NAME_SIZE];
     uint32_t type;
     while (path_foldernextfile(state, &type, name, NEXTFILE_LOOK_INSIDE)) {
@@ -67,16 +67,15 @@ static void load_folder(t_pathid id, bool subfolders, std::vector<t_pathid>& abo
         if (type != filetype("fold"))
             startup_load_one(type, name, id);
         else if (subfolders && strcmp(name, "disabled") && !path_getpath(id, name, &folder) &&
-                 std::find(above.begin(), above.end(), folder) == above.end())
-            load_folder(folder, true, above);
+                 !entered.count(folder))
+            load_folder(folder, true, entered);
     }
-    above.pop_back();
     path_closefolder(state);
 }
 
 void startup_doload(t_pathid id) {
-    std::vector<t_pathid> above;
-    load_folder(id, true, above);
+    std::unordered_set<t_pathid> entered;
+    load_folder(id, true, entered);
 }
 
 void startup_load(const char* name) {
@@ -87,9 +86,9 @@ void startup_load(const char* name) {
 
 void startup_load_from_packages(const char* name) {
     _linklist* folders = g_upcalls.packages_createsubpathlist(name, 0);
-    std::vector<t_pathid> above;
+    std::unordered_set<t_pathid> entered;
     for (long i = 0; folders && i < linklist_getsize(folders); ++i)
-        load_folder((t_pathid)(intptr_t)linklist_getindex(folders, i), false, above);
+        load_folder((t_pathid)(intptr_t)linklist_getindex(folders, i), false, entered);
     if (folders)
         object_free(folders);
 }

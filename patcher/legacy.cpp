@@ -112,6 +112,9 @@ void* jpatcher_newinstance(void* patcher, symbol* name, long argc, atom* argv) {
     return box;
 }
 
+// Stands for the patcher that the messages begin with.
+static _jpatcher* s_pastedinto;
+
 long jpatcher_pastefrombinbuf(void* patcher, binbuf* messages, long flag) {
     auto* const x = (_jpatcher*)patcher;
     if (!x || !messages)
@@ -126,7 +129,9 @@ long jpatcher_pastefrombinbuf(void* patcher, binbuf* messages, long flag) {
         atom arguments[10];
         for (int i = 0; i < 10; ++i)
             atom_setsym(arguments + i, gensym(("#" + std::to_string(i)).c_str()));
+        _jpatcher* const outer = std::exchange(s_pastedinto, x);
         binbuf_make(messages, 10, arguments, nullptr);
+        s_pastedinto = outer;
         if ("#PO"_sym->thing == x)
             "#PO"_sym->thing = nullptr;
         x->legacy->fontnumber = -1;
@@ -278,7 +283,9 @@ void jpatcher_setbglock(_jpatcher* x, long on) {
     jpatcher_patchernotify(x, "bglocked"_sym);
 }
 
-void jpatcher_pop(_jpatcher* x, long show) {
+void* jpatcher_pop(_jpatcher* x, long show) {
+    if (!x->importing && x != s_pastedinto)
+        return nullptr; // one "pop" too many in a damaged file
     common_sym(hash_P)->thing = std::exchange(x->savedpatcherbinding, nullptr);
     common_sym(hash_B)->thing = std::exchange(x->savedboxbinding, nullptr);
     if (show && !jpatcher_get_dontshowsubpatcher() && !"inhibit_subpatcher_vis"_sym->thing)
@@ -286,7 +293,7 @@ void jpatcher_pop(_jpatcher* x, long show) {
     x->importing = 0;
     x->legacy->fontnumber = -1;
     loadbang_queueobject(x);
-    g_zub_newest = x;
+    return g_zub_newest = x; // the answer to a file's last message is what was loaded
 }
 
 void jpatcher_objectname(_jpatcher*, symbol*, long argc, atom* argv) {

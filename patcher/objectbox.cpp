@@ -14,6 +14,7 @@
 #include "patcher/defaults.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
+#include "system/stackroom.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -162,7 +163,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     _jpatcher* const around = patcher_of(x);
     void* saved = nullptr;
     const bool known = !dictionary_getdictionary(d, "patcher"_sym, &saved);
-    if (depth >= deepest_subpatcher) {
+    if (depth >= deepest_subpatcher || !stack_has_room()) {
         object_error((object*)x, "patchers are nested too deep");
         return;
     }

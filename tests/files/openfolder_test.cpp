@@ -56,6 +56,8 @@ TEST_F(OpenFolder, EssentiallyEmptyFoldersHoldOnlyHiddenFiles) {
     EXPECT_EQ(path_folder_is_essentially_empty(id("one")), 1);
     write("two/x.app/Contents/file", "");
     EXPECT_EQ(path_folder_is_essentially_empty(id("two")), 0);
+    link_crosswise("three");
+    EXPECT_EQ(path_folder_is_essentially_empty(id("three")), 1);
 }
 
 TEST_F(OpenFolder, SeparatorsInNamesSurviveTheWayInAndOut) {

@@ -35,6 +35,14 @@ TEST_F(StartupFiles, LeaveOutWhatIsDisabled) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(StartupFiles, LoadOnceHoweverFoldersAreLinked) {
+    link_crosswise("init");
+    write_patcher("init/c/x.zubpat");
+    startup_doload(id("init"));
+    EXPECT_EQ(happened(), "+x.zubpat(s#0 s#1 s#2 s#3 s#4 s#5 s#6 s#7 s#8 s#9) filename x.zubpat 0 "
+                          "loadbang x.zubpat front");
+}
+
 TEST_F(StartupFiles, TheCacheForgetsFilesThatChanged) {
     write("x.txt", "1");
     symbol* key = gensym("thumbnail");

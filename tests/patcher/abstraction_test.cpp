@@ -10,10 +10,13 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/systhread.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <alloca.h>
+#include <functional>
 
 // Patcher files in the boxes of others.
 class Abstraction : public PatcherTest, public TestFolder {
@@ -175,6 +178,26 @@ TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
     }
 }
 
+// Too little of the stack is left for ten patchers in each other.
+__attribute__((noinline)) static void deep_in_the_stack(const std::function<void()>& work) {
+    const long room = (char*)__builtin_frame_address(0) - (char*)systhread_getstackbase();
+    volatile char* const used = (char*)alloca(room - (560 << 10));
+    *used = 0;
+    work();
+}
+
+TEST_F(Abstraction, StaysAPlaceholderWhereTheStackEnds) {
+    for (int i = 0; i < 10; ++i)
+        write("deep" + std::to_string(i) + ".zubpat",
+              R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+              "id": "obj-1", "text": "deep)" +
+                  std::to_string(i + 1) + "\"}}]}}");
+    _jpatcher* p = nullptr;
+    deep_in_the_stack([&] { p = open("deep0.zubpat"); });
+    ASSERT_TRUE(p);
+    EXPECT_NE(posted().find(".zubpat: patchers are nested too deep\n"), std::string::npos);
+}
+
 TEST_F(Abstraction, LoadsAHundredTimes) {
     std::vector<std::string> texts;
     for (int i = 1; i <= 100; ++i)
@@ -201,4 +224,35 @@ TEST_F(Abstraction, IsListedWhenThePatcherNamesIt) {
     const size_t at = text.find(R"("dependency_cache":[{"name":"adder.zubpat","bootpath":")");
     ASSERT_NE(at, std::string::npos) << text;
     EXPECT_NE(text.find(R"(/adder.zubpat","type":"JSON"}])", at), std::string::npos) << text;
+}
+
+TEST_F(Abstraction, ComesFromOldTextFilesToo) {
+    const std::string begin = "#N vpatcher 10 10 200 200;\n#P inlet 5 5 15 0;\n"
+                              "#P newex 5 50 50 196617 + $1;\n#P outlet 5 90 15 0;\n"
+                              "#P connect 2 0 1 0;\n#P connect 1 0 0 0;\n";
+    write("old.pat", begin + "#P pop;\n");
+    _jpatcher* p = open("old.pat");
+    ASSERT_TRUE(p);
+    EXPECT_STREQ(p->displayname->name, "old.pat"); // to be saved in another format
+    EXPECT_EQ(boxes_of(p), "obj-3 obj-2 obj-1");
+    p = open_chain({"old 3", "old 4"});
+    ASSERT_TRUE(p);
+    EXPECT_EQ(answer(box(p, "obj-1"), box(p, "obj-2"), 1), "end: int 8");
+    EXPECT_EQ(posted(), "");
+
+    // Damaged ones take and leave nothing that isn't theirs.
+    write("cut.pat", begin + "#N vpatcher 1 1 9 9;\n");
+    write("long.pat", begin + "#P pop;\n#P pop;\n");
+    write("number.pat", "#N int 5;\n");
+    EXPECT_EQ(open("cut.pat"), nullptr);
+    EXPECT_EQ(posted(), "error parsing patcher file cut.pat");
+    EXPECT_EQ("#P"_sym->thing, nullptr);
+    object_free(fileload("number.pat", id()));
+    p = open_chain({"long 1", "cut", "adder 1"});
+    ASSERT_TRUE(p);
+    EXPECT_EQ(boxes_of(p), "obj-3 obj-2 obj-1");
+    EXPECT_NE(inside(box(p, "obj-1")), p);
+    EXPECT_EQ(box(p, "obj-2")->bogus, 1);
+    EXPECT_TRUE(inside(box(p, "obj-3")));
+    posted();
 }

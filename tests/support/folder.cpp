@@ -55,6 +55,16 @@ t_pathid TestFolder::id(const std::string& name) const {
     return found;
 }
 
+void TestFolder::link_crosswise(const std::string& name) const {
+    for (char each = 'a'; each < 'm'; ++each)
+        for (char other = 'a'; other < 'm'; ++other) {
+            const fs::path inside = folder / name / std::string(1, each);
+            fs::create_directories(inside);
+            fs::create_directory_symlink("../" + std::string(1, other),
+                                         inside / ("to " + std::string(1, other)));
+        }
+}
+
 std::string TestFolder::listing(const std::string& name) const {
     std::vector<std::string> names;
     for (const auto& each : fs::recursive_directory_iterator(folder / name))

@@ -20,6 +20,9 @@ public:
     id(const std::string& name = "") const; // of a folder, which is made when it is missing
     std::string listing(const std::string& name = "") const; // "a b/c", sorted, with subfolders
 
+    // Makes twelve folders in it, each with links to all of them: nobody can walk every way.
+    void link_crosswise(const std::string& name) const;
+
     std::filesystem::path folder;
 };
 
