@@ -113,6 +113,12 @@ void copy_filename(char* destination, std::string_view text) {
     copy_text(destination, text, FILE_NAME_SIZE);
 }
 
+bool fit_pathname(char* destination, std::string_view text) {
+    const bool fits = text.size() < PATH_NAME_SIZE;
+    copy_pathname(destination, fits ? text : "");
+    return fits;
+}
+
 // ---- Names in other letters
 
 std::string name_key(std::string_view name) {

@@ -53,3 +53,5 @@ const char* package_suffix(std::string_view name);
 // Cut at whole characters.
 void copy_pathname(char* destination, std::string_view text); // PATH_NAME_SIZE bytes
 void copy_filename(char* destination, std::string_view text); // FILE_NAME_SIZE bytes
+// Never cut, as a shorter path name leads to another file: false and empty when it doesn't fit.
+bool fit_pathname(char* destination, std::string_view text);

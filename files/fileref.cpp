@@ -76,6 +76,15 @@ void fileref_fromentry(fileref* ref, folderplace* folder, t_pathid parent, const
     ref->package = isfolder ? PACKAGE_UNKNOWN : PACKAGE_NO;
 }
 
+void fileref_followlink(fileref* ref) {
+    fileref target;
+    if (fill(&target, last_path(ref), true))
+        return;
+    target.name = ref->name;
+    target.parent = ref->parent;
+    *ref = target;
+}
+
 static long fill_from_name(fileref* ref, const char* pathname, bool resolve) {
     std::string path;
     if (!pathname_todisk(pathname, path) || !disk_findpath(path) || fill(ref, path, resolve))

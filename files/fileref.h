@@ -35,6 +35,10 @@ struct fileref {
 void fileref_fromentry(fileref* ref, folderplace* folder, t_pathid parent, const char* diskname,
                        bool isfolder);
 
+// Lets an entry that is a link stand for its target, under its own name and folder. One that leads
+// nowhere stays as it is.
+void fileref_followlink(fileref* ref);
+
 // By a path of the operating system. A link leads to its target.
 long fileref_fromdiskpath(fileref* ref, const std::string& path);
 

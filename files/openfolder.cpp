@@ -19,6 +19,7 @@ namespace {
 struct entry {
     uint32_t name; // where it starts in the names
     bool folder;
+    bool link; // that is followed
 };
 } // namespace
 
@@ -50,8 +51,9 @@ folderstate* path_openfolder_flags(t_pathid id, long flags) {
         const char* name = found->d_name;
         if (!strcmp(name, ".") || !strcmp(name, "..") || !strcmp(name, ".DS_Store"))
             continue;
-        state->entries.push_back(
-            {(uint32_t)state->names.size(), entry_isfolder(dirfd(directory), found, follow)});
+        state->entries.push_back({(uint32_t)state->names.size(),
+                                  entry_isfolder(dirfd(directory), found, follow),
+                                  follow && found->d_type == DT_LNK});
         state->names.append(name, strlen(name) + 1);
     }
     closedir(directory);
@@ -70,6 +72,8 @@ long path_foldernextfileref(folderstate* state, fileref** ref) {
     fileref* current = &state->current;
     fileref_fromentry(current, state->folder.ref.folder, state->folder.id,
                       state->names.data() + found.name, found.folder);
+    if (found.link)
+        fileref_followlink(current);
     if (found.folder && !(state->flags & OPENFOLDER_PACKAGES_AS_FOLDERS) &&
         fileref_ispackage(current))
         fileref_forcepackage(current, 1);

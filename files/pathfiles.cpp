@@ -274,6 +274,9 @@ long path_do_copyfolder(t_pathid fromid, t_pathid toid, const char* name, long s
         pathobject_subfolder(&to, name, &made) ? target : pathobject_diskpath(&made);
     if (disk_isinside(old, source) || disk_isinside(source, old))
         return KERR_GENERIC;
+    struct stat status;
+    if (!stat(target.c_str(), &status) && !S_ISDIR(status.st_mode))
+        return KERR_GENERIC; // only a folder is replaced
     if (merge)
         target = old;
 

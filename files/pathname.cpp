@@ -347,14 +347,13 @@ long path_nameconform(const char* source, char* destination, long style, long ty
         const long code = g_upcalls.zubdb_pathname_conform(copy.c_str(), destination);
         return code || !*destination ? KERR_GENERIC : KERR_NONE;
     }
-    if (type == PATH_TYPE_PATH && style == PATH_STYLE_SLASH && *source == '/') {
-        copy_pathname(destination, source);
-        return KERR_NONE;
-    }
+    if (type == PATH_TYPE_PATH && style == PATH_STYLE_SLASH && *source == '/')
+        return fit_pathname(destination, source) ? KERR_NONE : KERR_GENERIC;
     const pathstyle& wanted = style_of(style);
     std::string result;
-    const bool done = conform(source, wanted, type, result);
-    copy_pathname(destination, done ? result : "");
+    const bool done = conform(source, wanted, type, result) && fit_pathname(destination, result);
+    if (!done)
+        *destination = 0;
     path_normalize(destination, wanted.separator);
     return done ? KERR_NONE : KERR_GENERIC;
 }
@@ -486,18 +485,14 @@ long path_toabsolutesystempath(t_pathid id, const char* name, char* systempath) 
     if (!locate_item(name, id, &record, leaf))
         return KERR_GENERIC;
     const std::string path = pathobject_itempath(&record, leaf.c_str());
-    if (path.empty() || path.size() >= PATH_NAME_SIZE)
-        return KERR_GENERIC;
-    copy_pathname(systempath, path);
-    return KERR_NONE;
+    return !path.empty() && fit_pathname(systempath, path) ? KERR_NONE : KERR_GENERIC;
 }
 
 long path_fromabsolutesystempath(const char* systempath, char* pathname) {
     *pathname = 0;
     if (*systempath != '/')
         return KERR_GENERIC;
-    copy_pathname(pathname, absolute_name(systempath));
-    return KERR_NONE;
+    return fit_pathname(pathname, absolute_name(systempath)) ? KERR_NONE : KERR_GENERIC;
 }
 
 long FSRefMakePathFormC(const fsref* ref, char* systempath, long size) {
@@ -605,8 +600,7 @@ long path_tourl(const char* pathname, char* url) {
     std::string result = "file://";
     for (const char* c = systempath; *c; ++c)
         result += *c == ' ' ? "%20" : std::string(1, *c);
-    copy_pathname(url, result + text.substr(tail));
-    return KERR_NONE;
+    return fit_pathname(url, result + text.substr(tail)) ? KERR_NONE : KERR_GENERIC;
 }
 
 void path_sanitizeplugname(const char* name, char* sanitized) {

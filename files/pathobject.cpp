@@ -366,6 +366,6 @@ long pathobject_topotentialname(const pathobject* record, const char* name, char
                                 long mustexist) {
     const std::string path =
         mustexist ? pathobject_finditem(record, name) : pathobject_itempath(record, name);
-    copy_pathname(pathname, path.empty() ? "" : absolute_name(path));
-    return path.empty() ? KERR_GENERIC : KERR_NONE;
+    const bool fits = fit_pathname(pathname, path.empty() ? "" : absolute_name(path));
+    return fits && !path.empty() ? KERR_NONE : KERR_GENERIC;
 }

@@ -45,7 +45,10 @@ struct open_value {
     symbol* key;
 };
 
+constexpr size_t DEEPEST = 100; // what is inside more is damaged, and too much for the stack
+
 struct plist_reader {
+    XML_Parser parser;
     std::vector<open_value> open;
     std::string text;
     _dictionary* result = nullptr;
@@ -78,6 +81,8 @@ static void plist_start(void* data, const char* element, const char**) {
     if (isarray)
         atomarray_flags((_atomarray*)made, ATOMARRAY_FLAG_FREECHILDREN);
     reader->open.push_back({made, isarray, nullptr});
+    if (reader->open.size() > DEEPEST)
+        XML_StopParser(reader->parser, XML_FALSE);
 }
 
 static void plist_text(void* data, const char* text, int length) {
@@ -119,9 +124,9 @@ static void plist_end(void* data, const char* element) {
 }
 
 static _dictionary* read_plist(const std::string& text) {
-    plist_reader reader;
     const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(
         XML_ParserCreate("UTF-8"), XML_ParserFree);
+    plist_reader reader{parser.get(), {}, {}};
     XML_SetUserData(parser.get(), &reader);
     XML_SetElementHandler(parser.get(), plist_start, plist_end);
     XML_SetCharacterDataHandler(parser.get(), plist_text);

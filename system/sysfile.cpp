@@ -233,6 +233,12 @@ long sysfile_setpos(sysfile* file, long mode, int64_t offset) {
     return KERR_NONE;
 }
 
+// The file behind a window doesn't end with what was written to the window: nothing ever is.
+static long end_here(sysfile* file) {
+    return !file->memory && file->flags & SYSFILE_WINDOW ? (long)KERR_GENERIC
+                                                         : sysfile_seteof(file, file->position);
+}
+
 long sysfile_spoolcopy(sysfile* source, sysfile* destination, uint64_t count) {
     if (!count)
         if (const long code = sysfile_geteof(source, &count))
@@ -252,7 +258,7 @@ long sysfile_spoolcopy(sysfile* source, sysfile* destination, uint64_t count) {
             return KERR_GENERIC; // a block of memory is full
         count -= got;
     }
-    return sysfile_seteof(destination, destination->position);
+    return end_here(destination);
 }
 
 // Fills `bytes` with up to `count` bytes. The end of the file is no error.
@@ -465,7 +471,7 @@ long sysfile_writetextfile(sysfile* file, sysmem_handle text, long flags) {
             }
         }
     }
-    return sysfile_seteof(file, file->position);
+    return end_here(file);
 }
 
 long readtohandle(const char* name, short path, sysmem_handle* text, long* size) {

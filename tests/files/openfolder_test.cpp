@@ -1,3 +1,4 @@
+#include "files/fileref.h"
 #include "files/filetags.h"
 #include "files/pathobject.h"
 #include "tests/support/folder.h"
@@ -33,6 +34,35 @@ TEST_F(OpenFolder, ListsInTheOrderOfNames) {
     EXPECT_EQ(path_openfolder(12), nullptr);
     EXPECT_TRUE(path_namesfolder(id(), "p.zbo", 0));
     EXPECT_FALSE(path_namesfolder(id(), "p.zbo", 1));
+}
+
+TEST_F(OpenFolder, TakesLinksForWhatTheyLeadTo) {
+    write("far/long.txt", std::string(5000, 'x'));
+    write("far/sub/x", "");
+    fs::create_directory(folder / "here");
+    fs::create_symlink(folder / "far/long.txt", folder / "here/file");
+    fs::create_symlink(folder / "far/sub", folder / "here/folder");
+    fs::create_symlink(folder / "nowhere", folder / "here/lost");
+    const struct {
+        const char* name;
+        long isfolder;
+        uint64_t size;
+    } cases[] = {
+        {"file", 0, 5000}, {"folder", 1, 0}, {"lost", 0, (folder / "nowhere").string().size()}};
+    folderstate* state = path_openfolder(id("here"));
+    for (const auto& c : cases) {
+        fileref* found;
+        ASSERT_EQ(path_foldernextfileref(state, &found), 1);
+        char name[FILE_NAME_SIZE];
+        uint64_t size;
+        EXPECT_EQ(fileref_getname(found, name), 0);
+        EXPECT_EQ(fileref_getsize(found, &size), 0);
+        EXPECT_STREQ(name, c.name);
+        EXPECT_EQ(fileref_isfolder(found), c.isfolder);
+        EXPECT_EQ(size, c.size);
+        EXPECT_EQ(fileref_getparentpath(found), id("here"));
+    }
+    path_closefolder(state);
 }
 
 TEST_F(OpenFolder, DoesNotSeeChangesMeanwhile) {

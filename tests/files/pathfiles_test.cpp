@@ -136,6 +136,9 @@ TEST_F(PathFiles, CopiesAndMergesFolders) {
         EXPECT_EQ(listing("to"), c.result);
         EXPECT_EQ(read("to/a"), "new");
     }
+    write("song", "a file");
+    EXPECT_EQ(path_copyfolder(id("from"), id(), "song", 0, nullptr), -1);
+    EXPECT_EQ(read("song"), "a file");
 }
 
 TEST_F(PathFiles, FailedCopyLeavesTheOldFolder) {

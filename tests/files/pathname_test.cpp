@@ -166,6 +166,23 @@ TEST_F(PathName, TellsFilesFromFolders) {
     EXPECT_STREQ(name, "a.txt");
 }
 
+TEST_F(PathName, RefusesWhatItWouldHaveToCut) {
+    t_pathid deepest = id();
+    for (int i = 0; i < 11; ++i)
+        ASSERT_EQ(path_createfolder(deepest, std::string(200, 'd').c_str(), &deepest), 0);
+    sysfile* file;
+    ASSERT_EQ(path_createsysfile("verse", deepest, 0, &file), 0); // identifiers reach it
+    sysfile_close(file);
+    char pathname[PATH_NAME_SIZE];
+    EXPECT_EQ(path_topathname(deepest, "verse", pathname), -1);
+    EXPECT_STREQ(pathname, "");
+    const std::string longname = "/" + std::string(PATH_NAME_SIZE, 'x');
+    for (const long type : {PATH_TYPE_ABSOLUTE, PATH_TYPE_BOOT, PATH_TYPE_PATH}) {
+        EXPECT_EQ(path_nameconform(longname.c_str(), pathname, PATH_STYLE_SLASH, type), -1);
+        EXPECT_STREQ(pathname, "");
+    }
+}
+
 TEST_F(PathName, SplitsAndJoinsTexts) {
     const struct {
         const char *pathname, *folder, *name, *last;

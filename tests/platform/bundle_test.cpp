@@ -54,4 +54,11 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
     EXPECT_EQ(bundle_load(b, &reason), -1);
     EXPECT_NE(reason, "");
     EXPECT_EQ(bundle_get(folder / "none.zbo"), nullptr);
+    std::string deep = "<plist><dict><key>CFBundleIdentifier</key><string>x</string>";
+    for (int i = 0; i < 200000; ++i)
+        deep += "<key>a</key><dict>";
+    for (int i = 0; i < 200001; ++i)
+        deep += "</dict>";
+    write("deep.zbo/Contents/Info.plist", deep + "</plist>");
+    EXPECT_EQ(bundle_identifier(bundle_get(folder / "deep.zbo")), "");
 }

@@ -87,6 +87,16 @@ TEST_F(SysFile, WindowHidesTheRestOfTheFile) {
     EXPECT_EQ(read_some(file, 80), "-39:");
     sysfile_close(file);
 
+    // Nothing is written to a window, and so nothing is cut behind it.
+    const std::string before = read("collective");
+    ASSERT_EQ(path_opensysfile("collective", id(), &file, SYSFILE_READWRITE), 0);
+    sysfile_subfile(file, 100, 50);
+    sysmem_handle nothing = sysmem_newhandle(0);
+    EXPECT_EQ(sysfile_writetextfile(file, nothing, TEXT_LF), -1);
+    sysmem_freehandle(nothing);
+    sysfile_close(file);
+    EXPECT_EQ(read("collective"), before);
+
     char block[] = "0123456789";
     ASSERT_EQ(sysfile_openptrsize(block, 10, 0, &file), 0);
     sysfile_subfile(file, 6, 1000); // more than there is
