@@ -76,8 +76,9 @@ void unlink_clock(scheduler* s, struct clock* c) {
 }
 
 // Behind clocks of the same key: a note-off must not overtake the note-on set before it.
-void link_clock(scheduler* s, struct clock* c, double key) {
+void link_clock(scheduler* s, struct clock* c, double key, double time) {
     c->key = std::isnan(key) ? 0 : key; // what has no place in the order fires at once
+    c->time = std::isnan(time) ? 0 : time;
     c->generation = s->generation;
     c->place = s->index->add(&s->clocks, c);
     c->next = *c->place;
@@ -133,8 +134,7 @@ void insert_clock(struct clock* c, double t, double offset) {
     remove_from_list(s, c);
     const bool alone = s->clocks == nullptr;
     const double first = alone ? 0 : s->clocks->key;
-    link_clock(s, c, t + offset);
-    c->time = t;
+    link_clock(s, c, t + offset, t);
     if (s == g_scheduler && (alone || s->clocks->key != first))
         systimer_signal();
 }
@@ -203,7 +203,9 @@ void clock_fdelay(struct clock* c, double delay) {
 }
 
 void clock_fdelay2(struct clock* c, double delay, double offset) {
-    const double now = c->sched == nullptr ? g_takeover.time : current_time(c->sched);
+    // The audio engine drives the time of clocks without a scheduler while it has taken over.
+    const double now =
+        c->sched == nullptr && sched_istakenover() ? g_takeover.time : current_time(c->sched);
     insert_clock(c, now + delay, offset);
 }
 
@@ -224,15 +226,21 @@ void clock_setowner(struct clock* c, void* object) {
     c->purgeowner = object;
     if (is_full_object(object))
         object_obex_needsschedpurge_set(object, 1);
+    if (c->mainthread != nullptr)
+        qelem_setowner(c->mainthread, object);
 }
 
 void clock_set_mainthread(struct clock* c, long flag) {
-    if (flag != 0 && c->mainthread == nullptr) {
-        c->mainthread = qelem_new(c, (method)run_on_main_thread);
-    } else if (flag == 0 && c->mainthread != nullptr) {
-        qelem_free(c->mainthread);
-        c->mainthread = nullptr;
+    if ((flag != 0) == (c->mainthread != nullptr))
+        return;
+    qelem* other = nullptr;
+    if (flag != 0 && (other = qelem_new(c, (method)run_on_main_thread)) != nullptr)
+        qelem_setowner(other, c->purgeowner);
+    {
+        hold_clocks hold(c->sched); // the scheduler may be setting the element
+        std::swap(c->mainthread, other);
     }
+    qelem_free(other);
 }
 
 void clock_execute(struct clock* c) {
@@ -374,7 +382,7 @@ void scheduler_chaintoglobal(scheduler* s, long flag) {
     s->chained = flag != 0;
     s_chained += flag ? 1 : -1;
     while (struct clock* c = take_first(&taken))
-        link_clock(to, c, c->time);
+        link_clock(to, c, c->time, c->time);
     systimer_signal();
     systhread_mutex_unlock(g_scheduler->mutex);
     systhread_mutex_unlock(s->mutex);
@@ -391,6 +399,7 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
     if (audio)
         s->audiotime = seen;
     unlink_clock(s, c);
+    s->lastowner.store(c->purgeowner, std::memory_order_relaxed);
     if (c->mainthread != nullptr) {
         qelem_set(c->mainthread);
         *due = {nullptr, nullptr};
@@ -494,16 +503,14 @@ void scheduler_shift(scheduler* s, double delta) {
     if (s != hold.server)
         return;
     struct clock* taken = take_clocks(s, [&](auto* c) { return c->sched == s; });
-    while (struct clock* c = take_first(&taken)) {
-        c->time += delta;
-        link_clock(s, c, c->key + delta);
-    }
+    while (struct clock* c = take_first(&taken))
+        link_clock(s, c, c->key + delta, c->time + delta);
 }
 
-void scheduler_purgeclocks(scheduler* s, void* owner) {
-    if (s == nullptr)
-        s = g_scheduler;
+// False when a clock function of the owner may still be running.
+static bool purge_clocks(scheduler* s, void* owner) {
     struct clock* calls = nullptr; // are released without the mutex
+    bool ended;
     {
         hold_clocks hold(s);
         struct clock* taken = take_clocks(hold.server, [&](auto* c) {
@@ -516,9 +523,23 @@ void scheduler_purgeclocks(scheduler* s, void* owner) {
             }
             set_list(c, nullptr);
         }
+        ended = hold.server->lastowner.load(std::memory_order_relaxed) != owner;
     }
     while (struct clock* c = take_first(&calls))
         schedule_free(c);
+    return ended;
+}
+
+void scheduler_purgeclocks(scheduler* s, void* owner) {
+    if (s == nullptr)
+        s = g_scheduler;
+    if (purge_clocks(s, owner))
+        return;
+    // The function may set clocks again before it ends.
+    critical_region* const region = scheduler_get_timer_critical(s);
+    critical_enter(region);
+    purge_clocks(s, owner);
+    critical_exit(region);
 }
 
 struct clock** scheduler_getclkset(scheduler* s) {

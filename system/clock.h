@@ -8,8 +8,8 @@
 struct scheduler {
     object ob;
     void* owner;
-    struct clock* clocks; // sorted by key; equal keys in the order in which they were set
-    std::atomic<double> time;         // changed by settime only
+    struct clock* clocks;     // sorted by key; equal keys in the order in which they were set
+    std::atomic<double> time; // changed by settime only
     std::atomic<double> audiotime;
     std::atomic<double> runstart;     // system time of the last run or poll
     std::atomic<double> ahead;        // of the system time, when the time was set
@@ -18,6 +18,7 @@ struct scheduler {
     critical_region* timer;           // held while clocks run
     std::atomic<int64_t> chained;     // the clocks live in the global scheduler's list
     int8_t pluginhost;
+    std::atomic<void*> lastowner; // purge owner of the last clock that fired: it may still run
     class clockindex* index;
     uint64_t generation; // a clock of another one was dropped with the whole list
 

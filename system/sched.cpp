@@ -237,6 +237,10 @@ long sched_set_takeover(long on) {
     return s_takeover;
 }
 
+bool sched_istakenover() {
+    return s_takeover != 0;
+}
+
 void sched_preempt(long current, long wanted) {
     if (!s_takeover || !current == !wanted)
         return;

@@ -9,6 +9,9 @@ extern takeover g_takeover;
 // One poll of the global scheduler. False when another thread runs its clocks.
 bool sched_trypoll(bool mainthread, double now);
 
+// Whether the audio engine drives the time.
+bool sched_istakenover();
+
 void mactimer_start();
 void mactimer_stop();
 double mactimer_gettime();

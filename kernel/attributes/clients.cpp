@@ -1,5 +1,6 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/attributes/registry_private.h"
+#include "kernel/object/obex.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/hashtab.h"
@@ -102,17 +103,10 @@ long object_notify_specific(void* sender, symbol* message, void* data, void* cli
     return KERR_NONE;
 }
 
-static void set_flag(mobex* m, int64_t flag, bool on) {
-    if (on)
-        __atomic_or_fetch(&m->flags, flag, __ATOMIC_RELAXED);
-    else
-        __atomic_and_fetch(&m->flags, ~flag, __ATOMIC_RELAXED);
-}
-
 long object_obex_autostimulate_set(void* x, long on) {
     if (!object_obex_enforce(x))
         return KERR_GENERIC;
-    set_flag(object_mobex_get(x), MOBEX_AUTOSTIMULATE, on);
+    set_mobex_flag(object_mobex_get(x), MOBEX_AUTOSTIMULATE, on);
     return KERR_NONE;
 }
 
@@ -200,7 +194,7 @@ static bool attach(reg_object* entry, void* client) {
     }
     entry->order[entry->client_count++] = {client, (method)MOBEX_NOTIFY_UNKNOWN};
     if (mobex* m = object_mobex_get(server))
-        set_flag(m, MOBEX_HASCLIENTS, true);
+        set_mobex_flag(m, MOBEX_HASCLIENTS, true);
     return true;
 }
 
@@ -230,7 +224,7 @@ long object_detach(symbol* name_space, symbol* name, void* client) {
         __atomic_add_fetch(&entry->detached, 1, __ATOMIC_RELAXED);
     }
     if (mobex* m = object_mobex_get(server); m && !entry->client_count)
-        set_flag(m, MOBEX_HASCLIENTS, false);
+        set_mobex_flag(m, MOBEX_HASCLIENTS, false);
     if (!entry->clients)
         return KERR_GENERIC;
     if (found)
@@ -398,7 +392,7 @@ void* object_subscribe(symbol* name_space, symbol* name, symbol* class_name, voi
             return nullptr;
         }
         if (object_obex_enforce(client))
-            set_flag(object_mobex_get(client), MOBEX_SUBSCRIBED, true);
+            set_mobex_flag(object_mobex_get(client), MOBEX_SUBSCRIBED, true);
         if (!present || !wants(subscriber, present->registered) || !attach(present, client))
             return nullptr;
         server = present->registered;

@@ -3,6 +3,7 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/containers/light.h"
+#include "kernel/containers/wordlock.h"
 #include "kernel/object/class.h"
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
@@ -80,6 +81,9 @@ long object_obex_set_sneaky(void* x, _hashtab* obex) {
     return KERR_NONE;
 }
 
+// Two threads may be the first to need an object's extension, as when both defer calls to it.
+static wordlock s_extending;
+
 _hashtab* object_obex_enforce(void* x) {
     _hashtab* obex = object_obex_get(x);
     if (obex || !header_alive(x) || (header_class(x)->tiny && header_class(x)->obex_offset <= 0))
@@ -95,11 +99,14 @@ _hashtab* object_obex_enforce(void* x) {
     record->notify = (method)MOBEX_NOTIFY_UNKNOWN;
     record->retain_count = 1;
     obex->reserved = record;
-    if (object_obex_set(x, obex)) {
-        obex_free(obex);
-        return nullptr;
-    }
-    return obex;
+    std::unique_lock hold(s_extending);
+    _hashtab* const other = object_obex_get(x); // by another thread, meanwhile
+    const bool failed = !other && object_obex_set(x, obex);
+    hold.unlock();
+    if (!other && !failed)
+        return obex;
+    obex_free(obex);
+    return other;
 }
 
 // Values.
@@ -257,14 +264,14 @@ void object_obex_quickref(void*, ...) {
 
 long object_obex_flags_get(void* x) {
     const mobex* record = object_mobex_get(x);
-    return record ? record->flags : 0;
+    return record ? __atomic_load_n(&record->flags, __ATOMIC_RELAXED) : 0;
 }
 
 static long set_flag(void* x, long flag, long on) {
     mobex* record = obex_record(object_obex_enforce(x));
     if (!record)
         return KERR_GENERIC;
-    record->flags = on ? record->flags | flag : record->flags & ~flag;
+    set_mobex_flag(record, flag, on != 0);
     return KERR_NONE;
 }
 

@@ -42,6 +42,16 @@ inline mobex* obex_record(const _hashtab* extension) {
     return extension ? (mobex*)extension->reserved : nullptr;
 }
 
+// Any thread, as work is deferred from all of them.
+inline void set_mobex_flag(mobex* record, int64_t flag, bool on) {
+    if (((__atomic_load_n(&record->flags, __ATOMIC_RELAXED) & flag) != 0) == on)
+        return;
+    if (on)
+        __atomic_or_fetch(&record->flags, flag, __ATOMIC_RELAXED);
+    else
+        __atomic_and_fetch(&record->flags, ~flag, __ATOMIC_RELAXED);
+}
+
 // The object's own attributes, or null.
 inline _hashtab* object_attributes(void* x) {
     const mobex* record = header_alive(x) ? obex_record(obex_of(x)) : nullptr;

@@ -280,16 +280,14 @@ static bool let_go(object* x) {
     return false;
 }
 
-static void purge(object* x, scheduler* s) {
-    const long flags = object_obex_flags_get(x);
-    if (flags & MOBEX_PURGE_SCHEDULER) {
-        scheduler* const global = scheduler_getglobal();
-        scheduler_purgeclocks(s ? s : global, x);
-        if (s && s != global)
-            scheduler_purgeclocks(global, x);
-    }
-    if (flags & MOBEX_PURGE_QUEUE)
-        sched_purgeqelems(x);
+// Waits for a clock function of the object that another thread runs.
+static void purge_clocks(object* x, scheduler* s) {
+    if (!(object_obex_flags_get(x) & MOBEX_PURGE_SCHEDULER))
+        return;
+    scheduler* const global = scheduler_getglobal();
+    scheduler_purgeclocks(s ? s : global, x);
+    if (s && s != global)
+        scheduler_purgeclocks(global, x);
 }
 
 static void free_full(object* x, zubclass* c) {
@@ -311,8 +309,12 @@ static void free_full(object* x, zubclass* c) {
     if (last) {
         if (c != hashtab_entry_class)
             object_infree(x, 1);
+        if (!region) // the free function may release what the clocks' functions use
+            purge_clocks(x, s);
         call_free_functions(x, c);
-        purge(x, s);
+        purge_clocks(x, s);
+        if (object_obex_flags_get(x) & MOBEX_PURGE_QUEUE)
+            sched_purgeqelems(x);
         object_obex_free_internal(x);
         --s_freeobject_entercount;
     }

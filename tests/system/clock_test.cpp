@@ -190,6 +190,24 @@ TEST_F(Clocks, RunOnTheMainThreadWhenToldTo) {
         sched_dequeue();
     }
     EXPECT_EQ(log, "x");
+
+    void* purger = new_receiver(); // may go while the main thread has yet to call
+    clock_setowner(x.timer, purger);
+    clock_delay(x.timer, 0);
+    pass_time(1);
+    freeobject(purger);
+    sched_dequeue();
+    EXPECT_EQ(log, "x");
+}
+
+TEST_F(Clocks, CountFromTheGlobalTimeWithoutAScheduler) {
+    note x(&log, "x");
+    x.timer->sched = nullptr;
+    clock_delay(x.timer, 50);
+    pass_time(1);
+    EXPECT_EQ(log, "");
+    pass_time(50);
+    EXPECT_EQ(log, "x");
 }
 
 TEST_F(Clocks, AreDroppedByAStoppedSchedulerAndStillUsable) {

@@ -1,5 +1,6 @@
 #include "kernel/upcalls.h"
 #include "tests/support/scheduler.h"
+#include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -97,6 +98,33 @@ TEST_F(TimerThread, StopsWhileTheRegionOfTheClocksIsHeld) {
     systimer_start();
     wait_until([&] { return !clock_isset_nolock(timer); });
     systimer_stop();
+    freeobject(timer);
+}
+
+TEST_F(TimerThread, EndsAClockFunctionBeforeItsOwnerIsFreed) {
+    static std::atomic<bool> running, ended;
+    static bool early;
+    static void* owner;
+    static struct clock* timer;
+    running = ended = early = false;
+    static zubclass* const type = class_new(
+        "testclockowner", nullptr, (method) + [](object*) { early = !ended; }, sizeof(object),
+        nullptr, 0);
+    owner = object_alloc(type);
+    timer = clock_new(
+        owner, (method) + [](void*) {
+            running = true;
+            systhread_sleep(20);
+            clock_delay(timer, 0); // as a metronome does
+            ended = true;
+        });
+    g_zub_preempt = 1;
+    systimer_start();
+    clock_delay(timer, 0);
+    wait_until([] { return running.load(); });
+    freeobject(owner);
+    EXPECT_FALSE(early);
+    EXPECT_FALSE(clock_isset_nolock(timer));
     freeobject(timer);
 }
 

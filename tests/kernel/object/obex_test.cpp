@@ -1,3 +1,4 @@
+#include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "tests/support/kernel.h"
@@ -159,6 +160,32 @@ TEST_F(Extensions, HoldOneLockHoweverManyThreadsComeFirst) {
         EXPECT_EQ(count, 400);
         freeobject(x);
     }
+}
+
+TEST_F(Extensions, RememberWhatAllThreadsAskFor) {
+    static zubclass* const type =
+        class_new("testextended", nullptr, nullptr, sizeof(object), nullptr, 0);
+    long (*const ask[])(void*, long) = {object_obex_needsschedpurge_set,
+                                        object_obex_needsqueuepurge_set,
+                                        object_obex_autostimulate_set};
+    std::vector<void*> objects(3000);
+    for (void*& x : objects)
+        x = object_alloc(type);
+    std::vector<std::thread> threads;
+    for (const auto set : ask)
+        threads.emplace_back([&objects, set] {
+            for (void* x : objects)
+                set(x, 1);
+        });
+    for (std::thread& each : threads)
+        each.join();
+    long lost = 0;
+    for (void* x : objects) {
+        const long all = MOBEX_PURGE_SCHEDULER | MOBEX_PURGE_QUEUE | MOBEX_AUTOSTIMULATE;
+        lost += (object_obex_flags_get(x) & all) != all;
+        freeobject(x);
+    }
+    EXPECT_EQ(lost, 0);
 }
 
 TEST_F(Extensions, ServeTheExampleClass) {
