@@ -36,9 +36,9 @@ struct reg_object_pmap {
     symbol* name_space;
 };
 
-static _hashtab* s_namespaces; // from name space to its table of names, with a NameIndex each
-static _hashtab* s_box;        // two of these tables, which nearly all lookups want
-static _hashtab* s_nobox;
+static _hashtab* s_namespaces;       // from name space to its table of names, with a NameIndex each
+static std::atomic<_hashtab*> s_box; // two of these tables, which nearly all lookups want
+static std::atomic<_hashtab*> s_nobox;
 static _hashtab* s_pmap;
 
 static zubclass* s_reg_object_class;
@@ -130,10 +130,12 @@ static NameIndex* index_of(_hashtab* names) {
 }
 
 _hashtab* reg_object_namespace_lookup(symbol* name_space) {
-    if (s_nobox && name_space == common_sym(nobox))
-        return s_nobox;
-    if (s_box && name_space == common_sym(box))
-        return s_box;
+    if (name_space == common_sym(nobox))
+        if (_hashtab* names = s_nobox.load(std::memory_order_acquire))
+            return names;
+    if (name_space == common_sym(box))
+        if (_hashtab* names = s_box.load(std::memory_order_acquire))
+            return names;
     void* names = nullptr;
     if (name_space && name_space != common_sym(empty))
         hashtab_lookup(s_namespaces, name_space, &names);
@@ -156,13 +158,14 @@ _hashtab* reg_object_namespace_fromsym(symbol* name_space) {
         slots = 1999;
     _hashtab* names = hashtab_new(slots);
     auto* index = new (std::nothrow) NameIndex;
+    if (names)
+        names->reserved = index; // before others can find the table
     if (!names || !index || hashtab_store(s_namespaces, name_space, names)) {
         delete index;
         if (names)
             freeobject(names);
         return nullptr;
     }
-    names->reserved = index;
     if (name_space == common_sym(box))
         s_box = names;
     else if (name_space == common_sym(nobox))

@@ -353,6 +353,25 @@ TEST_F(Registry, GivesOneNameToOneObjectWhenThreadsMeet) {
         EXPECT_EQ(find(name), nullptr);
 }
 
+TEST_F(Registry, OpensNameSpacesWhileAnotherThreadLooksIntoThem) {
+    symbol* spaces[1000];
+    for (int i = 0; i < 1000; ++i)
+        spaces[i] = gensym(("space " + std::to_string(i)).c_str());
+    std::thread looking([&] {
+        for (symbol* space : spaces)
+            while (!object_findregistered(space, gensym("x")))
+                ;
+    });
+    std::vector<thing*> things;
+    for (symbol* space : spaces) {
+        things.push_back(thing_new());
+        object_register(space, gensym("x"), things.back());
+    }
+    looking.join();
+    for (thing* x : things)
+        object_free(x);
+}
+
 TEST_F(Registry, BearsChangesDuringANotification) {
     // The first client to hear takes away the second, then the server itself.
     thing *server = thing_new(), *first = thing_new(), *second = thing_new(), *third = thing_new();
