@@ -16,6 +16,8 @@
 
 #include <algorithm>
 
+// Those who hear that an attribute changed may free the object: each next one looks first.
+
 static bool opens_group(const atom& a) {
     return a.type == ATYPE_SYM && a.value.as_sym && a.value.as_sym->name[0] == '@' &&
            a.value.as_sym->name[1];
@@ -39,7 +41,7 @@ template <class Use> static void for_each_group(short count, atom* atoms, Use us
 
 void attr_args_process(void* x, short count, atom* atoms) {
     for_each_group(count, atoms, [x](symbol* name, long n, atom* values) {
-        if (object_isnogood(x)) // who heard of the last one may have freed it
+        if (object_isnogood(x))
             return;
         if (object_attr_usercanset(x, name))
             object_method(x, name, n, values);
@@ -66,7 +68,7 @@ static long attr_flags(void* attribute) {
 
 static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
     symbol* key = dictionary_entry_getkey(entry);
-    if (key == common_sym(style) || key == common_sym(parameter_enable))
+    if (object_isnogood(x) || key == common_sym(style) || key == common_sym(parameter_enable))
         return 0;
     void* attribute = object_attr_get(x, key);
     if (!attribute || (attr_flags(attribute) & ATTR_FLAG_NODICT))
@@ -113,8 +115,10 @@ void object_attr_cleanall(void* x) {
 
 long attr_dictionary_process(void* x, _dictionary* d) {
     dictionary_funall(d, (method)attr_dictionary_process_cb, x);
-    object_attr_parameter_process(x, d);
-    object_attr_cleanall(x);
+    if (!object_isnogood(x))
+        object_attr_parameter_process(x, d);
+    if (!object_isnogood(x))
+        object_attr_cleanall(x);
     return KERR_NONE;
 }
 

@@ -67,20 +67,28 @@ TEST_F(AttributeArguments, AreAppliedAsFarAsTheyAreValid) {
 }
 
 TEST_F(AttributeArguments, EndWhenAListenerFreesTheObject) {
-    thing* client = thing_new();
-    std::function<void(symbol*)> free_it = [&](symbol*) {
-        client->on_notify = nullptr;
-        object_free(x);
-        x = nullptr;
-    };
-    client->on_notify = &free_it;
-    object_attach_byptr_register(client, x, common_sym(nobox));
-    std::vector<atom> atoms = {symbol_atom("@count"), long_atom(1), symbol_atom("@count"),
+    std::vector<atom> atoms = {symbol_atom("@count"), long_atom(1), symbol_atom("@small"),
                                long_atom(2)};
-    attr_args_process(x, atoms.size(), atoms.data());
-    EXPECT_EQ(x, nullptr);
-    EXPECT_EQ(posted(), "");
-    object_free(client);
+    attr_args_dictionary(d, atoms.size(), atoms.data());
+    for (bool from_dictionary : {false, true}) {
+        SCOPED_TRACE(from_dictionary);
+        thing* client = thing_new();
+        std::function<void(symbol*)> free_it = [&](symbol*) {
+            client->on_notify = nullptr;
+            object_free(x);
+            x = nullptr;
+        };
+        client->on_notify = &free_it;
+        object_attach_byptr_register(client, x, common_sym(nobox));
+        if (from_dictionary)
+            attr_dictionary_process(x, d);
+        else
+            attr_args_process(x, atoms.size(), atoms.data());
+        EXPECT_EQ(x, nullptr);
+        EXPECT_EQ(posted(), "");
+        object_free(client);
+        x = thing_new();
+    }
 }
 
 TEST_F(AttributeArguments, GoIntoADictionary) {
