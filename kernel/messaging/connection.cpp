@@ -177,8 +177,12 @@ static void connection_deleteserver(connection* x) {
         freeobject(x);
         return;
     }
+    symbol* key = x->name;
+    void* server = x->server;
     connection_message(x, gensym("freeserver"), nullptr);
-    x->server = nullptr;
+    // A client may have brought another one.
+    if ((x = connection_find(key)) && x->server == server)
+        x->server = nullptr;
 }
 
 void connection_server(void* server, symbol* name) {

@@ -124,6 +124,19 @@ TEST_F(NamedConnections, BearClientsThatLeaveWhileTheyAreTold) {
     }
 }
 
+TEST_F(NamedConnections, KeepAServerThatComesWhileTheLastOneGoes) {
+    connection_server(at('s'), key);
+    join('a');
+    take();
+    react = [&](client*) {
+        react = nullptr;
+        connection_server(at('c'), key);
+    };
+    connection_delete(at('s'), key);
+    EXPECT_EQ(take(), "a-s a-s a+c ");
+    EXPECT_EQ(join('b'), at('c'));
+}
+
 TEST_F(NamedConnections, CutLongNamesAtWholeCharacters) {
     std::string stem(245, 'x');
     const struct {
