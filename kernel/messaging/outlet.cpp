@@ -367,12 +367,8 @@ long outlet_hasmultipleconnections(outlet* x) {
 }
 
 void outlet_enable(outlet* x, short enable) {
-    if (!x)
-        return;
-    if (enable)
-        x->flags &= ~OUTLET_DISABLED;
-    else
-        x->flags |= OUTLET_DISABLED;
+    if (x)
+        outlet_setflag(x, OUTLET_DISABLED, !enable);
 }
 
 long outlet_addmonitor(void* x, void* monitor, void* target, symbol* key, long flags) {

@@ -57,10 +57,7 @@ void outlet_cache(outlet* x, symbol* selector, long argc, atom* argv) {
     systhread_mutex_lock(s_outlet_lock);
     ++x->message_count;
     x->cached_selector = selector;
-    if (argc > OUTLET_CACHE_CAPACITY)
-        x->flags |= OUTLET_CACHE_CUT;
-    else
-        x->flags &= ~OUTLET_CACHE_CUT;
+    outlet_setflag(x, OUTLET_CACHE_CUT, argc > OUTLET_CACHE_CAPACITY);
     x->cached_count = store_atoms(x, std::clamp(argc, 0L, (long)OUTLET_CACHE_CAPACITY), argv);
 
     void* probe = selector ? x->probe : nullptr;

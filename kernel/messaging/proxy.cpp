@@ -155,7 +155,9 @@ static proxy* proxy_construct(void* owner, long number, long* current_inlet) {
     x->list_method = zgetfn(owner, ps_list);
     if (current_inlet)
         *current_inlet = 0;
-    header_class(owner)->flags |= CLASS_FLAG_PROXIES;
+    int64_t& flags = header_class(owner)->flags;
+    if (!(flags & CLASS_FLAG_PROXIES)) // other threads may be reading them
+        __atomic_fetch_or(&flags, CLASS_FLAG_PROXIES, __ATOMIC_RELAXED);
     return x;
 }
 

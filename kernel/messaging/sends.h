@@ -68,6 +68,14 @@ extern thread_local constinit outlet_thread s_outlet_thread
 extern zubclass* s_inlet_class __attribute__((visibility("hidden")));
 extern zubclass* s_outlet_class __attribute__((visibility("hidden")));
 
+// One thread may disable an outlet while another one's message is cached.
+inline void outlet_setflag(outlet* x, uint8_t flag, bool on) {
+    if (on)
+        __atomic_fetch_or(&x->flags, flag, __ATOMIC_RELAXED);
+    else
+        __atomic_fetch_and(&x->flags, (uint8_t)~flag, __ATOMIC_RELAXED);
+}
+
 inline bool is_inlet(const void* x) {
     return header_class(x) == s_inlet_class;
 }
@@ -190,9 +198,9 @@ inline void outlet_deliver(const outlet_send& send, dll* connections, bool trace
 // The whole way of a message, with everything that is rare.
 template <bool cached, class Message>
 __attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
-    if (x->flags & OUTLET_DISABLED)
+    if (__atomic_load_n(&x->flags, __ATOMIC_RELAXED) & OUTLET_DISABLED)
         return 0;
-    if (cached && g_outlet_cache) {
+    if (cached && __atomic_load_n(&g_outlet_cache, __ATOMIC_RELAXED)) {
         atom room;
         outlet_cache(x, message.selector(), message.count(), message.atoms(&room));
     }
@@ -240,8 +248,8 @@ template <bool cached, class Message> inline long outlet_send_message(outlet* x,
     char here;
     outlet_thread& thread = s_outlet_thread;
     if (RARELY(__atomic_load_n(&g_outlet_switches.any, __ATOMIC_RELAXED)) ||
-        RARELY(x->flags & OUTLET_DISABLED) || RARELY(OwnerSends::may_be_in_proxy(x->owner)) ||
-        RARELY(&here <= thread.stack_limit))
+        RARELY(__atomic_load_n(&x->flags, __ATOMIC_RELAXED) & OUTLET_DISABLED) ||
+        RARELY(OwnerSends::may_be_in_proxy(x->owner)) || RARELY(&here <= thread.stack_limit))
         return outlet_send_watched<cached>(x, message);
 
     // Most outlets have one connection. Nothing is read after its delivery, so the send needs no

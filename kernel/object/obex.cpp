@@ -310,10 +310,10 @@ long object_notify(void* x, symbol* message, void* data) {
     // Read now: whoever hears the message may free the object.
     const int64_t kind = header_class(x)->flags & (CLASS_FLAG_BOX | CLASS_FLAG_UI);
     void* box = kind == CLASS_FLAG_BOX && record->box != x ? record->box : nullptr;
-    if (record->flags & MOBEX_AUTOSTIMULATE)
+    if (__atomic_load_n(&record->flags, __ATOMIC_RELAXED) & MOBEX_AUTOSTIMULATE)
         if (method notify = object_obex_notify_get(x))
             notify(x, record->name, message, x, data);
-    if (header_alive(x) && record->flags & MOBEX_HASCLIENTS)
+    if (header_alive(x) && __atomic_load_n(&record->flags, __ATOMIC_RELAXED) & MOBEX_HASCLIENTS)
         registry_tell(x, message, data);
     if (box)
         object_notify(box, message, data);

@@ -61,6 +61,7 @@ inline _hashtab* object_attributes(void* x) {
 // Whether a notification of the object reaches anybody. False for what isn't an object any more.
 inline bool object_heard(const void* x) {
     const mobex* record = header_alive(x) ? obex_record(obex_of(x)) : nullptr;
-    return record &&
-           (record->flags & (MOBEX_AUTOSTIMULATE | MOBEX_HASCLIENTS) || record->box != nullptr);
+    return record && (__atomic_load_n(&record->flags, __ATOMIC_RELAXED) &
+                          (MOBEX_AUTOSTIMULATE | MOBEX_HASCLIENTS) ||
+                      record->box != nullptr);
 }
