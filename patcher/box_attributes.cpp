@@ -121,8 +121,8 @@ static symbol* painter_file(_jbox* x) {
     return name;
 }
 
-// Setters. What boxes share (names, order, ports, layouts of text) belongs to the main thread, while
-// messages from the scheduler's thread set attributes, too: those wait.
+// Setters. What boxes share (names, order, ports, layouts of text) belongs to the main thread,
+// while messages from the scheduler's thread set attributes, too: those wait.
 
 static void set_now(_jbox* x, symbol* name, long count, atom* atoms) {
     object_attr_setvalueof(x, name, count, atoms);
@@ -354,7 +354,10 @@ static const attributerow s_first[] = {
      .label = "Patching Rectangle",
      .style = "rect",
      .marks = "save"},
-    {.name = "position", .type = "float64", .flags = WRITEONLY, .set = on_main<jbox_attrsetposition>},
+    {.name = "position",
+     .type = "float64",
+     .flags = WRITEONLY,
+     .set = on_main<jbox_attrsetposition>},
     {.name = "presentation_position",
      .type = "float64",
      .offset = FIELD(presentation_rect),
@@ -449,15 +452,16 @@ static const attributerow s_font[] = {
      .marks = "invisible"},
 };
 
-static const attributerow s_textjustification = {.name = "textjustification",
-                                                 .type = "char",
-                                                 .offset = FIELD(textjustification),
-                                                 .set = on_main<pass_on<jbox_attrsettextjustification>>,
-                                                 .category = "Font",
-                                                 .label = "Text Justification",
-                                                 .style = "enumindex",
-                                                 .marks = "save paint",
-                                                 .enumvals = "left center right"};
+static const attributerow s_textjustification = {
+    .name = "textjustification",
+    .type = "char",
+    .offset = FIELD(textjustification),
+    .set = on_main<pass_on<jbox_attrsettextjustification>>,
+    .category = "Font",
+    .label = "Text Justification",
+    .style = "enumindex",
+    .marks = "save paint",
+    .enumvals = "left center right"};
 
 static const attributerow s_hint = {.name = "hint",
                                     .type = "symbol",

@@ -136,10 +136,12 @@ long object_obex_storeflags(void* x, symbol* key, void* value, long flags) {
         return KERR_GENERIC;
     const long result =
         only_in_record(key) ? (long)KERR_NONE : hashtab_storeflags(obex, key, value, flags);
+    if (result)
+        return result; // the caller may free what wasn't stored
     if (mobex* record = obex_record(obex))
         if (void** field = record_field(record, key))
             publish(*field, value);
-    return result;
+    return KERR_NONE;
 }
 
 long object_obex_store(void* x, symbol* key, void* value) {
@@ -346,7 +348,8 @@ long object_addattr(void* x, void* attribute) {
     _hashtab* attributes = own_table(x, common_sym(attributes));
     if (!attributes)
         return KERR_GENERIC;
-    hashtab_store(attributes, name, attribute);
+    if (const long result = hashtab_store(attributes, name, attribute))
+        return result;
     object_notify(x, gensym("attr_added"), attribute);
     return KERR_NONE;
 }

@@ -1,11 +1,13 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
+#include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
@@ -118,6 +120,19 @@ TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
     object_sticky_clear(x, common_sym(attributes), nullptr);
     EXPECT_EQ(object_attributes(x), nullptr);
     freeobject(x);
+}
+
+TEST_F(Extensions, ForgetTheAttributesThatMemoryRanOutFor) {
+    zubclass* c = plain_class(true);
+    for_each_failing_allocation([c] {
+        void* x = object_alloc(c);
+        if (!x)
+            return;
+        if (object_addattr_parse(x, "mark", common_sym(long), 0, "3")) {
+            EXPECT_EQ(object_attr_get(x, gensym("mark")), nullptr);
+        }
+        freeobject(x);
+    });
 }
 
 TEST_F(Extensions, RefuseToDumpMoreThanAMessageHolds) {

@@ -122,6 +122,8 @@ struct testbox {
 
 static void* box_new(symbol*, long count, atom* atoms) {
     auto* x = (testbox*)object_alloc(s_box_class);
+    if (!x)
+        return nullptr;
     if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_growboth, count, atoms)) {
         object_free(x);
         return nullptr;

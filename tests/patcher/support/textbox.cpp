@@ -29,6 +29,8 @@ static void write_down(const _jbox* x, const char* message, long value) {
 
 static void* textbox_new(symbol*, long count, atom* atoms) {
     auto* x = (_jbox*)object_alloc(s_textbox_class);
+    if (!x)
+        return nullptr;
     if (jbox_new(x, boxflag_drawfirstin | boxflag_growboth | boxflag_textfield | boxflag_textatoms,
                  count, atoms)) {
         object_free(x);
