@@ -1,6 +1,7 @@
 // The poll of the global scheduler, and the switches that decide who polls it.
 #include "kernel/upcalls.h"
 #include "system/clock.h"
+#include "system/systhread.h"
 #include "system/timerthread.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
@@ -145,8 +146,9 @@ bool sched_trypoll(bool mainthread, double now) {
             systimer_signal();
         systhread_mutex_unlock(g_scheduler->mutex);
     }
+    const bool wanted = critical_iswanted(region);
     critical_exit(region);
-    return true;
+    return !wanted;
 }
 
 void sched_takepoll(long mainthread, double* now) {

@@ -529,6 +529,10 @@ long critical_exit(critical_region* region) {
     return 0;
 }
 
+bool critical_iswanted(critical_region* region) {
+    return resolve(region)->owner.load(std::memory_order_relaxed) & critical_region::contended;
+}
+
 long critical_tryenter(critical_region* region) {
     return resolve(region)->try_enter(pthread_self()) ? 0 : EBUSY;
 }

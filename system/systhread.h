@@ -10,3 +10,6 @@ struct systhread_mutex {
     void lock() { pthread_mutex_lock(&native); }
     void unlock() { pthread_mutex_unlock(&native); }
 };
+
+// Whether others wait for a region that the caller is in.
+bool critical_iswanted(critical_region* region);

@@ -86,7 +86,8 @@ void* mactimer_isr(void* arg) {
             systhread_mutex_lock(mutex);
             if (polled || (*run)->exit)
                 continue;
-            // Whoever holds the region needs the processor to get on.
+            // Whoever holds the region needs the processor to get on. And whoever waits for it, as
+            // the main thread does to free a box, would wait for as long as clocks are late.
         } else {
             sched_triggerschedpoll();
         }

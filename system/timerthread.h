@@ -6,7 +6,8 @@
 extern "C" {
 extern takeover g_takeover;
 
-// One poll of the global scheduler. False when another thread runs its clocks.
+// One poll of the global scheduler. False when another thread runs its clocks, or waits until none
+// runs: the caller has to let it in before the next poll.
 bool sched_trypoll(bool mainthread, double now);
 
 // Whether the audio engine drives the time.

@@ -128,6 +128,35 @@ TEST_F(TimerThread, EndsAClockFunctionBeforeItsOwnerIsFreed) {
     freeobject(timer);
 }
 
+TEST_F(TimerThread, LetsOthersInHoweverLateItsClocksAre) {
+    static struct clock* timer;
+    static std::atomic<long> fired;
+    fired = 0;
+    timer = clock_new(
+        nullptr, (method) + [](void*) {
+            ++fired;
+            const double start = systimer_gettime();
+            while (systimer_gettime() < start + 0.05) {
+            }
+            clock_delay(timer, 0);
+        });
+    g_zub_preempt = 1;
+    systimer_start();
+    clock_delay(timer, 0);
+    wait_until([] { return fired > 0; });
+    // Each entry waits for a few polls of 40 clocks, not for as long as the clocks keep the thread.
+    const long before = fired;
+    for (int i = 0; i < 20; ++i) {
+        critical_enter(nullptr);
+        critical_exit(nullptr);
+        systhread_sleep(2);
+    }
+    EXPECT_LT(fired - before, 20 * 40 * 50);
+    clock_unset(timer);
+    systimer_stop();
+    freeobject(timer);
+}
+
 TEST_F(TimerThread, ShowsNobodyATimeThatIsStillToCome) {
     const auto poll_after_a_rest = [] {
         systhread_sleep(5);
