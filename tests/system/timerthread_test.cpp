@@ -113,9 +113,10 @@ TEST_F(TimerThread, EndsAClockFunctionBeforeItsOwnerIsFreed) {
     owner = object_alloc(type);
     timer = clock_new(
         owner, (method) + [](void*) {
+            ended = false;
             running = true;
             systhread_sleep(20);
-            clock_delay(timer, 0); // as a metronome does
+            clock_delay(timer, 1); // as a metronome does
             ended = true;
         });
     g_zub_preempt = 1;
