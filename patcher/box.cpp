@@ -137,7 +137,8 @@ static void replace_arguments(_jbox* x, _dictionary* d, const AttributeValue& ar
         atom* atoms = nullptr;
         if (keys[i] == "text"_sym || dictionary_getatoms_ext(d, keys[i], 0, &count, &atoms) ||
             std::none_of(atoms, atoms + count, is_placeholder) ||
-            dictionary_getatoms(d, keys[i], &count, &atoms)) // string objects become symbols
+            dictionary_getatoms(d, keys[i], &count, &atoms) || // string objects become symbols
+            holds_objects(count, atoms)) // records in a list belong to that list alone
             continue;
         std::vector<atom> before(atoms, atoms + count);
         for (long j = 0; j < count; ++j)

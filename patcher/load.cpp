@@ -32,6 +32,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <string_view>
 #include <utility>
@@ -95,8 +96,9 @@ static int8_t is_on(_dictionary* d, symbol* key) {
 static void take_arguments(_jpatcher* x, _dictionary* d) {
     long count = 0;
     atom* atoms = nullptr;
-    if (dictionary_getatoms(d, "arguments"_sym, &count, &atoms) || count < 1)
-        return;
+    if (dictionary_getatoms(d, "arguments"_sym, &count, &atoms) || count < 1 ||
+        std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return; // records in a file are no arguments
     object_addattr_atoms(x, "arguments", "atom"_sym, 0, count, atoms);
     object_attr_addattr_parse(x, "arguments", "invisible", "long"_sym, 0, "1");
 }
@@ -447,22 +449,18 @@ _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* recor
     return box;
 }
 
-// The constructor put other values in place of "#1" and its like. The record returns to the text
-// that it had.
-static void restore_arguments(_dictionary* d) {
+void restore_placeholders(_dictionary* d) {
     void* replaced = nullptr;
     if (dictionary_getdictionary(d, "replaced_args"_sym, &replaced))
         return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered((_dictionary*)replaced, &count, &keys);
-    for (long i = 0; i < count; ++i) {
-        long argc = 0;
-        atom* argv = nullptr;
-        if (!dictionary_getatoms((_dictionary*)replaced, keys[i], &argc, &argv))
-            dictionary_appendatoms(d, keys[i], argc, argv);
+    for (const linklistelem* e = ((_dictionary*)replaced)->order->head; e; e = e->next) {
+        symbol* const key = ((_dictionary_entry*)e->thing)->key;
+        long count = 0, now = 0;
+        atom *before = nullptr, *atoms = nullptr;
+        if (!dictionary_getatoms((_dictionary*)replaced, key, &count, &before) &&
+            !dictionary_getatoms(d, key, &now, &atoms) && now == count)
+            std::copy_n(before, count, atoms);
     }
-    dictionary_freekeys((_dictionary*)replaced, count, keys);
     dictionary_deleteentry(d, "replaced_args"_sym);
 }
 
@@ -482,7 +480,7 @@ static _jbox* construct(_jpatcher* x, zubclass* c, _dictionary* record) {
     auto* const box = (_jbox*)object_new_typed(x->classnamespace, c->name, (long)arguments.size(),
                                                arguments.data());
     dictionary_deleteentry(record, common_sym(hash_P));
-    restore_arguments(record);
+    restore_placeholders(record);
     return box;
 }
 

@@ -34,6 +34,9 @@ void forget_entries(_dictionary* d, std::initializer_list<symbol*> keys);
 // Puts the arguments with which the patcher was made in place of "#1" and its like.
 void replace_placeholders(_dictionary* d, void* patcher);
 
+// A new box put other values in place of those in its record. Gives the record its text back.
+void restore_placeholders(_dictionary* d);
+
 extern "C" {
 // --- Loading
 

@@ -77,6 +77,7 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     if (!kept)
         return;
     dictionary_readonly(kept, 1);
+    restore_placeholders(kept);
     // These belong to the making of a box.
     forget_entries(kept,
                    {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym, "donewobj"_sym,

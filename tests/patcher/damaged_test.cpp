@@ -38,7 +38,7 @@ protected:
 };
 
 static const char s_text[] = R"({"patcher":{"fileversion":1,"appversion":{"major":8,"modernui":1},
-"classnamespace":"box","openrect":[1,2,3,4],"gridsize":[15,15],"boxes":[
+"classnamespace":"box","openrect":[1,2,3,4],"gridsize":[15,15],"arguments":[5,"a"],"boxes":[
 {"box":{"zubclass":"newobj","id":"obj-1","text":"p a","numinlets":1,"patching_rect":[1,2,3,4],
 "patcher":{"boxes":[{"box":{"zubclass":"inlet","id":"obj-1","index":1}},
 {"box":{"zubclass":"outlet","id":"obj-2","comment":"c"}}],
@@ -46,7 +46,8 @@ static const char s_text[] = R"({"patcher":{"fileversion":1,"appversion":{"major
 {"box":{"zubclass":"newobj","id":"obj-2","text":"nothing 1 @a b","save":["#N","int",5,";"],
 "saved_object_attributes":{"a":1},"varname":"n"}},
 {"box":{"zubclass":"testbox","id":"obj-3","presentation":1,"presentation_rect":[1,2,3,4],
-"frozen_box_attributes":["hidden"],"instance_attributes":{"b":[1,2]}}},
+"frozen_box_attributes":["hidden"],"instance_attributes":{"b":[1,2]},
+"list":["#1",{"a":"#2"}]}},
 {"box":{"zubclass":"gone","id":"obj-4","outlettype":["","signal"],"numoutlets":2}}],
 "lines":[{"patchline":{"source":["obj-1",0],"destination":["obj-3",0],"midpoints":[1,2]}},
 {"patchline":{"source":["obj-4",1],"destination":["obj-2",3],"order":1}}],

@@ -124,6 +124,19 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
     posted();
 }
 
+TEST_F(Saving, GivesMissingObjectsTheirPlaceholdersBack) {
+    _jpatcher* const p = new_patcher(R"({"arguments": [5], "boxes": [
+        {"box": {"zubclass": "warpslider", "id": "obj-1", "depth": "#1", "shape": ["#1", 2]}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "warp #1", "shape": ["#1"]}}]})");
+    for (const char* id : {"obj-1", "obj-2"}) {
+        _jbox* const box = jpatcher_getboxfromid(p, gensym(id));
+        EXPECT_EQ(saved_box(box, "replaced_args"), "");
+        EXPECT_EQ(saved_box(box, "shape").substr(0, 5), R"(["#1")");
+    }
+    EXPECT_EQ(saved_box(jpatcher_getboxfromid(p, "obj-1"_sym), "depth"), R"("#1")");
+    posted();
+}
+
 TEST_F(Saving, WritesKeysInTheirOrder) {
     _jpatcher* const p = new_patcher(R"({"openrect": [0, 0, 0, 0]})");
     const std::string text = saved(p);
