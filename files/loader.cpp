@@ -134,17 +134,21 @@ void jpatcher_bulk_load_end() {
         s_parsed.reset();
 }
 
-long jpatcher_dictionaryfile_isjpatcher(const char* name, short path) {
-    if (s_parsed && s_parsed->files.count(parsed_key(name, path)))
-        return 1;
+// Empty when the file can't be read.
+static std::string first_bytes(const char* name, short path) {
     sysfile* file = nullptr;
     if (path_opensysfile(name, path, &file, SYSFILE_READ))
-        return 0;
+        return {};
     char text[256];
     uint64_t count = sizeof text;
     const long code = sysfile_read(file, &count, text);
     sysfile_close(file);
-    return (!code || code == SYSFILE_EOF) && memmem(text, count, "\"patcher\"", 9);
+    return !code || code == SYSFILE_EOF ? std::string(text, count) : "";
+}
+
+long jpatcher_dictionaryfile_isjpatcher(const char* name, short path) {
+    return (s_parsed && s_parsed->files.count(parsed_key(name, path))) ||
+           first_bytes(name, path).find("\"patcher\"") != std::string::npos;
 }
 
 void* jpatcher_load(const char* name, short path, long argc, atom* argv) {
@@ -347,6 +351,23 @@ static bool drop_unfinished(const void* around) {
     return found;
 }
 
+// Whether a text can be one that binbuf_chkload accepts. Any large text may have the name that was
+// typed into a box: it isn't read for nothing.
+static bool begins_like_patcher(const loading& load) {
+    std::string text = first_bytes(load.name, load.path);
+    text.erase(0, text.find_first_not_of(" \t\r\n"));
+    return text.empty() || strchr("\"\\", text[0]) || text.starts_with("#N") ||
+           text.starts_with("zub") || text.starts_with("new") || text.starts_with("table");
+}
+
+static long read_messages(binbuf* messages, const loading& load, bool binary) {
+    const long rules = s_keepatomrules ? 0 : cmdlex_setoldreadatom(1);
+    const long code = binbuf_read(messages, load.name, load.path, binary);
+    if (!s_keepatomrules)
+        cmdlex_setoldreadatom(rules);
+    return code;
+}
+
 static void* load_messages(loading& load) {
     const bool binary = load.type == filetype("zubb");
     long newform = 0;
@@ -359,11 +380,7 @@ static void* load_messages(loading& load) {
     const std::unique_ptr<binbuf, freed> messages(binbuf_new());
     if (!messages)
         return nullptr;
-    const long rules = s_keepatomrules ? 0 : cmdlex_setoldreadatom(1);
-    const long code = binbuf_read(messages.get(), load.name, load.path, binary);
-    if (!s_keepatomrules)
-        cmdlex_setoldreadatom(rules);
-    if (code)
+    if ((binary || begins_like_patcher(load)) && read_messages(messages.get(), load, binary))
         return nullptr;
     if (binbuf_chkload(messages.get())) {
         g_zub_memislow = 0;

@@ -121,12 +121,14 @@ TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
         return 0L;
     };
     write("a/notes.txt", "just a text");
+    fs::resize_file(folder / "a/notes.txt", 1l << 40); // too large to be read for nothing
     write("a/picture.png", "\1\2\3");
     write_patcher("a/x.zubpat");
     EXPECT_EQ(dropload("notes.txt", id("a")), 1);
     EXPECT_EQ(dropload("picture.png", id("a")), 0);
     EXPECT_EQ(dropload("missing", id("a")), 0);
     EXPECT_EQ(taken, "text:notes.txt notes.txt picture.png ");
+    EXPECT_EQ(posted(), "");
     EXPECT_EQ(dropload("x.zubpat", id("a")), 1);
     EXPECT_NE(happened().find("vis"), std::string::npos);
 }
