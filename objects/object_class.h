@@ -58,6 +58,17 @@ inline atom symbol_value(symbol* value) {
     return {ATYPE_SYM, {.as_sym = value}};
 }
 
+// Changes the value and keeps the type, so that other threads may read it meanwhile. What doesn't
+// fit counts as 0 and as the empty symbol.
+inline void store_value(atom& to, const atom& from) {
+    if (to.type == ATYPE_LONG)
+        to.value.as_long = long_of(from);
+    else if (to.type == ATYPE_FLOAT)
+        to.value.as_float = float_of(from);
+    else
+        to.value.as_sym = from.type == ATYPE_SYM ? from.value.as_sym : ps_;
+}
+
 // For objects that go on after sending: a receiver may free the sender.
 //
 //     Sender x_lives(x);

@@ -49,18 +49,9 @@ static void* pack_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
-static void store(atom& element, const atom& value) {
-    if (element.type == ATYPE_LONG)
-        element.value.as_long = long_of(value);
-    else if (element.type == ATYPE_FLOAT)
-        element.value.as_float = float_of(value);
-    else
-        element.value.as_sym = value.type == ATYPE_SYM ? value.value.as_sym : ps_;
-}
-
 static void store_from(pack* x, long first, long argc, const atom* argv) {
     for (long i = 0; i < argc && first + i < x->count; ++i)
-        store(x->elements[first + i], argv[i]);
+        store_value(x->elements[first + i], argv[i]);
 }
 
 // What comes back while the list is sent may change the elements, so a copy goes out.

@@ -21,26 +21,22 @@ static void swap_bang(swap* x) {
     outlet_atoms(x->ob.outlets, 1, &right);
 }
 
-static void store(atom& to, const atom& value) {
-    to = to.type == ATYPE_FLOAT ? float_value(float_of(value)) : long_value(long_of(value));
-}
-
 static void swap_int(swap* x, long n) {
-    store(x->left, long_value(n));
+    store_value(x->left, long_value(n));
     swap_bang(x);
 }
 
 static void swap_float(swap* x, double value) {
-    store(x->left, float_value(value));
+    store_value(x->left, float_value(value));
     swap_bang(x);
 }
 
 static void swap_in1(swap* x, long n) {
-    store(x->right, long_value(n));
+    store_value(x->right, long_value(n));
 }
 
 static void swap_ft1(swap* x, double value) {
-    store(x->right, float_value(value));
+    store_value(x->right, float_value(value));
 }
 
 static void swap_assist(swap*, void*, long kind, long index, char* text) {

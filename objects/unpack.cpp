@@ -4,8 +4,9 @@
 #include <algorithm>
 
 struct unpack_entry {
-    atom last; // what came for it, of any type
-    int16_t type;
+    // What came for it. Threads share it, so its type never changes: a symbol is null when
+    // something else came.
+    atom last;
     outlet* out;
 };
 
@@ -37,22 +38,28 @@ extern "C" void* unpack_new(symbol*, long argc, atom* argv) {
             first = long_value(0);
         else if (first.type == ATYPE_SYM && first.value.as_sym == "f"_sym)
             first = float_value(0);
-        x->entries[i] = {first, first.type,
-                         outlet_new(x, first.type == ATYPE_LONG    ? "int"
-                                       : first.type == ATYPE_FLOAT ? "float"
-                                                                   : nullptr)};
+        else if (first.type != ATYPE_SYM && !is_number(first))
+            first = symbol_value(nullptr);
+        x->entries[i] = {first, outlet_new(x, first.type == ATYPE_LONG    ? "int"
+                                              : first.type == ATYPE_FLOAT ? "float"
+                                                                          : nullptr)};
     }
     return x;
 }
 
 static void receive(unpack_entry& entry, const atom& value) {
-    entry.last = value;
-    if (entry.type == ATYPE_LONG)
-        outlet_int(entry.out, long_of(value));
-    else if (entry.type == ATYPE_FLOAT)
-        outlet_float(entry.out, float_of(value));
-    else if (value.type == ATYPE_SYM)
-        outlet_anything(entry.out, value.value.as_sym, 0, nullptr);
+    if (entry.last.type == ATYPE_LONG) {
+        const long n = entry.last.value.as_long = long_of(value);
+        outlet_int(entry.out, n);
+    } else if (entry.last.type == ATYPE_FLOAT) {
+        const double number = entry.last.value.as_float = float_of(value);
+        outlet_float(entry.out, number);
+    } else {
+        symbol* const name = value.type == ATYPE_SYM ? value.value.as_sym : nullptr;
+        entry.last.value.as_sym = name;
+        if (name)
+            outlet_anything(entry.out, name, 0, nullptr);
+    }
 }
 
 // The last one first. False when a receiver freed the object.
