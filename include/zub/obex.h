@@ -19,6 +19,7 @@ enum {
     MOBEX_PURGE_QUEUE = 0x20,
     MOBEX_PURGE_CONSOLE = 0x40,
     MOBEX_SUBSCRIBED = 0x100, // waits for objects to be registered
+    MOBEX_GOING = 0x200,      // freeobject is at it, so freeing it once more does nothing
 };
 
 enum { MOBEX_NOTIFY_UNKNOWN = 74 }; // the notify method was not looked up yet

@@ -299,11 +299,13 @@ long object_release_canfree(void* x) {
     mobex* m = object_mobex_get(x);
     if (!m)
         return 1;
-    if (!(__atomic_load_n(&m->flags, __ATOMIC_ACQUIRE) & MOBEX_REGISTERED))
-        return __atomic_fetch_sub(&m->retain_count, 1, __ATOMIC_ACQ_REL) < 2;
+    const int64_t flags = __atomic_load_n(&m->flags, __ATOMIC_ACQUIRE);
+    const bool here = !(flags & MOBEX_GOING);
+    if (!(flags & MOBEX_REGISTERED))
+        return __atomic_fetch_sub(&m->retain_count, 1, __ATOMIC_ACQ_REL) < 2 && here;
     RegistryLock hold; // both counts change together
     if (__atomic_fetch_sub(&m->retain_count, 1, __ATOMIC_ACQ_REL) < 2)
-        return 1;
+        return here;
     object_decrement_registered(x);
     return 0;
 }

@@ -196,18 +196,14 @@ void slot_free(_hashtab* x, int64_t number) {
     const bool walked = linklist_isiterating(slot);
     if (!walked)
         x->slots[number] = nullptr;
-    {
-        listhold hold(slot, listhold::writing);
-        slot->index.drop();
-    }
     list_empty(slot, [](void* entry) { entry_dispose((entrybody*)entry); });
     if (!walked)
         listbody_free(slot);
 }
 
+// Without the table's index: free functions may still store something.
 void slots_free(_hashtab* x) {
-    if (body(x)->index.table.load(std::memory_order_relaxed))
-        body(x)->index.drop(&body(x)->first);
+    body(x)->index.drop();
     for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
         slot_free(x, i);
 }
@@ -468,7 +464,6 @@ void hashtab_unfill(tablebody* x) {
 
 void hashtab_free(_hashtab* x) {
     slots_free(x);
-    body(x)->index.drop();
     body(x)->fill = nullptr;
     sysmem_freeptr(x->slots);
     x->slots = nullptr;
@@ -493,6 +488,8 @@ long hashtab_chuck(_hashtab* x) {
 long hashtab_clear(_hashtab* x) {
     if (x) {
         slots_free(x);
+        if (x->readonly && x->slots)
+            index_all(body(x));
         notify(x, 0, s_table_free, nullptr);
     }
     return KERR_GENERIC;
@@ -677,7 +674,10 @@ void hashtab_readonly(_hashtab* x, long readonly) {
     x->readonly = readonly;
     if (!x->slots || before == (readonly != 0))
         return;
-    each_slot(x, [&](_linklist* slot) { linklist_readonly(slot, readonly); });
+    each_slot(x, [&](_linklist* slot) {
+        linklist_readonly(slot, readonly);
+        ((listbody*)slot)->index.drop(); // it would miss what happens to the table's own
+    });
     if (readonly)
         index_all(body(x));
     else

@@ -78,7 +78,7 @@ struct keyindex {
             if (e == gone) {
                 place.store(&removed, std::memory_order_relaxed);
                 --live;
-                return;
+                return free_removed(b, i);
             }
         }
     }
@@ -147,6 +147,15 @@ private:
     // The factor was searched for: keys at any equal distances, as objects made one after the other
     // have, and small numbers hardly ever share a cell.
     static uint64_t home(const void* key) { return (uint64_t)key * 0x4d22c0ea2ad3cc37 >> 22; }
+
+    // No search goes on from the last cell of a row: removed ones at its end are free again. So a
+    // table whose keys come and go keeps its size.
+    void free_removed(block* b, uint64_t i) {
+        if (b->cell(i + 1).load(std::memory_order_relaxed))
+            return;
+        for (; b->cell(i).load(std::memory_order_relaxed) == &removed; --i, --used)
+            b->cell(i).store(nullptr, std::memory_order_relaxed);
+    }
 
     // The key isn't there yet.
     void put(block* b, entry* e) {

@@ -67,6 +67,11 @@ linklistelem* at(_linklist* x, long index) {
     return e;
 }
 
+// Elements that were emptied during a walk stand in front until the sweep.
+bool stays_ahead(const linklistelem* a, const linklistelem* b, method cmpfn) {
+    return !a->thing || (b->thing && ((test)cmpfn)(a->thing, b->thing));
+}
+
 void start(listbody* x, long locktype, long readonly) {
     x->count = 0;
     x->head = x->tail = x->cache = x->iterating = nullptr;
@@ -164,8 +169,9 @@ __attribute__((always_inline)) inline bool walk(_linklist* x, Visit visit) {
         while (outer && outer->over != x)
             outer = outer->outer;
         poke(x->iterating, outer ? outer->current : nullptr);
+        // With the lock: whoever leaves an element to the walks' end knows that the end is to come.
+        __atomic_sub_fetch(&x->iterations, 1, __ATOMIC_RELEASE);
     }
-    __atomic_sub_fetch(&x->iterations, 1, __ATOMIC_RELEASE);
     if (peek(x->sweep))
         sweep(x);
     return stopped;
@@ -207,7 +213,6 @@ long remove_thing(_linklist* x, void* thing, bool releasing) {
 // Empties the list. Walks that are under way may still read the elements: they keep their links
 // forward and go with the next sweep.
 void drop_all(_linklist* x, bool releasing) {
-    const bool walked = peek(x->iterations) != 0;
     linklistelem* e = x->head;
     x->head = x->tail = nullptr;
     poke(x->cache, nullptr);
@@ -218,14 +223,7 @@ void drop_all(_linklist* x, bool releasing) {
         next = e->next;
         void* const thing = e->thing;
         const uint64_t flags = e->flags;
-        if (walked) {
-            e->thing = nullptr;
-            e->prev = body(x)->buried;
-            body(x)->buried = e;
-            poke(x->sweep, 1);
-        } else {
-            elem_free(e);
-        }
+        elem_retire(body(x), e);
         if (releasing)
             release(x->flags, flags, thing);
     }
@@ -342,6 +340,7 @@ void listbody_free(listbody* x) {
 
 void linklist_free(_linklist* x) {
     linklist_clear(x);
+    sweep(x);
     if (x->locktype == 1 && x->lock)
         systhread_rwlock_free((systhread_rwlock*)x->lock);
     x->lock = nullptr;
@@ -465,7 +464,7 @@ long linklist_issorted(_linklist* x, method cmpfn) {
         return 1;
     listhold hold(x, listhold::reading);
     for (linklistelem* e = x->head; e && e->next; e = e->next)
-        if (!((test)cmpfn)(e->thing, e->next->thing))
+        if (!stays_ahead(e, e->next, cmpfn))
             return 0;
     return 1;
 }
@@ -622,8 +621,8 @@ void linklist_sort(_linklist* x, method cmpfn) {
             }
             long rights = run;
             while (lefts > 0 || (rights > 0 && right)) {
-                const bool from_left = lefts > 0 && (rights == 0 || !right ||
-                                                     ((test)cmpfn)(left->thing, right->thing));
+                const bool from_left =
+                    lefts > 0 && (rights == 0 || !right || stays_ahead(left, right, cmpfn));
                 linklistelem*& source = from_left ? left : right;
                 linklistelem* const e = source;
                 source = e->next;

@@ -143,6 +143,17 @@ inline void* elem_remove(_linklist* x, linklistelem* e, bool* gone) {
     return thing;
 }
 
+// Frees an element that was taken out, or lets it wait while walks may still go on from it: it
+// keeps its link forward.
+inline void elem_retire(listbody* x, linklistelem* e) {
+    if (!peek(x->iterations))
+        return elem_free(e);
+    poke(e->thing, nullptr);
+    e->prev = x->buried;
+    x->buried = e;
+    poke(x->sweep, 1);
+}
+
 // Makes a list without a trip through the class registry. Only for lists that stay inside their
 // container.
 listbody* listbody_new(long readonly);
@@ -151,23 +162,45 @@ void listbody_free(listbody* x); // releases what it holds, as the flags say
 // Empties the list and hands what it held to `release`, but for elements that are flagged as
 // references. Walks that are under way find nothing any more.
 template <class Release> void list_empty(listbody* x, Release release) {
+    const auto let_go = [&](void* thing, uint64_t flags) {
+        if (thing && !(flags & (KFLAG_REF | KFLAG_DATA)))
+            release(thing);
+    };
     linklistelem* e = nullptr;
+    int64_t left;
     {
         listhold hold(x, listhold::writing);
+        left = x->count;
+        x->index.drop();
         if (!peek(x->iterations)) {
             e = x->head;
             x->head = x->tail = nullptr;
             poke(x->cache, nullptr);
             poke(x->hint, 0);
             poke(x->count, 0);
+            left = 0;
         }
     }
-    if (!e)
-        return linklist_clear(x);
     for (linklistelem* next; e; e = next) {
         next = e->next;
-        if (e->thing && !(e->flags & (KFLAG_REF | KFLAG_DATA)))
-            release(e->thing);
+        let_go(e->thing, e->flags);
         elem_free(e);
+    }
+    // Under a walk one at a time: what is released may use the list, so no lock is held then.
+    for (; left > 0; --left) {
+        void* thing;
+        uint64_t flags;
+        {
+            listhold hold(x, listhold::writing);
+            e = x->head;
+            if (!e)
+                return;
+            thing = e->thing;
+            flags = e->flags;
+            elem_unlink(x, e);
+            elem_retire(x, e);
+            x->index.drop(); // lookups made a new one
+        }
+        let_go(thing, flags);
     }
 }

@@ -164,12 +164,12 @@ long atomisstring(const atom* a) {
 
 long atomisatomarray(const atom* a) {
     static symbol* const name = gensym("atomarray");
-    return a && a->type == ATYPE_OBJ && object_classname_compare(a->value.as_obj, name);
+    return atom_getobjclass(a, name) != nullptr;
 }
 
 long atomisdictionary(const atom* a) {
     static symbol* const name = gensym("dictionary");
-    return a && a->type == ATYPE_OBJ && object_classname_compare(a->value.as_obj, name);
+    return atom_getobjclass(a, name) != nullptr;
 }
 
 void string_toatom(atom* a) {

@@ -363,7 +363,8 @@ long object_deleteattr(void* x, symbol* name) {
     void* attribute = nullptr;
     if (!hashtab_lookup(attributes, name, &attribute)) {
         object_notify(x, gensym("attr_deleted"), attribute);
-        hashtab_delete(attributes, name);
+        if (_hashtab* left = object_attributes(x)) // whoever heard it may have freed the object
+            hashtab_delete(left, name);
     }
     return KERR_NONE;
 }

@@ -290,6 +290,17 @@ static void purge_clocks(object* x, scheduler* s) {
         scheduler_purgeclocks(global, x);
 }
 
+// While a client or a free function of the object may free it once more.
+static void set_going(object* x, bool on) {
+    mobex* const record = obex_record(obex_of(x));
+    if (!record)
+        return;
+    if (on)
+        __atomic_fetch_or(&record->flags, MOBEX_GOING, __ATOMIC_RELAXED);
+    else
+        __atomic_fetch_and(&record->flags, ~(int64_t)MOBEX_GOING, __ATOMIC_RELAXED);
+}
+
 static void free_full(object* x, zubclass* c) {
     const bool box = c->flags & CLASS_FLAG_BOX;
     const bool extended = object_obex_get(x);
@@ -298,7 +309,11 @@ static void free_full(object* x, zubclass* c) {
             return;
         if (object_obex_needsconsolepurge_get(x))
             g_upcalls.object_consolepurge(x);
-        object_notify(x, ps_willfree, nullptr);
+        if (object_heard(x)) {
+            set_going(x, true);
+            object_notify(x, ps_willfree, nullptr);
+            set_going(x, false); // references count again while it leaves the registry
+        }
     }
     scheduler* const s = box || extended ? scheduler_fromobject(x) : nullptr;
     // From here until the extension is gone, the scheduler must not run a clock of a box.
@@ -307,6 +322,7 @@ static void free_full(object* x, zubclass* c) {
         critical_enter(region);
     const bool last = let_go(x);
     if (last) {
+        set_going(x, true);
         if (c != hashtab_entry_class)
             object_infree(x, 1);
         if (!region) // the free function may release what the clocks' functions use

@@ -136,13 +136,16 @@ TEST_F(HashTable, FreesTheValuesItOwns) {
     hashtab_storeflags(table, a, sysmem_newptr(8), KFLAG_MEMORY); // left to the leak checker
 }
 
-// More keys than slots, so that every slot gets an index, against a map.
+// More keys than slots, so that every slot gets an index, and now and then one index for all in
+// place of these, against a map.
 TEST_F(HashTable, AgreesWithAMap) {
     object_free(table);
     table = hashtab_new(3);
     std::map<long, long> expected;
     std::mt19937 random(4711);
     for (int i = 0; i < 20000; ++i) {
+        if (i % 1000 == 0)
+            hashtab_readonly(table, i / 1000 % 2);
         const long key = random() % 500 * 16;
         if (random() % 3) {
             hashtab_storelong(table, (symbol*)key, i);
@@ -161,6 +164,19 @@ TEST_F(HashTable, AgreesWithAMap) {
             ASSERT_EQ(value, expected[key]);
         }
     }
+}
+
+// Otherwise a table that is changed for hours would eat the memory: it keeps outgrown cells.
+TEST_F(HashTable, DoesNotGrowWhileKeysComeAndGo) {
+    hashtab_readonly(table, 1);
+    for (long i = 1; i <= 100000; ++i) {
+        hashtab_storelong(table, (symbol*)(i * 48), i);
+        hashtab_delete(table, (symbol*)((i - 20) * 48));
+    }
+    long blocks = 0;
+    for (auto* b = ((tablebody*)table)->index.table.load(); b; b = b->outgrown)
+        ++blocks;
+    EXPECT_LT(blocks, 10);
 }
 
 TEST_F(HashTable, KeepsSecondEntriesForAKey) {
@@ -242,6 +258,33 @@ TEST_F(HashTable, CallbacksMayRemoveKeys) {
     EXPECT_EQ(hashtab_getsize(table), 0);
     hashtab_storelong(table, a, 7);
     EXPECT_EQ(get("a"), 7);
+}
+
+// Also when it is emptied under a walk, and when it has one index for all.
+TEST_F(HashTable, AFreedValueMayUseTheTable) {
+    static _hashtab* used;
+    for (const long readonly : {0, 1}) {
+        used = table;
+        hashtab_readonly(table, readonly);
+        for (long i = 1; i <= 20; ++i)
+            hashtab_store(table, (symbol*)(i * 59), counted::make()); // all in one slot
+        counted::on_free = [](counted*) {
+            long value;
+            hashtab_lookuplong(used, (symbol*)59, &value);
+            hashtab_storelong(used, (symbol*)60, 7);
+        };
+        hashtab_funall(
+            table, (method) + [](_hashtab_entry*, void*) { return hashtab_clear(used); }, nullptr);
+        counted::on_free = nullptr;
+        EXPECT_EQ(counted::alive, 0);
+        hashtab_clear(table);
+        hashtab_storelong(table, (symbol*)60, 8);
+        long value;
+        EXPECT_EQ(hashtab_lookuplong(table, (symbol*)60, &value), KERR_NONE);
+        EXPECT_EQ(value, 8);
+        EXPECT_EQ(hashtab_getsize(table), 1);
+        hashtab_clear(table);
+    }
 }
 
 TEST_F(HashTable, DescribesItself) {

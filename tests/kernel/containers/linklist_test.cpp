@@ -304,6 +304,21 @@ TEST_F(LinkedList, CallbacksMayRemoveAnything) {
               "ab");
     EXPECT_EQ(text_of(list), "x");
     EXPECT_EQ(linklist_isiterating(list), 0);
+
+    // What is removed doesn't reach comparisons any more.
+    fill("badc");
+    walk([&](char c) {
+        if (c == 'b') {
+            linklist_chuckobject(list, letter('d'));
+            linklist_sort(
+                list, (method) + [](void* a, void* b) -> long {
+                    EXPECT_TRUE(a && b);
+                    return a <= b;
+                });
+        }
+        return 0;
+    });
+    EXPECT_EQ(text_of(list), "abc");
 }
 
 TEST_F(LinkedList, StopsAWalkWhenAsked) {

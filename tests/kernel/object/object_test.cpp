@@ -102,6 +102,42 @@ TEST_F(Objects, AreFreedOnceAndOnlyWhenNobodyHoldsThem) {
     EXPECT_EQ(within_freeobject(), 0);
 }
 
+// By a client that hears of it, and by the free function itself.
+TEST_F(Objects, AreFreedOnceThoughSomebodyFreesThemMeanwhile) {
+    static zubclass* const eager = [] {
+        zubclass* c = class_new(
+            "objecttest eager", nullptr,
+            (method) +
+                [](void* x) {
+                    s_calls += "gone ";
+                    object_retain(x);
+                    object_release(x);
+                },
+            sizeof(object), nullptr, 0);
+        class_addmethod(
+            c,
+            (method) +
+                [](void*, symbol*, symbol* message, void* sender) {
+                    s_calls += std::string(message->name) + " ";
+                    freeobject(sender);
+                },
+            "notify", ATYPE_CANT, 0);
+        class_register(nullptr, c);
+        return c;
+    }();
+    void* server =
+        object_register(common_sym(nobox), gensym("objecttest server"), object_alloc(eager));
+    void* client = object_alloc(eager);
+    object_attach_byptr(client, server);
+    freeobject(server);
+    EXPECT_EQ(s_calls, "willfree free willfree gone ");
+    s_calls.clear();
+    freeobject(client);
+    EXPECT_EQ(s_calls, "gone ");
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(within_freeobject(), 0);
+}
+
 TEST_F(Objects, TellTheirClientsBeforeTheyGo) {
     void* server = object_register(common_sym(nobox), gensym("objecttest server"), sample_new(1));
     void* client = sample_new(2);
