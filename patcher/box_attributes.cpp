@@ -18,7 +18,6 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
-#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -121,19 +120,16 @@ static symbol* painter_file(_jbox* x) {
     return name;
 }
 
-// Setters. What boxes share (names, order, ports, layouts of text) belongs to the main thread,
-// while messages from the scheduler's thread set attributes, too: those wait.
+// Setters.
 
 static void set_now(_jbox* x, symbol* name, long count, atom* atoms) {
     object_attr_setvalueof(x, name, count, atoms);
 }
 
-template <long (*set)(_jbox*, void*, long, atom*)>
-static long on_main(_jbox* x, void* attribute, long count, atom* atoms) {
-    if (!x || !attribute || systhread_ismainthread())
-        return set(x, attribute, count, atoms);
-    return defer(x, (method)set_now, ((_attr*)attribute)->name, count, atoms) ? KERR_NONE
-                                                                              : KERR_OUT_OF_MEMORY;
+long jbox_setattributelater(void* box, void* attribute, long count, const atom* atoms) {
+    return defer(box, (method)set_now, ((_attr*)attribute)->name, count, atoms)
+               ? KERR_NONE
+               : KERR_OUT_OF_MEMORY;
 }
 
 static long jbox_attrsetrect(_jbox* x, void* attribute, long count, atom* atoms) {

@@ -1,6 +1,19 @@
 // The common attributes of boxes, for jbox_initclass.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/jbox.h"
+#include "zub/systhread.h"
 
 void jbox_addattributes(zubclass* c, long flags);
+
+// Sets it again when the main thread comes to it.
+long jbox_setattributelater(void* box, void* attribute, long count, const atom* atoms);
+
+// What boxes share (names, order, ports, layouts of text) and what views read belongs to the main
+// thread, while messages from the scheduler's thread set attributes, too: there this setter waits.
+template <auto set, class Box = _jbox>
+long on_main(Box* x, void* attribute, long count, atom* atoms) {
+    return !x || !attribute || systhread_ismainthread()
+               ? set(x, attribute, count, atoms)
+               : jbox_setattributelater(x, attribute, count, atoms);
+}

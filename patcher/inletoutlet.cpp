@@ -7,6 +7,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/box.h"
+#include "patcher/box_attributes.h"
 #include "patcher/objectbox.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
@@ -268,7 +269,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
         {.name = "comment",
          .type = "symbol",
          .get = port_attr_getcomment,
-         .set = port_attr_setcomment,
+         .set = on_main<port_attr_setcomment, portbox>,
          .category = "Behavior",
          .label = "Comment",
          .style = "text_onesymbol",

@@ -245,7 +245,7 @@ void jbox_removedefaultattributes(void* x, struct _dictionary* attributes);
 enum { ASSIST_INLET = 1, ASSIST_OUTLET = 2 };
 void assist_getstring(_jbox* box, long kind, long index, char* text, char* cold);
 
-// --- One attribute each
+// --- One attribute each. Set on other threads, places, names and texts change a little later.
 
 #define BOX_GET(type, kind, function, attribute) type function(void* box);
 #define BOX_SET(type, kind, function, attribute) long function(void* box, type value);
