@@ -84,7 +84,6 @@ static const names& own_entries() {
                            "digest"_sym,
                            "tags"_sym,
                            "subpatcher_template"_sym,
-                           "showrootpatcherontab"_sym,
                            "helpsidebarclosed"_sym,
                            "workspacedisabled"_sym,
                            "isolateaudio"_sym,
@@ -142,6 +141,7 @@ static bool has_writer(_jpatcher* x, symbol* key) {
         {"enabletransparentbgwithtitlebar",
          class_attr_get(object_class(x), "enabletransparentbgwithtitlebar"_sym) != nullptr},
         {"showontab", x->tabimpl != nullptr},
+        {"showrootpatcherontab", x->tabimpl != nullptr}, // nobody sets it while there are no tabs
         {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
         {"project", x->ownsproject != 0},
         {"autosave", snapshots != nullptr},

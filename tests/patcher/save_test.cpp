@@ -49,7 +49,7 @@ protected:
 };
 
 static const char* const s_patcher = R"({"fileversion": 1, "openrect": [100, 100, 0, 0],
-    "title": "Verse", "gridonopen": 2, "newkey": {"of": ["a", "later", "version"]},
+    "title": "Verse", "gridonopen": 2, "showrootpatcherontab": 0, "newkey": {"of": ["a", "later", "version"]},
     "parameters": {"obj-1": ["gain", "gain", 0]}, "boxgroups": [{"boxes": ["obj-1", "obj-2"]}],
     "dependencies": [{"name": "a.wav", "type": "WAVE"}],
     "boxes": [
@@ -105,6 +105,7 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
                                 R"("text":"keeps")",
                                 R"("style":"dark")",
                                 R"("items":["one"])",
+                                R"("showrootpatcherontab":0)",
                                 R"("style":"light")",
                                 R"("parameter_enable":1)",
                                 R"("glow":[2])",
