@@ -17,15 +17,18 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <iterator>
+#include <string>
 #include <vector>
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
@@ -314,12 +317,18 @@ static void add_unknown(void* x, symbol* key) {
 long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, _dictionary** file,
                          _dictionary** values) {
     *file = *values = nullptr;
-    if (!path_exists(path, name) || dictionary_read(name, path, file) || !*file)
+    if (!path_exists(path, name))
         return KERR_GENERIC;
     void* inside = nullptr;
-    if (dictionary_getdictionary(*file, key, &inside) || !inside) {
-        object_free(*file);
+    if (dictionary_read(name, path, file) || !*file ||
+        dictionary_getdictionary(*file, key, &inside) || !inside) {
+        if (*file)
+            object_free(*file);
         *file = nullptr;
+        // The next save replaces the file, but somebody may still mend it.
+        uint64_t size = 0;
+        if (!path_getfilesize(name, path, &size) && size)
+            path_overwritefile(name, path, (std::string(name) + ".damaged").c_str(), 0);
         return KERR_GENERIC;
     }
     *values = static_cast<_dictionary*>(inside);
@@ -354,6 +363,7 @@ static bool same_as_prototype(void* x, symbol* name) {
 
 long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long flags) {
     *text = nullptr;
+    const long failures = sysmem_failures();
     _dictionary* const file = dictionary_new();
     _dictionary* const values = dictionary_new();
     dictionary_appenddictionary(file, key, values);
@@ -373,7 +383,11 @@ long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long fl
     sysmem_freeptr(names);
     const long code = dictionary_serializeblob(file, text);
     object_free(file);
-    return code;
+    if (code || sysmem_failures() == failures)
+        return code;
+    sysmem_freehandle(*text); // an incomplete one must not replace the old file
+    *text = nullptr;
+    return KERR_OUT_OF_MEMORY;
 }
 
 void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path, long flags) {

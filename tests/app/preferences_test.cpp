@@ -172,6 +172,8 @@ TEST_F(Preferences, FallBackToDefaultsWhenTheFileIsBroken) {
         preferences_startup();
         EXPECT_EQ(value("wiggletime"), "l350");
         preferences_shutdown();
+        if (*text) // somebody may still mend it
+            EXPECT_EQ(read_settings((std::string(file) + ".damaged").c_str()), text);
     }
 }
 
