@@ -260,7 +260,7 @@ long object_findregisteredbyptr(symbol** name_space, symbol** name, void* x) {
     if (mobex* m = object_mobex_get(x)) {
         found_space = m->name_space;
         found_name = m->name;
-        if ((m->flags & MOBEX_REGISTERED) && !found_name) {
+        if (!found_name && __atomic_load_n(&m->flags, __ATOMIC_RELAXED) & MOBEX_REGISTERED) {
             cpost("warning. registered object doesn't have name set in mobex\n");
             void* record = nullptr;
             if (!hashtab_lookup(s_pmap, (symbol*)x, &record)) {
