@@ -3,8 +3,9 @@
 // Without a receiver, the first atom of a message names it; a semicolon ends its turn. "$1" to "$9"
 // stand for arguments. Argument lists begin with the value of "$0", which is unique to each
 // evaluation by binbuf_eval. A message that can't be sent is reported and skipped. The buffer may
-// change while it is evaluated; the atoms it held at the start are sent. Every function returns the
-// result of the last message.
+// change while it is evaluated; the atoms it held at the start are sent. Once a message has freed
+// its receiver, the others up to the next semicolon are dropped. Every function returns the result
+// of the last message.
 #pragma once
 
 #include "zub/binbuf.h"

@@ -85,7 +85,6 @@ void proxy_forgetowner(void* owner);
 
 // Default methods of classic objects.
 void* stdlist(void* x, symbol* selector, short argc, atom* argv);
-void stdlist_forget(void* x); // the object is gone: it gets nothing more of a list
 void* stdfloat(void* x, double value);
 void stdinletinfo(void* x, void* box, long index, char* cold);
 

@@ -5,6 +5,7 @@
 #include "kernel/object/classic.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
@@ -18,21 +19,13 @@ zubclass* s_inlet_class;
 
 typedef void* (*float_method)(void*, double);
 
-// A list on its way to the inlets of an object, one atom each. Any of them may free the others, or
-// the object.
+// A list on its way to the inlets of an object, one atom each. Any of them may free the others.
 struct shared_list {
-    void* object; // null once it was freed
     inlet* next;
     shared_list* outer;
 };
 
 static thread_local constinit shared_list* s_shared_lists;
-
-void stdlist_forget(void* object) {
-    for (shared_list* list = s_shared_lists; list; list = list->outer)
-        if (list->object == object)
-            list->object = nullptr;
-}
 
 // An inlet chain may begin with an element that only holds the owner's extension.
 static bool is_container(const inlet* x) {
@@ -345,7 +338,8 @@ void inlet_notify(inlet* x, outlet* from, dll* connection) {
 
 // False when the object was freed meanwhile.
 static bool share_list(void* x, long argc, const atom* argv) {
-    shared_list list = {x, ((object*)x)->inlets, s_shared_lists};
+    const ObjectWatch owner(x);
+    shared_list list = {((object*)x)->inlets, s_shared_lists};
     s_shared_lists = &list;
     for (; argc > 0 && list.next && !is_container(list.next); --argc, ++argv) {
         inlet* in = list.next;
@@ -356,7 +350,7 @@ static bool share_list(void* x, long argc, const atom* argv) {
             inlet_float(in, argv->value.as_float);
     }
     s_shared_lists = list.outer;
-    return list.object;
+    return owner.x;
 }
 
 void* stdlist(void* x, symbol* selector, short argc, atom* argv) {

@@ -5,6 +5,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
@@ -25,6 +26,8 @@
 
 // The subclass whose instance a superclass's constructor has to allocate.
 static thread_local zubclass* inheritance __attribute__((tls_model("initial-exec")));
+
+thread_local constinit ObjectWatch* ObjectWatch::innermost;
 
 // Calls of freeobject that are past the point of no return.
 static std::atomic<int32_t> s_freeobject_entercount;
@@ -259,6 +262,7 @@ static void release_memory(object* x) {
         bound->thing = nullptr;
     if (g_zub_newest == x)
         g_zub_newest = nullptr;
+    ObjectWatch::forget(x);
     x->magic = 0;
     sysmem_freeptr(x);
 }
@@ -341,7 +345,6 @@ static void free_full(object* x, zubclass* c) {
     free_owned_scheduler(x, s);
     if (c->flags & CLASS_FLAG_PROXIES)
         proxy_forgetowner(x);
-    stdlist_forget(x);
     free_chain(x->outlets);
     free_chain(x->inlets);
     eventcontext_purge(x);

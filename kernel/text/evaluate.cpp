@@ -1,8 +1,9 @@
 #include "kernel/text/evaluate.h"
 
 #include "kernel/containers/atomlist.h"
-#include "kernel/messaging/sends.h"
+#include "kernel/object/header.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/binbuf.h"
 #include "kernel/text/textbuffer.h"
 #include "kernel/upcalls.h"
@@ -37,41 +38,28 @@ public:
     evaluation(atom* atoms, long count, long argc, const atom* argv, long longest)
         : at(atoms), end(atoms + count), argc(argc), argv(argv), longest(longest) {}
 
-    void* run(void* receiver) {
-        if (object_isnogood(receiver) || !is_outlet(receiver))
-            return run(receiver, nullptr);
-        outlet_send sending;
-        outlet_send* const outer = outlet_beginsend(&sending, (outlet*)receiver);
-        run(receiver, &sending);
-        outlet_endsend(outer);
-        return result;
-    }
-
-private:
-    // A message may free the outlet that the next one would go to: `sending` knows.
-    void* run(void* receiver, const outlet_send* sending) {
+    void* run(void* first_receiver) {
+        ObjectWatch receiver(first_receiver);
         while (at < end) {
             if (at->type == ATYPE_SEMI)
-                receiver = nullptr;
+                receiver.x = nullptr;
             if (ends_message(*at)) {
                 ++at;
-                continue;
-            }
-            if (receiver) {
-                send(receiver);
-                if (sending && !sending->from)
+            } else if (receiver.x) {
+                send(receiver.x);
+                if (!receiver.x) // the message freed it
                     while (at < end && at->type != ATYPE_SEMI)
                         ++at;
             } else {
-                receiver = find_receiver(*at++);
-                if (!receiver)
+                receiver.x = find_receiver(*at++);
+                if (!receiver.x)
                     skip();
-                sending = nullptr;
             }
         }
         return result;
     }
 
+private:
     void skip() {
         while (at < end && !ends_message(*at))
             ++at;
@@ -225,29 +213,10 @@ void argpad(long argc, const atom* argv, long* count, atom* list) {
     *count = ARGPAD_COUNT;
 }
 
-void* binbuf_eval(binbuf* x, long argc, const atom* argv, void* receiver) {
-    atom list[ARGPAD_COUNT];
-    argpad(argc, argv, &argc, list);
-    return eval(x->storage, x->type_area, argc, list, receiver);
-}
-
-void* binbuf_make(binbuf* x, long argc, const atom* argv, void* receiver) {
-    return eval(x->storage, x->type_area, argc, argv, receiver);
-}
-
-void* binbuf_eval_dynamic(binbuf* x, long argc, const atom* argv, void* receiver, long size) {
-    atom list[ARGPAD_COUNT];
-    argpad(argc, argv, &argc, list);
-    return eval_internal(x->storage, x->type_area, argc, list, receiver,
-                         size ? size : x->used + 20);
-}
-
-void* eval(sysmem_handle storage, long type_area, long argc, const atom* argv, void* receiver) {
-    return eval_internal(storage, type_area, argc, argv, receiver, 4096);
-}
-
-void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom* argv,
-                    void* receiver, long size) {
+// With `padding`, the arguments are the plain ones of binbuf_eval. Few messages have placeholders:
+// only those need the list, and only they can tell what "$0" is.
+static void* evaluate_buffer(sysmem_handle storage, long type_area, long argc, const atom* argv,
+                             bool padding, void* receiver, long size) {
     AtomBuffer atoms;
     atom* next = atoms.room(type_area); // there are fewer atoms
     if (!next) {
@@ -256,15 +225,46 @@ void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom
     }
     const char* types = *storage;
     const char* values = types + type_area;
+    bool placeholders = false;
     for (; *types; ++types, ++next) {
         next->type = *types;
         if (binbuf_type_has_value(*types)) {
             memcpy(&next->value, values, 8);
             values += 8;
         }
+        placeholders |= *types == ATYPE_DOLLAR || *types == ATYPE_DOLLSYM;
     }
     atoms.added(next - atoms.items);
+    atom list[ARGPAD_COUNT];
+    if (padding && placeholders) {
+        argpad(argc, argv, &argc, list);
+        argv = list;
+    }
     return evaluation<source::buffer>(atoms.items, atoms.count, argc, argv, size).run(receiver);
+}
+
+constexpr long longest_message = 4096;
+
+void* binbuf_eval(binbuf* x, long argc, const atom* argv, void* receiver) {
+    return evaluate_buffer(x->storage, x->type_area, argc, argv, true, receiver, longest_message);
+}
+
+void* binbuf_make(binbuf* x, long argc, const atom* argv, void* receiver) {
+    return eval(x->storage, x->type_area, argc, argv, receiver);
+}
+
+void* binbuf_eval_dynamic(binbuf* x, long argc, const atom* argv, void* receiver, long size) {
+    return evaluate_buffer(x->storage, x->type_area, argc, argv, true, receiver,
+                           size ? size : x->used + 20);
+}
+
+void* eval(sysmem_handle storage, long type_area, long argc, const atom* argv, void* receiver) {
+    return eval_internal(storage, type_area, argc, argv, receiver, longest_message);
+}
+
+void* eval_internal(sysmem_handle storage, long type_area, long argc, const atom* argv,
+                    void* receiver, long size) {
+    return evaluate_buffer(storage, type_area, argc, argv, false, receiver, size);
 }
 
 void* aeval(long count, const atom* atoms, long argc, const atom* argv, void* receiver) {

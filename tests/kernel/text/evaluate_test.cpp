@@ -8,6 +8,7 @@
 #include "zub/symbol.h"
 
 #include <functional>
+#include <utility>
 
 namespace {
 
@@ -123,17 +124,38 @@ TEST_F(Evaluate, SendsWhatTheBufferHeldAtTheStart) {
     atombuf_free(text);
 }
 
-TEST_F(Evaluate, SendsNoMoreThroughAnOutletThatAMessageFreed) {
+TEST_F(Evaluate, SendsNoMoreToAReceiverThatAMessageFreed) {
     outlet* const out = outlet_new(receiver, nullptr);
     outlet_add(out, receiver);
-    on_message = [out] { outlet_delete(out); };
-    const atom atoms[] = {symbol_atom("a"), typed_atom(ATYPE_COMMA, 0), symbol_atom("b")};
-    atombuf* const messages = atombuf_new(3, atoms);
-    atombuf_eval(messages, 0, nullptr, out);
-    atombuf_free(messages);
-    on_message = nullptr;
-    EXPECT_EQ(heard, "a");
-    EXPECT_EQ(posted(), "");
+    void* const other = object_alloc(object_class(receiver));
+    void* const named = object_alloc(object_class(receiver));
+    symbol* const name = gensym("named");
+    const struct {
+        void* first;
+        std::function<void()> free;
+        const char *text, *heard;
+    } cases[] = {
+        {out, [=] { outlet_delete(out); }, "a, b; foo c", "a|c"},
+        {other, [=] { object_free(other); }, "a, b, c; foo d, e", "a|d|e"},
+        {nullptr, [=] { object_free(named); }, "named a, b; foo c", "a|c"},
+    };
+    name->thing = named;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        bool freed = false;
+        on_message = [&] {
+            if (!std::exchange(freed, true))
+                c.free();
+        };
+        heard.clear();
+        std::string text = c.text;
+        char* characters = text.data();
+        binbuf_text(x, &characters, long(text.size()));
+        binbuf_eval(x, 0, nullptr, c.first);
+        EXPECT_EQ(heard, c.heard);
+        EXPECT_EQ(posted(), "");
+    }
+    name->thing = nullptr;
 }
 
 TEST_F(Evaluate, LimitsMessagesOfBuffersOnly) {
