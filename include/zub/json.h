@@ -55,21 +55,21 @@ typedef struct jsonwriter {
     int64_t length;
     int64_t entry_written; // the dictionary being written has an entry already
     int8_t detached;       // the output belongs to the caller
-    int8_t incomplete;     // the output could not grow
+    int8_t incomplete;     // the output could not grow, or would be nested too deep to be read
     int64_t capacity;      // bytes of the handle
 } jsonwriter;
 
 jsonwriter* jsonwriter_new(void);
 void jsonwriter_free(jsonwriter* writer);
 
-// Each appends to the output and returns 0; -1 when the output can't grow, and for atoms that JSON
-// has no form for (a substitute is written).
+// Each appends to the output and returns 0; -1 when the output is incomplete, and for atoms that
+// JSON has no form for (a substitute is written).
 long jsonwriter_writedictionary(jsonwriter* writer, struct _dictionary* dictionary);
 long jsonwriter_writeatomarray(jsonwriter* writer, void* atoms);
 long jsonwriter_writeatom(jsonwriter* writer, atom* value);
 
 // The output, cut to its length and a zero byte. It stays the writer's unless it is detached. -1
-// when it is incomplete because memory ran out.
+// when it is incomplete.
 long jsonwriter_getoutput(jsonwriter* writer, char*** output);
 void jsonwriter_detachoutput(jsonwriter* writer, long detach);
 

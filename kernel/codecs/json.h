@@ -1,9 +1,13 @@
-// Start-up of the JSON classes. Making the first reader or writer does it, too.
+// What only the kernel uses of JSON.
 #pragma once
 
 #include "zub/json.h"
 
+// Objects and arrays in each other, as deep as a text may go: what is read is freed recursively.
+constexpr int64_t json_max_nesting = 2000;
+
 extern "C" {
+// Start-up of the classes. Making the first reader or writer does it, too.
 void jsonreader_initclass();
 void jsonwriter_initclass();
 }

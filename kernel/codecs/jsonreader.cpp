@@ -46,11 +46,11 @@ struct jsonreader_stack_entry {
 zubclass* s_reader_class;
 zubclass* s_entry_class;
 
-constexpr int64_t max_nesting = 2000; // what is built is freed recursively
 constexpr int64_t first_token_capacity = 8192;
 constexpr int64_t large_text = 250000; // from here on, dictionaries get a table of their size
 
-// Character classes. Bytes above 127 are `etc`, but for a lone 0xA0, which is white.
+// Character classes. Bytes above 127 are `etc`, but for a lone 0xA0 between the tokens, which is
+// white.
 enum character : int8_t {
     ignored = -1,
     space = 0,
@@ -216,9 +216,8 @@ constexpr transitions state_transition_table = [] {
 constexpr std::array<bool, 256> plain_in_string = [] {
     std::array<bool, 256> plain{};
     for (int c = 0; c < 256; ++c)
-        plain[c] = c >= 128 ? c != 0xA0
-                            : ascii_class[c] >= 0 &&
-                                  state_transition_table[in_string][ascii_class[c]] == in_string;
+        plain[c] = c >= 128 || (ascii_class[c] >= 0 &&
+                                state_transition_table[in_string][ascii_class[c]] == in_string);
     return plain;
 }();
 
@@ -435,7 +434,7 @@ long jsonreader_pop(jsonreader* reader, int32_t mode) {
 }
 
 long open_container(jsonreader* reader, int32_t mode, int64_t position) {
-    if (reader->stack->nesting == max_nesting) {
+    if (reader->stack->nesting == json_max_nesting) {
         reader->state = too_deep;
         return -1;
     }
@@ -685,7 +684,10 @@ long scan(jsonreader* reader) {
                 line_start = at + 1;
             }
         } else {
-            type = c == 0xA0 && !continues_character(text, at) ? white : etc;
+            // Texts in other encodings, as names of old files, are kept as they are.
+            const bool blank =
+                c == 0xA0 && reader->state != in_string && !continues_character(text, at);
+            type = blank ? white : etc;
         }
 
         const int state = reader->state;

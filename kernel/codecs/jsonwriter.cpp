@@ -221,6 +221,20 @@ void jsonwriter_writedollsym(jsonwriter* writer, const symbol* name) {
     }
 }
 
+// One level further in. False when the text could not be read back, as of a dictionary that refers
+// to itself: nothing more is written then.
+bool jsonwriter_enter(jsonwriter* writer) {
+    if (writer->incomplete)
+        return false;
+    if (writer->depth < json_max_nesting) {
+        ++writer->depth;
+        return true;
+    }
+    writer->incomplete = 1;
+    object_error(nullptr, "can't write JSON text: nested too deep");
+    return false;
+}
+
 // Objects of other classes have no JSON form.
 long jsonwriter_writeobject(jsonwriter* writer, void* x) {
     symbol* name = header_alive(x) ? object_classname(x) : ps_;
@@ -280,9 +294,10 @@ long jsonwriter_writedictionary(jsonwriter* writer, _dictionary* dictionary) {
     if (!writer || !dictionary)
         return -1;
     jsonwriter_writeline(writer, "{");
+    if (!jsonwriter_enter(writer))
+        return -1;
     const int64_t outer = writer->entry_written;
     writer->entry_written = 0;
-    ++writer->depth;
     dictionary_funall(dictionary, (method)jsonwriter_writeentry, writer);
     --writer->depth;
     writer->entry_written = outer;
@@ -299,7 +314,8 @@ long jsonwriter_writeatomarray(jsonwriter* writer, void* atoms) {
     const long count =
         plain ? ((_atomarray*)atoms)->ac : (long)object_method(atoms, common_sym(getsize));
     jsonwriter_write_bytes(writer, "[ ", 2);
-    ++writer->depth;
+    if (!jsonwriter_enter(writer))
+        return -1;
     for (long i = 0; i < count; ++i) {
         if (i)
             jsonwriter_write_bytes(writer, ", ", 2);

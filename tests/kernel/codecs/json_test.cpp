@@ -127,8 +127,9 @@ TEST_F(Json, ReadsEveryFormOfValue) {
         {R"("\u00242")", "string $2"},
         {"\"a\x01\x02z\"", "string az"},
         {"\"\\u00\001e9z\"", "string \uFFFDz"}, // no digits any more
-        {"\xA0 1", "long 1"}, // a lone no-break space of Latin-1 is a blank
+        {"\xA0 1", "long 1"},                   // a lone no-break space of Latin-1 is a blank
         {"\"\xC3\xA0\"", "string \xC3\xA0"},
+        {"\"\xA0 a\xA0\"", "string \xA0 a\xA0"}, // what is written has to be read back
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
