@@ -200,6 +200,16 @@ long store_new(dictbody* d, symbol* key, const atom& value, uint64_t flags) {
     return KERR_NONE;
 }
 
+// Out of the index and the order.
+void unlink(dictbody* d, entrybody* entry) {
+    d->index.remove(entry);
+    listhold order(d->order, listhold::writing);
+    bool gone;
+    if (linklistelem* const e = elem_holding(d->order, entry->place, entry))
+        elem_remove(d->order, e, &gone);
+}
+
+// After a failure the value still belongs to the caller.
 long store(_dictionary* dictionary, symbol* key, const atom& value, uint64_t flags) {
     dictbody* const d = body(dictionary);
     atom old = {};
@@ -220,8 +230,16 @@ long store(_dictionary* dictionary, symbol* key, const atom& value, uint64_t fla
             notifying = table && table->ob.inlets &&
                         !((hashtab_getkeyflags(table, key) | table->flags) & KFLAG_SILENT);
         } else {
-            const long result = store_new(d, key, value, flags);
-            return result || !table ? result : store_in_table(table, d->find(key));
+            if (store_new(d, key, value, flags))
+                return KERR_GENERIC;
+            entrybody* const added = table ? d->find(key) : nullptr;
+            const long result = added ? store_in_table(table, added) : (long)KERR_NONE;
+            if (result) {
+                unlink(d, added);
+                atom_setlong(&added->value, 0);
+                entry_dispose(added);
+            }
+            return result;
         }
     }
     free_value(old, oldflags);
@@ -234,21 +252,18 @@ long remove(_dictionary* dictionary, symbol* key, bool releasing) {
     if (!dictionary)
         return KERR_GENERIC;
     dictbody* const d = body(dictionary);
-    dicthold hold(d);
-    entrybody* const entry = d->find(key);
-    if (!entry)
-        return KERR_GENERIC;
-    if (tablebody* const table = d->real_table()) {
-        hashtab_chuckkey(table, key);
-        if (d->find(key) != entry)
-            return KERR_NONE; // a client of the table was faster
-    }
-    d->index.remove(entry);
+    entrybody* entry;
     {
-        listhold order(d->order, listhold::writing);
-        bool gone;
-        if (linklistelem* const e = elem_holding(d->order, entry->place, entry))
-            elem_remove(d->order, e, &gone);
+        dicthold hold(d);
+        entry = d->find(key);
+        if (!entry)
+            return KERR_GENERIC;
+        if (tablebody* const table = d->real_table()) {
+            hashtab_chuckkey(table, key);
+            if (d->find(key) != entry)
+                return KERR_NONE; // a client of the table was faster
+        }
+        unlink(d, entry);
     }
     if (!releasing)
         atom_setlong(&entry->value, 0);
@@ -432,7 +447,7 @@ long dictionary_appendatom_flags(_dictionary* d, symbol* key, atom* value, long 
         }
     }
     const long result = store(d, key, stored, flags);
-    if (result && clone && !dictionary_hasentry(d, key))
+    if (result && clone)
         object_free(clone);
     return result;
 }
@@ -499,7 +514,8 @@ long dictionary_appendatoms_flags(_dictionary* d, symbol* key, long argc, atom* 
     if (flags == KFLAG_CLONE) {
         count = 0;
         atoms = nullptr;
-        cloneatoms(argc, argv, &count, &atoms);
+        if (cloneatoms(argc, argv, &count, &atoms) && argc > 0)
+            return KERR_GENERIC;
         // What can't be cloned still belongs to the caller. An array owns all of its objects or
         // none.
         for (long i = 0; i < count; ++i)
@@ -659,6 +675,18 @@ long dictionary_getatoms_ext(_dictionary* d, symbol* key, long convert, long* ar
         entry_atoms(entry, convert, argc, argv);
         return KERR_NONE;
     });
+}
+
+long dictionary_ownsatoms(_dictionary* d, symbol* key) {
+    long owns = 0;
+    read(d, key, false, [&](entrybody* entry) -> long {
+        owns = is_atomarray(entry->value)
+                   ? atomarray_getflags((_atomarray*)entry->value.value.as_obj) &
+                         ATOMARRAY_FLAG_FREECHILDREN
+                   : !(entry->flags & kept);
+        return KERR_NONE;
+    });
+    return owns;
 }
 
 long dictionary_copyatoms(_dictionary* d, symbol* key, long* argc, atom** argv) {

@@ -19,6 +19,8 @@ inline bool atom_ismark(const atom* a) {
     return a->type >= ATYPE_SEMI && a->type <= ATYPE_DOLLSYM;
 }
 void atom_marktotext(atom* a, void* attribute);
+// Whether the objects in the atoms of a key are freed with them.
+long dictionary_ownsatoms(_dictionary* d, symbol* key);
 symbol* dictionary_getorderedkey(_dictionary* d, long position);
 
 // For the functions that copy or replace everything. The caller has both dictionaries to itself;

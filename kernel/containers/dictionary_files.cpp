@@ -72,7 +72,7 @@ const char* copy_entry(_dictionary_entry* entry, _dictionary* target) {
     atom copy = {ATYPE_OBJ, {.as_obj = is_object ? object_clone(x) : nullptr}};
     const long failed = dictionary_appendatom_flags(target, entry->key, &copy, 0);
     if (copy.value.as_obj) {
-        if (failed && !dictionary_hasentry(target, entry->key))
+        if (failed)
             object_free(copy.value.as_obj);
         return nullptr;
     }
@@ -102,6 +102,28 @@ void copy_selected(_dictionary_entry* entry, selection* wanted) {
     for (symbol** key = wanted->keys; *key; ++key)
         if (*key == entry->key)
             return dictionary_clone_cb(entry, wanted->target);
+}
+
+void move_entry(_dictionary_entry* entry, _dictionary* target) {
+    if (!dictionary_appendatom_flags(target, entry->key, &entry->value, (long)entry->flags))
+        entry->value = {ATYPE_NOTHING, {0}};
+}
+
+// Into the target, with everything that a copy made for it holds. What is replaced there may hold
+// the source of the copy, so nobody looks at that any more.
+int move_entries(_dictionary* copy, _dictionary* target, bool clearing) {
+    if (!copy)
+        return KERR_OUT_OF_MEMORY;
+    {
+        BothLocked hold(copy, target);
+        if (clearing) {
+            dictionary_clear(target);
+            dictionary_setslotcount(target, dictionary_getslotcount(copy));
+        }
+        dictionary_funall(copy, (method)move_entry, target);
+    }
+    object_free(copy);
+    return KERR_NONE;
 }
 
 // Parses a text with a reader of its own. `describe` may be null.
@@ -135,6 +157,7 @@ _dictionary* take_dictionary(const atom& value) {
 struct dump {
     long recurse;
     long log;
+    dictionary_walk at;
 };
 
 template <class... Arguments>
@@ -147,11 +170,15 @@ void dump_line(const dump* mode, const char* format, Arguments... arguments) {
         post("%s", line);
 }
 
+void dump_entry(_dictionary_entry* entry, const dump* mode);
+
 void dump_nested(const atom& value, const dump* mode) {
-    if (!atom_getobjclass(&value, common_sym(dictionary)))
+    const auto nested = (_dictionary*)atom_getobjclass(&value, common_sym(dictionary));
+    if (!nested || mode->at.is_inside(nested))
         return;
     dump_line(mode, "--begin--");
-    dictionary_dump((_dictionary*)value.value.as_obj, mode->recurse, mode->log);
+    dump inner = {mode->recurse, mode->log, {nested, &mode->at}};
+    dictionary_funall(nested, (method)dump_entry, &inner);
     dump_line(mode, "--end--");
 }
 
@@ -181,30 +208,25 @@ symbol* string_symbol(const atom& value) {
 } // namespace
 
 _dictionary* dictionary_clone(_dictionary* source) {
-    if (!source)
+    _dictionary* copy = source ? dictionary_new() : nullptr;
+    if (!copy)
         return nullptr;
-    _dictionary* copy = dictionary_new();
-    if (copy)
-        dictionary_clone_to_existing(source, copy);
+    BothLocked hold(source, copy);
+    dictionary_setslotcount(copy, dictionary_getslotcount(source));
+    dictionary_funall(source, (method)dictionary_clone_cb, copy);
     return copy;
 }
 
 int dictionary_clone_to_existing(_dictionary* source, _dictionary* target) {
     if (!source || !target || source == target)
         return KERR_GENERIC;
-    BothLocked hold(source, target);
-    dictionary_clear(target);
-    dictionary_setslotcount(target, dictionary_getslotcount(source));
-    dictionary_funall(source, (method)dictionary_clone_cb, target);
-    return KERR_NONE;
+    return move_entries(dictionary_clone(source), target, true);
 }
 
 int dictionary_copy_to_existing(_dictionary* source, _dictionary* target, void*) {
     if (!source || !target || source == target)
         return KERR_GENERIC;
-    BothLocked hold(source, target);
-    dictionary_funall(source, (method)dictionary_clone_cb, target);
-    return KERR_NONE;
+    return move_entries(dictionary_clone(source), target, false);
 }
 
 int dictionary_merge_to_existing(_dictionary* source, _dictionary* target, void* unused) {
@@ -224,10 +246,10 @@ int dictionary_copyunique(_dictionary* target, _dictionary* source) {
 int dictionary_copyentries(_dictionary* source, _dictionary* target, symbol** keys) {
     if (!source || !target || !keys || source == target)
         return KERR_GENERIC;
-    BothLocked hold(source, target);
-    selection wanted = {target, keys};
-    dictionary_funall(source, (method)copy_selected, &wanted);
-    return KERR_NONE;
+    selection wanted = {dictionary_new(), keys};
+    if (wanted.target)
+        dictionary_funall(source, (method)copy_selected, &wanted);
+    return move_entries(wanted.target, target, false);
 }
 
 _dictionary* dictionary_fromtext(const char* text) {
@@ -349,7 +371,7 @@ int dictionary_deserializeblob(_dictionary* dictionary, long, const char* text) 
 int dictionary_dump(_dictionary* dictionary, long recurse, long log) {
     if (!dictionary)
         return KERR_GENERIC;
-    dump mode = {recurse, log};
+    dump mode = {recurse, log, {dictionary, nullptr}};
     dictionary_funall(dictionary, (method)dump_entry, &mode);
     return KERR_NONE;
 }
@@ -368,13 +390,15 @@ int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_c
         return 0;
     memcpy(before, stored, stored_count * sizeof(atom));
 
+    const bool owned = dictionary_ownsatoms(dictionary, key);
     int changed = 0;
     for (long i = 0; i < stored_count; ++i) {
         if (!atom_replacearg(&stored[i], argument_count, arguments, placeholder, keep_unmatched, 1))
             continue;
         if (atom_getobjclass(&before[i], common_sym(string))) {
             symbol* text = string_symbol(before[i]);
-            object_free(before[i].value.as_obj); // nothing else holds it any more
+            if (owned)
+                object_free(before[i].value.as_obj); // nothing else holds it any more
             before[i] = {ATYPE_SYM, {.as_sym = text}};
         }
         const char* now = atom_getobjclass(&stored[i], common_sym(string))

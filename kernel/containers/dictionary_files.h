@@ -21,3 +21,16 @@ int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_c
                            atom* arguments, char placeholder, long keep_unmatched, long* count,
                            atom** atoms);
 }
+
+// Where a walk through dictionaries in each other stands. One may refer to another that it is in.
+struct dictionary_walk {
+    const _dictionary* dictionary;
+    const dictionary_walk* outer;
+
+    bool is_inside(const _dictionary* other) const {
+        const dictionary_walk* at = this;
+        while (at && at->dictionary != other)
+            at = at->outer;
+        return at;
+    }
+};

@@ -1,3 +1,4 @@
+#include "kernel/containers/dictionary_files.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/commonsyms.h"
@@ -8,11 +9,13 @@
 #include <cstring>
 #include <string>
 
-static _dictionary* dictionary_in(const atom& value) {
-    return (_dictionary*)atom_getobjclass(&value, common_sym(dictionary));
-}
-
-static void list(_dictionary* dictionary, long level, std::string& text) {
+static void list(_dictionary* dictionary, long level, std::string& text,
+                 const dictionary_walk* outer) {
+    const dictionary_walk at = {dictionary, outer};
+    const auto dictionary_in = [&at](const atom& value) {
+        auto* const nested = (_dictionary*)atom_getobjclass(&value, common_sym(dictionary));
+        return at.is_inside(nested) ? nullptr : nested;
+    };
     dictionary_transaction_lock(dictionary);
     long count = 0;
     symbol** keys = nullptr;
@@ -27,7 +30,7 @@ static void list(_dictionary* dictionary, long level, std::string& text) {
             ended = dictionary_in(argv[n]);
             if (ended) {
                 text += '\n';
-                list(dictionary_in(argv[n]), level + 1, text);
+                list(dictionary_in(argv[n]), level + 1, text, &at);
                 continue;
             }
             long size = 0;
@@ -49,7 +52,7 @@ static void list(_dictionary* dictionary, long level, std::string& text) {
 
 void dictionary_stringify(_dictionary* dictionary, char** text) {
     std::string listing;
-    list(dictionary, 0, listing);
+    list(dictionary, 0, listing, nullptr);
     while (!listing.empty() && listing.back() == '\n')
         listing.pop_back();
     *text = (char*)sysmem_newptr(listing.size() + 1);

@@ -217,5 +217,5 @@ void postdictionary(void* dictionary) {
     jsonwriter_getoutput(writer, &text);
     if (text && *text)
         post("%s", *text);
-    jsonwriter_free(writer);
+    object_free(writer);
 }

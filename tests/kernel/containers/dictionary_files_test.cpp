@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 #include <string>
 #include <sys/resource.h>
@@ -96,6 +97,48 @@ TEST_F(DictionaryFiles, CopiesKeepTheOrderOfKeys) {
         EXPECT_NE(dictionary_merge_to_existing(target, target, nullptr), 0);
         object_free(target);
     }
+}
+
+TEST_F(DictionaryFiles, APartOfADictionaryCanTakeItsPlace) {
+    symbol* part = gensym("part");
+    symbol* keys[] = {part, nullptr};
+    const struct {
+        std::function<int(_dictionary* part, _dictionary* whole)> copy;
+        const char* result;
+    } cases[] = {
+        {dictionary_clone_to_existing, R"({"part":1,"b":[{"c":2}]})"},
+        {[](auto s, auto t) { return dictionary_merge_to_existing(s, t, nullptr); },
+         R"({"part":1,"a":0,"b":[{"c":2}]})"},
+        {[&](auto s, auto t) { return dictionary_copyentries(s, t, keys); }, R"({"part":1,"a":0})"},
+    };
+    for (const auto& c : cases) {
+        _dictionary* whole = from(R"({"part":{"part":1,"b":[{"c":2}]},"a":0})");
+        void* inner = nullptr;
+        dictionary_getdictionary(whole, part, &inner);
+        EXPECT_EQ(c.copy((_dictionary*)inner, whole), 0);
+        EXPECT_EQ(text_of(whole), c.result);
+        object_free(whole);
+    }
+}
+
+TEST_F(DictionaryFiles, ADictionaryMayReferToItself) {
+    _dictionary* d = from(R"({"a":1})");
+    for (const char* key : {"me", "again"})
+        dictionary_appendobject_flags(d, gensym(key), d, KFLAG_REF);
+    dictionary_dump(d, 1, 0);
+    EXPECT_EQ(posted().rfind("key: a, type 1, value 1\nkey: me, type 4, value ", 0), 0u);
+    char* text;
+    dictionary_stringify(d, &text);
+    EXPECT_EQ(std::string(text).rfind("a: 1\nme: ", 0), 0u) << text;
+    sysmem_freeptr(text);
+
+    // Half of it, or what can't be read again, must not replace a whole file.
+    const std::string file = folder / "ring.json";
+    std::ofstream(file) << "old";
+    EXPECT_NE(dictionary_write(d, file.c_str(), 0), 0);
+    EXPECT_EQ(contents(file), "old");
+    EXPECT_EQ(posted(), "can't write JSON text: nested too deep");
+    object_free(d);
 }
 
 TEST_F(DictionaryFiles, CopiesTakeOverTheSizeOfTheTable) {
@@ -294,6 +337,15 @@ TEST_F(DictionaryFiles, ArgumentsTakeThePlaceOfPlaceholders) {
             sysmem_freeptr(atoms);
     }
     EXPECT_EQ(text_of(d), R"({"list":["foo",5,"plain"],"one":"foox","none":[1,"a"]})");
+
+    _string* const other = string_new("#1"); // belongs to somebody else
+    dictionary_appendobject_flags(d, gensym("one"), other, KFLAG_REF);
+    long count;
+    atom* atoms;
+    EXPECT_EQ(dictionary_replaceargs(d, gensym("one"), 2, arguments, '#', 0, &count, &atoms), 1);
+    sysmem_freeptr(atoms);
+    EXPECT_STREQ(string_getptr(other), "#1");
+    object_free(other);
     object_free(d);
 }
 
