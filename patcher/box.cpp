@@ -1,6 +1,7 @@
 #include "patcher/box.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/registry.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
@@ -340,8 +341,7 @@ void jbox_ready(_jbox* x) {
     jbox_io(x);
     if (x->textfield)
         object_attr_setchar(x->textfield, "ready"_sym, 1);
-    if (mobex* const record = object_mobex_get(x))
-        record->flags |= MOBEX_AUTOSTIMULATE;
+    object_obex_autostimulate_set(x, 1);
     jbox_validaterects(x);
     jpatcher_boxnotify(x->patcher, x, "newobject"_sym);
     "g_zub_newest_box"_sym->thing = x;
