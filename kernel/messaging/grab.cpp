@@ -3,16 +3,29 @@
 #include "zub/post.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
+#include <mutex>
+
 constexpr long redirections_capacity = 60;
+
+// Two threads may grab from one object, and end in any order.
+static std::mutex s_redirecting; // guards the list, and connections that are replaced
+static std::atomic<outlet_redirections*> s_newest;
+
+static outlet_redirection* find(outlet_redirections* all, const outlet* x) {
+    for (long i = 0; i < all->count; ++i)
+        if (all->saved[i].from == x)
+            return &all->saved[i];
+    return nullptr;
+}
 
 // Where the outlet's own connections are kept while a message runs that replaced them. Messages
 // nest: the oldest entry holds them.
 static outlet_redirection* find_saved(outlet* x) {
     outlet_redirection* found = nullptr;
     for (outlet_redirections* r = s_outlet_thread.redirections; r; r = r->outer)
-        for (long i = 0; i < r->count; ++i)
-            if (r->saved[i].from == x)
-                found = &r->saved[i];
+        if (outlet_redirection* saved = find(r, x))
+            found = saved;
     return found;
 }
 
@@ -26,31 +39,67 @@ symbol* outlet_owntype(outlet* x) {
     return saved ? saved->type : x->type;
 }
 
+// Replaces the connections of the receiver's outlets by those of `grab` and the outlets behind it.
+static void redirect(outlet_redirections* all, outlet* x, outlet* grab, const outlet* stop) {
+    std::lock_guard hold(s_redirecting);
+    for (; x && grab && grab != stop && all->count < redirections_capacity;
+         x = x->next, grab = grab->next) {
+        all->saved[all->count++] = {x, x->connections, x->type};
+        x->connections = grab->connections;
+        x->type = grab->type;
+    }
+    all->older = s_newest;
+    s_newest = all;
+}
+
+// Whoever replaced them since gets them back in place of the outlet.
+static void restore(outlet_redirections* all) {
+    std::lock_guard hold(s_redirecting);
+    for (long i = 0; i < all->count; ++i) {
+        const outlet_redirection& own = all->saved[i];
+        if (!own.from)
+            continue;
+        outlet_redirection* since = nullptr;
+        for (outlet_redirections* r = s_newest; r != all; r = r->older)
+            if (outlet_redirection* found = find(r, own.from))
+                since = found;
+        (since ? since->connections : own.from->connections) = own.connections;
+        (since ? since->type : own.from->type) = own.type;
+    }
+    if (s_newest == all) {
+        s_newest = all->older;
+        return;
+    }
+    outlet_redirections* newer = s_newest;
+    while (newer->older != all)
+        newer = newer->older;
+    newer->older = all->older;
+}
+
+void outlet_forgetredirections(outlet* x) {
+    if (!s_newest)
+        return;
+    std::lock_guard hold(s_redirecting);
+    for (outlet_redirections* r = s_newest; r; r = r->older)
+        if (outlet_redirection* found = find(r, x))
+            found->from = nullptr;
+}
+
 void substmess(void* receiver, outlet* stop, outlet* grab, symbol* selector, short argc,
                atom* argv) {
     if (!receiver || !grab)
         return;
     SendMark mark(grab); // keeps broken connections in memory until the lists are restored
     outlet_redirection saved[redirections_capacity];
-    outlet_redirections all = {saved, 0, s_outlet_thread.redirections};
-    outlet* x = header_class(receiver)->tiny ? nullptr : ((object*)receiver)->outlets;
-    for (outlet* g = grab; x && g && g != stop && all.count < redirections_capacity;
-         x = x->next, g = g->next) {
-        saved[all.count++] = {x, x->connections, x->type};
-        x->connections = g->connections;
-        x->type = g->type;
-    }
+    outlet_redirections all = {saved, 0, s_outlet_thread.redirections, nullptr};
+    redirect(&all, header_class(receiver)->tiny ? nullptr : ((object*)receiver)->outlets, grab,
+             stop);
     s_outlet_thread.redirections = &all;
 
     typedmess(receiver, selector, argc, argv);
 
     s_outlet_thread.redirections = all.outer;
-    for (long i = 0; i < all.count; ++i) {
-        if (outlet* from = saved[i].from) {
-            from->connections = saved[i].connections;
-            from->type = saved[i].type;
-        }
-    }
+    restore(&all);
 }
 
 namespace {

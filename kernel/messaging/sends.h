@@ -39,6 +39,7 @@ struct outlet_redirections {
     outlet_redirection* saved;
     long count;
     outlet_redirections* outer;
+    outlet_redirections* older; // of any thread
 };
 
 struct outlet_thread {
@@ -102,6 +103,7 @@ bool outlet_isstopped(outlet* x);
 
 // An outlet leaves memory.
 void outlet_forget(outlet* x);
+void outlet_forgetredirections(outlet* x);
 
 // The outlet's own list and type, also while they are replaced.
 dll** outlet_connections(outlet* x);

@@ -92,10 +92,7 @@ void outlet_forget(outlet* x) {
     for (outlet_send* send = s_outlet_thread.sends; send; send = send->outer)
         if (send->from == x)
             send->from = nullptr;
-    for (outlet_redirections* r = s_outlet_thread.redirections; r; r = r->outer)
-        for (long i = 0; i < r->count; ++i)
-            if (r->saved[i].from == x)
-                r->saved[i].from = nullptr;
+    outlet_forgetredirections(x);
     // An object loses its last outlet when it is freed.
     if (s_outlet_insideoverflow && x->owner && !x->owner->outlets) {
         std::lock_guard hold(s_overflow_lock);

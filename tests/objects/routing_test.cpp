@@ -3,6 +3,9 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
+#include <future>
+#include <thread>
+
 using Routing = ObjectTest;
 
 TEST_F(Routing, SendsMessagesWhereTheyBelong) {
@@ -67,6 +70,37 @@ TEST_F(Routing, GrabCatchesWhatTheOtherObjectSends) {
     EXPECT_EQ(heard(), "grab 1: int 4\ngrab 0: int 5");
     net.send("other", "1"); // its own cords are as they were
     EXPECT_EQ(heard(), "outside 0: int 2");
+}
+
+TEST_F(Routing, GrabLeavesCordsAsTheyWereWhenThreadsMeet) {
+    Network net("first: grab 1\n"
+                "second: grab 1\n"
+                "other: int\n"
+                "first 1 -> other 0\n"
+                "second 1 -> other 0");
+    net.listen("other");
+    receiver* caught = receiver_new("caught");
+    outlet_add(outlet_nth(net["first"], 0), caught);
+    receiver* late = receiver_new("late");
+    outlet_add(outlet_nth(net["second"], 0), late);
+    std::promise<void> inside, ended;
+    std::thread player;
+    receiver_react(late, [&] {
+        inside.set_value();
+        ended.get_future().wait();
+    });
+    receiver_react(caught, [&] {
+        player = std::thread([&] { net.send("second", "2"); });
+        inside.get_future().wait();
+    });
+    net.send("first", "1");
+    ended.set_value(); // the one that began later ends last
+    player.join();
+    EXPECT_EQ(heard(), "caught: int 1\nlate: int 2");
+    net.send("other", "3");
+    EXPECT_EQ(heard(), "other 0: int 3");
+    freeobject(caught);
+    freeobject(late);
 }
 
 TEST_F(Routing, GrabsByName) {
