@@ -28,7 +28,7 @@ struct keyindex {
         block* outgrown;
 
         std::atomic<entry*>& cell(uint64_t i) {
-            return ((std::atomic<entry*>*)(this + 1))[i & mask];
+            return *(std::atomic<entry*>*)((char*)this + sizeof(block) + (i & mask) * sizeof(entry*));
         }
     };
     // Cells for the first few keys, inside of what owns the index.
@@ -50,11 +50,11 @@ struct keyindex {
     void* find(const void* key) const { return find(table.load(std::memory_order_acquire), key); }
 
     static void* find(block* b, const void* key) {
-        for (uint64_t i = home(key);; ++i) {
-            entry* const e = b->cell(i).load(std::memory_order_acquire);
-            if (!e || e->key == key)
-                return (void*)e;
-        }
+        uint64_t i = home(key);
+        entry* e = b->cell(i).load(std::memory_order_acquire);
+        while (__builtin_expect(e && e->key != key, 0))
+            e = b->cell(++i).load(std::memory_order_acquire);
+        return (void*)e;
     }
 
     // Keeps the entry that the key has already. False when memory runs out: nothing has changed
