@@ -7,6 +7,7 @@
 #include "patcher/patcher.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -85,6 +86,7 @@ void jpatcher_linkview(void* patcher, void* view) {
 }
 
 void jpatcher_unlinkview(void* patcher, void* view) {
+    ++g_patcher_forgotten;
     unlink(((_jpatcher*)patcher)->views, view);
 }
 
@@ -221,42 +223,23 @@ _jbox* jpatcher_boxfromatom(void* patcher, const atom* a) {
     return a->type == ATYPE_SYM ? jpatcher_getboxfromid(patcher, a->value.as_sym) : nullptr;
 }
 
-// Walks. What is called on the way may free any box, and the patcher with it: a loadbang may delete
-// what holds it.
-
-namespace {
-class Walked {
-public:
-    explicit Walked(_jpatcher* x) : x(x), patcherid(x->patcherid) {}
-
-    bool there() const {
-        return g_patcher_forgotten == forgotten || jpatcher_frompatcherid(patcherid) == x;
-    }
-
-    bool there(const _jbox* box, symbol* id) const {
-        return g_patcher_forgotten == forgotten || (there() && jpatcher_getboxfromid(x, id) == box);
-    }
-
-private:
-    _jpatcher* x;
-    symbol* patcherid;
-    long forgotten = g_patcher_forgotten;
-};
-} // namespace
+// Walks.
 
 // Calls visit(box, there) from the first box to the last, until one answers not 0. there() tells
 // whether the box is still in the patcher.
 template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
     if (!x || !x->boxes)
         return 0;
-    const Walked walked(x);
+    const WalkedPatcher walked(x);
     std::vector<std::pair<_jbox*, symbol*>> boxes;
     boxes.reserve(x->boxes->count);
     for (const linklistelem* e = x->boxes->head; e; e = e->next)
         if (auto* box = (_jbox*)e->thing)
             boxes.emplace_back(box, box->id);
     for (const auto& [box, id] : boxes) {
-        const auto there = [&, box = box, id = id] { return walked.there(box, id); };
+        const auto there = [&, box = box, id = id] {
+            return walked.unchanged() || (walked.there() && jpatcher_getboxfromid(x, id) == box);
+        };
         if (there())
             if (long result = visit(box, there))
                 return result;
@@ -316,7 +299,7 @@ long jpatcher_traverse_flags(void* patcher, method fn, void* data, void** result
             *result = x;
         return answer;
     };
-    const Walked walked(x);
+    const WalkedPatcher walked(x);
     if (!(flags & PT_POSTORDER)) {
         if (long answer = visit())
             return flags & PT_PRUNE ? 0 : answer;
@@ -347,7 +330,7 @@ long jpatcher_traverseunique(void* patcher, method fn, void* data, _hashtab* vis
     if (!x || !fn || !visited || !hashtab_lookup(visited, (symbol*)x, &known))
         return 0;
     hashtab_storeflags(visited, (symbol*)x, x, KFLAG_REF);
-    const Walked walked(x);
+    const WalkedPatcher walked(x);
     if (long answer = (long)fn(x, data)) {
         if (result)
             *result = x;
@@ -482,7 +465,7 @@ static void loadbang_boxes(_jpatcher* x, long phase) {
 
 void jpatcher_loadbang(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    const Walked walked(x);
+    const WalkedPatcher walked(x);
     object_notify(x, "loadbang_start"_sym, nullptr);
     object_notify(x, "loadbang_pattr"_sym, nullptr);
     symbol* const announced[] = {"loadbang_internal"_sym, "loadbang_loadbang"_sym,

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "patcher/patcher.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/linklist.h"
 
+#include <iterator>
 #include <vector>
 
 inline void* first_view(const _jpatcher* x) {
@@ -19,14 +21,20 @@ template <class Function> void each_view(const _jpatcher* x, Function function) 
         function(e->thing);
         return;
     }
-    std::vector<void*> views;
+    void* few[8]; // enough for most patchers, without an allocation
+    std::vector<void*> many;
+    size_t count = 0;
+    for (; e && count < std::size(few); e = e->next)
+        few[count++] = e->thing;
     for (; e; e = e->next)
-        views.push_back(e->thing);
-    symbol* const id = x->patcherid;
-    for (void* view : views) {
-        if (jpatcher_frompatcherid(id) != x)
-            return;
-        if (linklist_objptr2index(x->views, view) >= 0)
+        many.push_back(e->thing);
+    const WalkedPatcher walked(x);
+    const auto call = [&](void* view) {
+        if (walked.unchanged() || (walked.there() && linklist_objptr2index(x->views, view) >= 0))
             function(view);
-    }
+    };
+    for (size_t i = 0; i < count; ++i)
+        call(few[i]);
+    for (void* view : many)
+        call(view);
 }

@@ -230,7 +230,8 @@ void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);
-extern long g_patcher_forgotten;         // how many there were: while it stays, nothing was freed
+// How many there were, and views that left their patchers: while it stays, nothing went.
+extern long g_patcher_forgotten;
 void patcher_dropnotices(void* subject); // that wait for the main thread
 
 // For its windows. The title is the name when it has none.

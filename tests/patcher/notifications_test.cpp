@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/eachview.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
@@ -8,7 +9,9 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <thread>
+#include <vector>
 
 using Notifications = PatcherTest;
 
@@ -22,6 +25,24 @@ TEST_F(Notifications, ReachAllViewsBeforeTheCallReturns) {
     EXPECT_EQ(notified(), "box hidden x\nbox hidden x\npatcher vis\npatcher vis");
     object_free(one);
     object_free(two);
+}
+
+TEST_F(Notifications, PassOverViewsThatWentMeanwhile) {
+    _jpatcher* p = new_patcher();
+    std::vector<void*> views;
+    for (int i = 0; i < 12; ++i)
+        views.push_back(show(p));
+    std::vector<long> told;
+    each_view(p, [&](void* view) {
+        told.push_back(std::find(views.begin(), views.end(), view) - views.begin());
+        if (view == views[1]) {
+            object_free(views[2]);
+            object_free(views[9]);
+        }
+        if (view == views[10])
+            object_free(p);
+    });
+    EXPECT_EQ(told, (std::vector<long>{0, 1, 3, 4, 5, 6, 7, 8, 10}));
 }
 
 TEST_F(Notifications, FromOtherThreadsComeLaterInOrder) {
