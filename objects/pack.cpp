@@ -54,14 +54,20 @@ static void store_from(pack* x, long first, long argc, const atom* argv) {
         store_value(x->elements[first + i], argv[i]);
 }
 
-// What comes back while the list is sent may change the elements, so a copy goes out.
+// What comes back while the list is sent may change the elements, so a copy goes out. Member by
+// member: an atom read as a whole would have to wait until the value just stored in it is in
+// memory.
 template <class Send> static void with_message(pack* x, Send send) {
     atom room[32];
     const long count = x->count;
     atom* copy = atom_dynamic_start(room, std::size(room), count);
     if (!copy)
         return object_error(x, "out of memory");
-    std::copy_n(x->elements, count, copy);
+    const atom* const elements = x->elements;
+    for (long i = 0; i < count; ++i) {
+        copy[i].type = elements[i].type;
+        copy[i].value.as_long = elements[i].value.as_long;
+    }
     if (copy[0].type == ATYPE_SYM)
         send(copy[0].value.as_sym, (short)(count - 1), copy + 1);
     else
@@ -71,7 +77,10 @@ template <class Send> static void with_message(pack* x, Send send) {
 
 static void output(pack* x) {
     with_message(x, [out = x->out](symbol* selector, short argc, atom* argv) {
-        outlet_anything(out, selector, argc, argv);
+        if (selector == ps_list) // known as a rule, where this is inlined
+            outlet_list(out, selector, argc, argv);
+        else
+            outlet_anything(out, selector, argc, argv);
     });
 }
 

@@ -165,7 +165,11 @@ static void send_entry(const trigger_entry& entry, const trigger_input& in) {
 static void fan_out(trigger* x, const trigger_input& in) {
     Sender x_lives(x);
     for (long i = x->count; i-- > 0;) {
-        send_entry(x->entries[i], in);
+        const trigger_entry& entry = x->entries[i];
+        if (entry.kind == trigger_kind::integer) // the most usual ones need no table of kinds
+            outlet_int(entry.out, in.integer);
+        else
+            send_entry(entry, in);
         if (!x_lives)
             return;
     }
