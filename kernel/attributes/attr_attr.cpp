@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/values.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/format.h"
 #include "kernel/upcalls.h"
 #include "zub/class.h"
@@ -17,6 +18,8 @@
 
 #include <cstdarg>
 
+// Whoever hears of a new attribute may free the object: that counts as a failure here.
+
 long object_attr_enforcelocal(void* x, symbol* name) {
     void *own = nullptr, *known;
     if (!object_obex_lookup(x, common_sym(attributes), &own) && own &&
@@ -24,10 +27,11 @@ long object_attr_enforcelocal(void* x, symbol* name) {
         return KERR_NONE;
     void* attribute = object_attr_get(x, name);
     if (void* copy = attribute ? object_clone(attribute) : nullptr) {
+        ObjectWatch owner(x);
         const long result = object_addattr(x, copy);
         if (result)
             object_free(copy);
-        return result;
+        return owner.x ? result : (long)KERR_GENERIC;
     }
     error("object_attr_enforcelocal: could not enforce %s in %s", name ? name->name : "",
           object_classname(x)->name);
@@ -236,11 +240,14 @@ long object_attr_setinvisible(void* x, symbol* name, long invisible) {
         return KERR_GENERIC;
     atom value;
     atom_setlong(&value, invisible);
+    ObjectWatch owner(x);
     if (object_attr_get(attribute, common_sym(invisible))) {
         object_attr_setvalueof(attribute, common_sym(invisible), 1, &value);
     } else if (long result = add_to_object_attr(
                    x, name->name, attribute_new_atoms("invisible", common_sym(char), 0, 1, &value)))
         return result;
+    if (!owner.x)
+        return KERR_GENERIC;
     object_notify(x, common_sym(attr_setinvisible), attribute);
     return KERR_NONE;
 }
@@ -265,6 +272,7 @@ long object_attr_freeze(void* x, symbol* name, long frozen) {
     atom* atoms = nullptr;
     object_attr_getvalueof(x, name, &count, &atoms);
     long result = KERR_NONE;
+    ObjectWatch owner(x);
     if (frozen_before) {
         if (frozen)
             object_attr_setvalueof(attribute, s_freezevalue(), count, atoms);
@@ -274,12 +282,14 @@ long object_attr_freeze(void* x, symbol* name, long frozen) {
         atom_setlong(&flag, frozen);
         result = object_attr_addattr_atoms(x, name->name, "freezevalue", common_sym(atom), 0, count,
                                            atoms);
-        if (!result)
+        if (!result && owner.x)
             result =
                 object_attr_addattr_atoms(x, name->name, "frozen", common_sym(char), 0, 1, &flag);
     }
     if (atoms)
         sysmem_freeptr(atoms);
+    if (!owner.x)
+        return KERR_GENERIC;
     if (!result)
         object_notify(x, s_attr_freeze, attribute);
     return result;

@@ -3,6 +3,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/object_attr.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -133,6 +134,25 @@ TEST_F(AttributesOfAttributes, KeepAFrozenValueReadable) {
     EXPECT_EQ(object_attr_freeze(x, count, 1), KERR_NONE);
     x->count = 5;
     EXPECT_EQ(frozen(1), "l4");
+}
+
+static void free_on_new_attribute(object*, symbol*, symbol* message, void* sender, void*) {
+    if (message == gensym("attr_added"))
+        object_free(sender);
+}
+
+TEST_F(AttributesOfAttributes, SurviveAListenerThatFreesTheObject) {
+    zubclass* const listeners =
+        class_new("test_freeing_listener", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(listeners, (method)free_on_new_attribute, "notify", ATYPE_CANT, 0);
+    class_register(gensym("nobox"), listeners);
+    void* const listener = object_alloc(listeners);
+    for (const auto change : {object_attr_setinvisible, object_attr_freeze}) {
+        void* const victim = object_alloc(c);
+        object_attach_byptr_register(listener, victim, gensym("nobox"));
+        EXPECT_EQ(change(victim, count, 1), KERR_GENERIC);
+    }
+    object_free(listener);
 }
 
 TEST_F(AttributesOfAttributes, StoreWhichValuesCanBeChosen) {
