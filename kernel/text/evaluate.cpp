@@ -303,8 +303,11 @@ void* binbuf_loadeval(binbuf* x, long argc, const atom* argv, void* receiver) {
     sysmem_handle numbers;
     long count;
     switch (binbuf_gethandle(x, &numbers, &count, gensym("table"))) {
-    case 0:
-        return g_upcalls.tabfromhandle(numbers, count);
+    case 0: {
+        void* table = g_upcalls.tabfromhandle(numbers, count);
+        sysmem_freehandle(numbers);
+        return table;
+    }
     case 1: {
         void* made = eval(x->storage, x->type_area, argc, argv, receiver);
         return made == g_zub_newest ? made : nullptr;

@@ -209,4 +209,5 @@ TEST_F(Evaluate, TakesTheNumbersOfATable) {
     EXPECT_EQ(reinterpret_cast<int64_t*>(*numbers)[2], 3);
     EXPECT_EQ(posted(), "extra baggage after table");
     sysmem_freehandle(numbers);
+    EXPECT_EQ(binbuf_loadeval(x, 0, nullptr, nullptr), nullptr); // no class holds them
 }
