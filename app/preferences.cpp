@@ -314,6 +314,12 @@ static void add_unknown(void* x, symbol* key) {
         object_addattr(x, attribute);
 }
 
+void preferences_keepdamaged(const char* name, t_pathid path) {
+    uint64_t size = 0;
+    if (!path_getfilesize(name, path, &size) && size)
+        path_overwritefile(name, path, (std::string(name) + ".damaged").c_str(), 0);
+}
+
 long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, _dictionary** file,
                          _dictionary** values) {
     *file = *values = nullptr;
@@ -325,10 +331,7 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
         if (*file)
             object_free(*file);
         *file = nullptr;
-        // The next save replaces the file, but somebody may still mend it.
-        uint64_t size = 0;
-        if (!path_getfilesize(name, path, &size) && size)
-            path_overwritefile(name, path, (std::string(name) + ".damaged").c_str(), 0);
+        preferences_keepdamaged(name, path);
         return KERR_GENERIC;
     }
     *values = static_cast<_dictionary*>(inside);

@@ -35,8 +35,9 @@ void simpleprefs_init() {
     class_addmethod(c, (method)simpleprefs_notify, "notify", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     t_pathid folder = 0;
-    if (!preferences_path(nullptr, 1, &folder) && path_exists(folder, FILE_NAME))
-        dictionary_read(FILE_NAME, folder, &s_dictionary);
+    if (!preferences_path(nullptr, 1, &folder) && path_exists(folder, FILE_NAME) &&
+        (dictionary_read(FILE_NAME, folder, &s_dictionary) || !s_dictionary))
+        preferences_keepdamaged(FILE_NAME, folder);
     if (!s_dictionary)
         s_dictionary = dictionary_new();
     s_watcher = static_cast<simpleprefs_watcher*>(object_alloc(c));

@@ -375,6 +375,22 @@ TEST_F(SimplePreferences, WriteThemselvesAfterABurstAndAtTheEnd) {
     EXPECT_NE(read_settings("zubsimplepreferences.json").find("\"one\" : 11"), std::string::npos);
 }
 
+TEST_F(SimplePreferences, KeepADamagedFileForWhoeverMayMendIt) {
+    const auto start = [this] {
+        constexpr char file[] = "zubsimplepreferences.json", damaged[] = R"({"one": 1, "two")";
+        write_settings(file, damaged);
+        simpleprefs_init();
+        dictionary_appendlong(simpleprefs_dictionary(), "one"_sym, 2);
+        simpleprefs_shutdown();
+        EXPECT_NE(read_settings(file).find("\"one\" : 2"), std::string::npos);
+        EXPECT_EQ(read_settings(std::string(file) + ".damaged"), damaged);
+        _exit(HasFailure());
+    };
+    // In a process of its own, for a process reads them once.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(SimplePreferences, HoldTheBoxColorsThatTheUserChanged) {
     simpleprefs_init();
     boxcolor_init();
