@@ -365,7 +365,10 @@ void PatcherComponent::removeBox(_jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
+    const juce::WeakReference<juce::Component> alive(this);
     boxSelection.deselect(component);
+    if (!alive)
+        return;
     // For the picture the box paints once more, which it can while the patcher still lists it.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
@@ -394,13 +397,16 @@ void PatcherComponent::removeLine(_jpatchline* line) {
     PatchlineComponent* const component = lineComponentFromLine(line);
     if (!component)
         return;
+    const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(component);
-    lines.erase(line);
+    if (alive)
+        lines.erase(line);
 }
 
 void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline*) {
+    const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(c);
-    if (nearLine == c)
+    if (alive && nearLine == c)
         nearLine = nullptr;
 }
 

@@ -25,11 +25,29 @@ void SelectedComponentSet::setSelectedComponents(const juce::Array<SelectableCom
     for (SelectableComponent* c : wanted)
         if (had.insert(c).second)
             add.emplace_back(c);
+    const juce::WeakReference<juce::Component> alive(&canvas);
     for (SelectableComponent* c : drop)
-        deselect(c);
+        if (alive)
+            deselect(c);
     for (const auto& c : add)
-        if (c)
+        if (alive && c)
             addToSelection(c);
+}
+
+template <class Condition> void SelectedComponentSet::deselectIf(Condition leaves) {
+    const juce::WeakReference<juce::Component> alive(&canvas);
+    for (int i = getNumSelected(); --i >= 0;) {
+        SelectableComponent* c = getSelectedItem(i);
+        if (leaves(c))
+            deselect(c);
+        if (!alive)
+            return;
+        i = std::min(i, getNumSelected());
+    }
+}
+
+void SelectedComponentSet::deselectAll() {
+    deselectIf([](SelectableComponent*) { return true; });
 }
 
 long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long before, long after) {
@@ -61,13 +79,10 @@ void SelectedComponentSet::updateSelectionForView() {
         deselectAll();
         return;
     }
-    if (!canvas.getPresentation())
-        return;
-    for (int i = getNumSelected(); --i >= 0; i = std::min(i, getNumSelected())) {
-        SelectableComponent* c = getSelectedItem(i);
-        if (c->getType() != "box"_sym || !((_jbox*)c->getObject())->presentation)
-            deselect(c);
-    }
+    if (canvas.getPresentation())
+        deselectIf([](SelectableComponent* c) {
+            return c->getType() != "box"_sym || !((_jbox*)c->getObject())->presentation;
+        });
 }
 
 void SelectedComponentSet::itemSelected(SelectableComponent* c) {
@@ -94,7 +109,9 @@ void SelectedComponentSet::notifySelectionChanged(SelectableComponent* c) {
     symbol* const type = c->getType();
     if (type != "box"_sym)
         c->toFront(false);
+    const juce::WeakReference<juce::Component> alive(&canvas);
     object_attr_touch(canvas.getView(),
                       type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);
-    canvas.notifySelectionChanged(type);
+    if (alive)
+        canvas.notifySelectionChanged(type);
 }

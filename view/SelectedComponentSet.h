@@ -11,8 +11,12 @@ class SelectedComponentSet : public juce::SelectedItemSet<SelectableComponent*> 
 public:
     explicit SelectedComponentSet(PatcherComponent& patcherComponent) : canvas(patcherComponent) {}
 
+    // Whoever hears of a change may free the view, and this set with it.
+
     // With the fewest changes.
     void setSelectedComponents(const juce::Array<SelectableComponent*>& wanted);
+
+    void deselectAll();
 
     // Fills the array with `before` empty atoms, the selected objects and `after` empty atoms. With
     // a count of 0 it is allocated for the caller. -1, and nothing written, when it is too small.
@@ -25,6 +29,7 @@ public:
     void itemDeselected(SelectableComponent* c) override;
 
 private:
+    template <class Condition> void deselectIf(Condition leaves);
     void notifySelectionChanged(SelectableComponent* c);
 
     PatcherComponent& canvas;

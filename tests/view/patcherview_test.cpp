@@ -460,6 +460,7 @@ TEST_F(PatcherView, ClosesThoughItsPatcherGoesWithTheLastMessage) {
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
     EXPECT_EQ(::heard(), "last: int 1\nlast: int 0");
     sched_dequeue();
+    object_free(last);
 }
 
 TEST_F(PatcherView, SurvivesWhatListenersDo) {
@@ -585,6 +586,59 @@ TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
     patcherview_set_zoomfactor(view, 2);
     EXPECT_EQ(changed(), "visiblecanvasrect zoomfactor ");
     object_free(client);
+}
+
+TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
+    const struct {
+        const char* name;
+        void (*change)(_patcherview* view, _jbox* box, _jpatchline* line);
+        bool whole; // the patcher goes, too
+    } cases[] = {
+        {"select",
+         [](_patcherview* view, _jbox*, _jpatchline*) {
+             object_attr_setvalueof(view, "selectedboxes"_sym, 0, nullptr);
+         },
+         true},
+        {"deselect all",
+         [](_patcherview* view, _jbox*, _jpatchline*) { patcherview_deselectall(view); }, true},
+        {"present",
+         [](_patcherview* view, _jbox*, _jpatchline*) { patcherview_set_presentation(view, 1); },
+         true},
+        {"lock", [](_patcherview* view, _jbox*, _jpatchline*) { patcherview_set_locked(view, 1); },
+         true},
+        {"free a box", [](_patcherview*, _jbox* box, _jpatchline*) { object_free(box); }, false},
+        {"free a cord", [](_patcherview*, _jbox*, _jpatchline* line) { object_free(line); }, false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        _jpatcher* p = new_patcher();
+        _jbox *a = add(p, "a", 10, 10), *b = add(p, "b", 10, 50);
+        _jpatchline* line = connect(a, 0, b, 0);
+        _patcherview* view = show(p);
+        patcherview_set_locked(view, 0);
+        atom boxes[2], cord;
+        atom_setobj(boxes, a);
+        atom_setobj(boxes + 1, b);
+        atom_setobj(&cord, line);
+        patcherview_addboxestoselection(view, 2, boxes);
+        patcherview_addlinestoselection(view, 1, &cord);
+        void* client = listen_to(view);
+        bool freed = false;
+        const std::function<void()> react = [&] {
+            if (changed().find("selected") == std::string::npos) {
+                s_react = react;
+                return;
+            }
+            freed = true;
+            object_free(each.whole ? (void*)p : view);
+        };
+        changed();
+        s_react = react;
+        each.change(view, a, line);
+        s_react = nullptr;
+        EXPECT_TRUE(freed);
+        object_free(client);
+    }
 }
 
 TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
