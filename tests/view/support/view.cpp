@@ -10,7 +10,9 @@
 #include "zub/outlet.h"
 #include "zub/typedmess.h"
 
+#include <cstddef>
 #include <cstring>
+#include <new>
 #include <utility>
 
 extern "C" void internals_initclass(); // the built-in objects
@@ -99,7 +101,9 @@ static void make_box_class() {
 void ViewTest::SetUp() {
     SchedulerTest::SetUp();
     // Never ended: what JUCE keeps in static variables is gone before it would be.
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
+    using Juce = juce::ScopedJuceInitialiser_GUI;
+    alignas(Juce) static std::byte place[sizeof(Juce)]; // not on the heap: nobody keeps a pointer
+    [[maybe_unused]] static auto* const juce = new (place) Juce;
     static const bool started = [] {
         jpatcher_api_init();
         internals_initclass();
