@@ -1,6 +1,7 @@
 #include "tests/support/scheduler.h"
 
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -8,6 +9,7 @@
 #include "zub/timerthread.h"
 
 #include <algorithm>
+#include <cmath>
 #include <thread>
 
 // The whole run has one time: it never goes back, from test to test either.
@@ -52,6 +54,12 @@ void SchedulerTest::TearDown() {
 }
 
 void SchedulerTest::pass_time(double milliseconds) {
+    // Between polls the scheduler's time goes on. After a rest that the machine took, clocks count
+    // from a later time than ours.
+    double reached;
+    scheduler_gettime(nullptr, &reached);
+    if (reached > s_now + 0.5)
+        s_now = std::ceil(reached);
     s_now += milliseconds;
     sched_takepoll(1, &s_now);
 }
