@@ -296,13 +296,8 @@ static void purge_clocks(object* x, scheduler* s) {
 
 // While a client or a free function of the object may free it once more.
 static void set_going(object* x, bool on) {
-    mobex* const record = obex_record(obex_of(x));
-    if (!record)
-        return;
-    if (on)
-        __atomic_fetch_or(&record->flags, MOBEX_GOING, __ATOMIC_RELAXED);
-    else
-        __atomic_fetch_and(&record->flags, ~(int64_t)MOBEX_GOING, __ATOMIC_RELAXED);
+    if (mobex* const record = obex_record(obex_of(x)))
+        set_mobex_flag(record, MOBEX_GOING, on);
 }
 
 static void free_full(object* x, zubclass* c) {
