@@ -5,11 +5,11 @@
 #include "files/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
+#include "zub/fileformat.h"
 #include "zub/symbol.h"
 #include "zub/timerthread.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -64,14 +64,12 @@ long fileutils_getdialogpath(uint32_t key, t_pathid* folder) {
 }
 
 void fileutils_setdialogpath(void*, symbol* key, symbol* folder) {
-    char letters[4] = {' ', ' ', ' ', ' '}, name[FILE_NAME_SIZE];
-    memcpy(letters, key->name, std::min<size_t>(4, strlen(key->name)));
+    char name[FILE_NAME_SIZE];
     t_pathid id = 0;
     if (path_frompathname(folder->name, &id, name))
         return;
-    uint32_t code = 0;
-    for (const char letter : letters)
-        code = code << 8 | (unsigned char)letter;
+    uint32_t code;
+    fileformat_symtofiletype(key, &code);
     fileutils_savedialogpath(code, id, 0);
 }
 
@@ -94,11 +92,9 @@ void fileutils_saveprefs() {
         char pathname[PATH_NAME_SIZE];
         if (entry.cancelled || path_topathname(entry.folder, "", pathname))
             continue;
-        char key[5] = {};
-        for (int i = 0; i < 4; ++i)
-            if ((key[i] = (char)(entry.key >> (24 - 8 * i))) == ' ')
-                key[i] = 0;
-        textpreferences_add(buffer, "sss", gensym("setdialogpath"), gensym(key), gensym(pathname));
+        symbol* key;
+        fileformat_filetypetosym(entry.key, &key);
+        textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
     }
     textpreferences_close(buffer, "zubdialogpaths.txt", preferences);
 }
