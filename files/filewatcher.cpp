@@ -13,9 +13,6 @@
 #include "zub/typedmess.h"
 
 #include <cerrno>
-#include <climits>
-#include <cstdlib>
-#include <cstring>
 
 struct filewatcher {
     object ob;
@@ -79,8 +76,8 @@ static bool listen(filewatcher* x) {
     if (path.empty())
         return false;
     x->folder = subscribe(x, path);
-    char target[PATH_MAX];
-    if (*x->name->name && realpath(path.c_str(), target) && path != target)
+    const std::string target = *x->name->name ? disk_realpath(path) : "";
+    if (!target.empty() && target != path)
         x->target = subscribe(x, target);
     return true;
 }
