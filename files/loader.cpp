@@ -182,10 +182,9 @@ static void* load_namespace(const char* name, short path, long argc, atom* argv,
     return patcher;
 }
 
-void* jpatcher_load_namespace(const char* name, short path, long argc, atom* argv,
-                              const char* name_space) {
-    if (!jpatcher_dictionaryfile_isjpatcher(name, path))
-        return nullptr;
+// Of a file that is known to be a patcher in JSON.
+static void* load_json(const char* name, short path, long argc, atom* argv,
+                       const char* name_space) {
     ++g_loader_depth;
     const bool first = !s_parsed;
     if (first)
@@ -195,6 +194,13 @@ void* jpatcher_load_namespace(const char* name, short path, long argc, atom* arg
         s_parsed.reset();
     --g_loader_depth;
     return patcher;
+}
+
+void* jpatcher_load_namespace(const char* name, short path, long argc, atom* argv,
+                              const char* name_space) {
+    return jpatcher_dictionaryfile_isjpatcher(name, path)
+               ? load_json(name, path, argc, argv, name_space)
+               : nullptr;
 }
 
 void* jpatcher_load_frombuffer(const char* name, short path, const char* text, long length,
@@ -434,8 +440,7 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     }
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
-    void* x = how == reader::json ? jpatcher_load_namespace(name, path, argc, argv, "box")
-                                  : load_messages(load);
+    void* x = how == reader::json ? load_json(name, path, argc, argv, "box") : load_messages(load);
     x = finish(x, load);
     loader_collapserecurse();
     lowload_postload(x, nested);
