@@ -581,11 +581,9 @@ void zub_pathtest(void*, symbol* name, long) {
 void path_getplugpaths() {
     t_pathid support = 0;
     const std::string resources = bundle_resources(bundle_main());
-    for (const char* name : {"Vx9", "resources"}) {
-        pathobject record;
-        if (!support && pathobject_fromdiskpath(&record, disk_join(resources, name)))
-            support = pathobject_genpath(&record);
-    }
+    for (const char* name : {"Vx9", "resources"})
+        if (!support)
+            support = pathid_fromdiskpath(disk_join(resources, name));
     if (!support)
         path_getpath(path_getapppath(), "resources", &support);
     t_pathid library = 0;
