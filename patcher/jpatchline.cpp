@@ -587,11 +587,6 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     if (d && !dictionary_getlong(d, "disabled"_sym, &disabled))
         line->disabled = disabled != 0;
     jpatchline_disableoutlet(line);
-    if (d) { // first, as another cord may connect the same ports
-        long disabled = 0;
-        dictionary_getdeflong(d, "disabled"_sym, &disabled, 0);
-        line->disabled = disabled != 0;
-    }
     if (start.box && end.box && jpatchline_completeconnection(line, nullptr, 0)) {
         object_free(line);
         return nullptr;
