@@ -9,6 +9,7 @@
 #include "patcher/instancecount.h"
 #include "patcher/patcherfile.h"
 #include "patcher/pending.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -372,9 +373,9 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
 
 // False when something in the patcher didn't want to be seen, and freed it.
 static bool show(_jpatcher* x) {
-    symbol* const id = x->patcherid;
+    const WalkedPatcher walked(x);
     jpatcher_vis_imp(x, 1);
-    return jpatcher_frompatcherid(id) == x;
+    return walked.there();
 }
 
 _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {

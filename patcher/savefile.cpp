@@ -276,9 +276,9 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
     if (!x || !filename || !*filename)
         return KERR_GENERIC;
     _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
-    symbol *const id = x->patcherid, *const ownerid = owner->patcherid;
+    const WalkedPatcher walked(x), walkedowner(owner);
     jpatcher_savebang(owner); // what it changes is saved, too
-    if (jpatcher_frompatcherid(ownerid) != owner || jpatcher_frompatcherid(id) != x)
+    if (!walkedowner.there() || !walked.there())
         return KERR_GENERIC; // it freed them
     x->savingview = nullptr;
     if (owner == x)

@@ -188,24 +188,24 @@ void* jpatcher_vis_imp(void* patcher, long tofront) {
     if (!x)
         return nullptr;
     // Something in it may not want to be seen, and free it.
-    const auto there = [x, id = x->patcherid] { return jpatcher_frompatcherid(id) == x; };
+    const WalkedPatcher walked(x);
     if (!has_window(x)) {
         atom argument;
         atom_setobj(&argument, x);
         object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
-        if (!there())
+        if (!walked.there())
             return nullptr;
     }
     if (_linklist* messages = std::exchange(x->vismessages, nullptr)) {
         linklist_methodall(messages, "invoke"_sym);
         object_free(messages);
-        if (!there())
+        if (!walked.there())
             return nullptr;
     }
     if (tofront)
         each_view(x, [](void* view) { object_method(view, "moveifoffdisplay"_sym); });
     jpatcher_patchernotify(x, "vis"_sym);
-    if (!there())
+    if (!walked.there())
         return nullptr;
     if (!x->workspacedisabled && !jpatcher_getparentpatcher(x))
         zubworkspace_addclient(zubworkspace_getglobal(), x);
