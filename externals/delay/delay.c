@@ -45,7 +45,7 @@ static void delay_tick(delay* x) {
 
 static void delay_assist(delay* x, void* box, long kind, long index, char* text) {
     const char* texts[] = {"Bang Gets Delayed", "Milliseconds of Delay"};
-    strncpy_zero(text, kind == 1 ? texts[index != 0] : "Delayed Bang", 512);
+    strncpy_zero(text, kind == ASSIST_INLET ? texts[index != 0] : "Delayed Bang", 512);
 }
 
 static void delay_free(delay* x) {

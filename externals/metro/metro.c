@@ -53,7 +53,7 @@ static void metro_int(metro* x, long on) {
 
 static void metro_assist(metro* x, void* box, long kind, long index, char* text) {
     const char* texts[] = {"1 Starts, 0 Stops", "Milliseconds Between Bangs"};
-    strncpy_zero(text, kind == 1 ? texts[index != 0] : "Bang at Every Interval", 512);
+    strncpy_zero(text, kind == ASSIST_INLET ? texts[index != 0] : "Bang at Every Interval", 512);
 }
 
 static void metro_free(metro* x) {
