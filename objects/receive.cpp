@@ -4,8 +4,6 @@
 
 static zubclass* s_receive_class;
 
-static void receive_retry(receive_object* x);
-
 // Other threads may be looking at the bus.
 static bool receive_connect(receive_object* x) {
     if (!x->connected)
