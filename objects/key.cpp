@@ -20,23 +20,20 @@ struct key {
     outlet* outlets[4]; // from the left
 };
 
-struct key_feeds {
-    outlet** all[4]; // for the outlets in their order
-};
-
-static const key_feeds feeds[] = {
-    {{&g_key_keyout, &g_key_codeout, &g_key_modout, &g_key_picodeout}},
-    {{&g_keyup_keyout, &g_keyup_codeout, &g_keyup_modout, &g_keyup_picodeout}},
-};
-
 enum { DOWN, UP };
+
+// For the outlets in their order.
+static outlet** const feeds[][4] = {
+    {&g_key_keyout, &g_key_codeout, &g_key_modout, &g_key_picodeout},
+    {&g_keyup_keyout, &g_keyup_codeout, &g_keyup_modout, &g_keyup_picodeout},
+};
 
 template <int direction> static zubclass* s_class;
 
 template <int direction> static void key_free(key* x) {
     for (int i = 0; i < 4; ++i)
         if (x->outlets[i])
-            outlet_rm(*feeds[direction].all[i], x->outlets[i]);
+            outlet_rm(*feeds[direction][i], x->outlets[i]);
 }
 
 template <int direction> static void* key_new() {
@@ -44,7 +41,7 @@ template <int direction> static void* key_new() {
     if (!x)
         return nullptr;
     for (int i = 4; i-- > 0;) {
-        outlet*& feed = *feeds[direction].all[i];
+        outlet*& feed = *feeds[direction][i];
         if (!feed)
             feed = intout(nullptr);
         outlet* out = intout(x);
