@@ -1,4 +1,5 @@
 // Reports files that the program was given and did not open as documents.
+#include "files/filetags.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
@@ -12,8 +13,8 @@
 #include <utility>
 #include <vector>
 
-constexpr uint32_t all_types = 0x2d2d2d2d;                      // "----"
-constexpr uint32_t document_types[] = {0x54455854, 0x7a756262}; // "TEXT", "zubb"
+constexpr uint32_t all_types = filetype("----");
+constexpr uint32_t document_types[] = {filetype("TEXT"), filetype("zubb")};
 
 struct opened {
     object ob;
