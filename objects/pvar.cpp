@@ -105,10 +105,14 @@ static void* pvar_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
+static bool is_pvar(void* x) {
+    return object_class(x) == s_pvar_class;
+}
+
 // The pvar to which x passes messages on, or null.
 static pvar* next_pvar(pvar* x) {
     void* named = named_object(x);
-    return named && object_class(named) == s_pvar_class ? (pvar*)named : nullptr;
+    return named && is_pvar(named) ? (pvar*)named : nullptr;
 }
 
 // Whether the names lead from pvar to pvar for ever: there is nobody to receive the message then.
@@ -121,7 +125,7 @@ static bool runs_in_circles(pvar* x) {
 
 static void pvar_anything(pvar* x, symbol* selector, long argc, atom* argv) {
     void* named = named_object(x);
-    if (named && !runs_in_circles(x))
+    if (named && !(is_pvar(named) && runs_in_circles(x)))
         typedmess(named, selector, (short)argc, argv);
 }
 
