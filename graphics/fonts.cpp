@@ -230,11 +230,11 @@ static void draw_small_glyphs(juce::LowLevelGraphicsContext& context,
     context.setFont(scaled);
     for (int i = start; i < end; ++i)
         if (!is_space(text.characters[i])) {
-            const auto place = juce::AffineTransform::translation(origin + text.left[i], y);
+            const float left = origin + text.left[i];
             context.drawGlyph(text.glyphs[i],
-                              upright ? juce::AffineTransform::translation(
-                                            place.mat02 * t.mat00 + t.mat02, y * t.mat11 + t.mat12)
-                                      : place.followedBy(t));
+                              upright ? juce::AffineTransform::translation(left * t.mat00 + t.mat02,
+                                                                           y * t.mat11 + t.mat12)
+                                      : juce::AffineTransform::translation(left, y).followedBy(t));
         }
 }
 
