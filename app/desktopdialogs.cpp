@@ -64,9 +64,9 @@ long advise_window(void* view, const char* message, const char* explanation, con
     return answer ? answer : escape;
 }
 
-juce::File file_of(t_pathid folder, const char* name) {
+juce::File file_of(t_pathid folder) {
     char systempath[PATH_NAME_SIZE];
-    return folder && !path_toabsolutesystempath(folder, name, systempath)
+    return folder && !path_toabsolutesystempath(folder, nullptr, systempath)
                ? juce::File(juce::String::fromUTF8(systempath))
                : juce::File();
 }
@@ -103,7 +103,7 @@ juce::FileChooser chooser(const char* title, const juce::File& start,
 
 long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
              short start, const char*, const char* prompt) {
-    juce::FileChooser dialog = chooser(prompt, file_of(start, nullptr), patterns_of(types, count));
+    juce::FileChooser dialog = chooser(prompt, file_of(start), patterns_of(types, count));
     if (!has_display() || !dialog.browseForFileToOpen() ||
         !take_file(dialog.getResult(), path, name))
         return 1;
@@ -114,7 +114,7 @@ long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, lon
 
 long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
               short start, const char* proposed, const char* prompt, const char*, long autosuffix) {
-    juce::File folder = file_of(start, nullptr);
+    juce::File folder = file_of(start);
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
     // A title may hold what would lead to another folder.
@@ -155,7 +155,7 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
 }
 
 long choosefolder(short* path, short start) {
-    juce::FileChooser dialog = chooser("", file_of(start, nullptr), {});
+    juce::FileChooser dialog = chooser("", file_of(start), {});
     char name[FILE_NAME_SIZE];
     return has_display() && dialog.browseForDirectory() && take_file(dialog.getResult(), path, name)
                ? 0
