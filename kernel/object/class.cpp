@@ -399,7 +399,9 @@ long class_subclass(zubclass* superclass, zubclass* subclass) {
             superclass->attributes,
             (method) +
                 [](void* attribute, void* c) {
-                    class_addattr((zubclass*)c, object_clone(attribute));
+                    void* const clone = object_clone(attribute);
+                    if (class_addattr((zubclass*)c, clone))
+                        object_free(clone);
                     return 0L;
                 },
             subclass);

@@ -385,7 +385,9 @@ long object_attrhash_apply(void* x, _hashtab* attributes) {
             attributes,
             (method) +
                 [](void* attribute, void* owner) {
-                    object_addattr(owner, object_clone(attribute));
+                    void* const clone = object_clone(attribute);
+                    if (object_addattr(owner, clone))
+                        object_free(clone);
                     return 0L;
                 },
             x);
@@ -403,9 +405,12 @@ long object_addmethod(void* x, method function, const char* name, ...) {
     va_end(types);
     void* added = method_object_new_messlist(&entry);
     if (!added)
-        return KERR_NONE;
+        return KERR_GENERIC;
     object_attrhash_apply(added, existing_table(x, common_sym(sticky_method)));
-    object_sticky(x, common_sym(methods), entry.selector, added);
+    if (const long result = object_sticky(x, common_sym(methods), entry.selector, added)) {
+        object_free(added);
+        return result;
+    }
     __atomic_fetch_or(&c->flags, CLASS_FLAG_OBJECTMETHODS, __ATOMIC_RELEASE);
     return KERR_NONE;
 }

@@ -107,6 +107,17 @@ TEST_F(Extensions, GiveOneObjectMethodsOfItsOwn) {
     freeobject(other);
 }
 
+TEST_F(Extensions, SayWhetherAnObjectGotItsMethod) {
+    for_each_failing_allocation([] {
+        void* x = object_alloc(plain_class(true));
+        if (!x)
+            return;
+        const long result = object_addmethod(x, own_answer, "ask", ATYPE_CANT, 0);
+        EXPECT_EQ((long)object_method(x, gensym("ask")), result ? 42 : 43);
+        freeobject(x);
+    });
+}
+
 TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
     void* x =
         object_register(common_sym(nobox), gensym("obextest"), object_alloc(plain_class(true)));
