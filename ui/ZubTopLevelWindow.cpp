@@ -1,5 +1,6 @@
 #include "ui/ZubTopLevelWindow.h"
 
+#include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/jwind.h"
@@ -197,8 +198,7 @@ juce::Colour ZubTopLevelWindow::getOwnerBackgroundColor() const {
     _jrgba color{1, 1, 1, 1};
     if (!owner || object_attr_getjrgba(owner, "bgcolor"_sym, &color))
         return juce::Colours::white;
-    const auto result = juce::Colour::fromFloatRGBA((float)color.red, (float)color.green,
-                                                    (float)color.blue, (float)color.alpha);
+    const juce::Colour result = juce_color_from_jrgba(color);
     const bool shinesThrough =
         canHaveTransparentBackground() && juce::Desktop::canUseSemiTransparentWindows();
     return shinesThrough ? result : result.withAlpha(1.0f);
