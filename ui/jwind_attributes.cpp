@@ -2,6 +2,7 @@
 #include "patcher/attributetable.h"
 #include "ui/jwind_record.h"
 #include "ui/userinterface.h"
+#include "view/windowrect.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -104,19 +105,13 @@ static long set_size(_jwind* x, void*, long count, atom* atoms) {
 static long get_rect(_jwind* x, void*, long* ac, atom** av) {
     _rect rect{};
     jwind_getrect(x, &rect);
-    return give_atoms(4, ac, av, [&](atom* a) {
-        atom_setfloat(a, rect.x);
-        atom_setfloat(a + 1, rect.y);
-        atom_setfloat(a + 2, rect.width);
-        atom_setfloat(a + 3, rect.height);
-    });
+    return give_rect(rect, ac, av);
 }
 
 static long set_rect(_jwind* x, void*, long count, atom* atoms) {
-    if (count < 4)
+    _rect rect;
+    if (!take_rect(count, atoms, &rect))
         return -1;
-    const _rect rect{atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-                     atom_getfloat(atoms + 3)};
     jwind_setrect(x, &rect);
     return 0;
 }

@@ -57,22 +57,6 @@ static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
 
 // --- Geometry
 
-static long give_rect(const _rect& rect, long* ac, atom** av) {
-    return give_atoms(4, ac, av, [&rect](atom* a) {
-        const double values[] = {rect.x, rect.y, rect.width, rect.height};
-        for (int i = 0; i < 4; ++i)
-            atom_setfloat(a + i, values[i]);
-    });
-}
-
-static bool take_rect(long count, const atom* atoms, _rect* rect) {
-    if (count < 4)
-        return false;
-    *rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-             atom_getfloat(atoms + 3)};
-    return true;
-}
-
 static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
     _rect rect;
     patcherview_getsaverect(x, &rect);

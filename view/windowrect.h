@@ -1,13 +1,15 @@
-// The rectangles that windows can have.
+// The rectangles of windows.
 #pragma once
 
+#include "patcher/attributetable.h"
 #include "zub/geometry.h"
 
 #include <algorithm>
 #include <cmath>
 
-// The nearest one. Files and messages may ask for any: window systems count places with 16 bits,
-// and a picture of the whole window has to fit into memory, also on displays of twice the density.
+// The nearest one that a window can have. Files and messages may ask for any: window systems count
+// places with 16 bits, and a picture of the whole window has to fit into memory, also on displays
+// of twice the density.
 inline _rect possible_window(const _rect& rect) {
     constexpr double farthest = 32767, longest = 16384, largest = 8192. * 8192;
     const auto within = [](double value, double least, double most) {
@@ -16,4 +18,21 @@ inline _rect possible_window(const _rect& rect) {
     const double width = within(rect.width, 0, longest);
     return {within(rect.x, -farthest, farthest), within(rect.y, -farthest, farthest), width,
             within(rect.height, 0, std::min(longest, largest / std::max(width, 1.)))};
+}
+
+// Attributes hold them as four numbers.
+inline long give_rect(const _rect& rect, long* ac, atom** av) {
+    return give_atoms(4, ac, av, [&rect](atom* a) {
+        const double values[] = {rect.x, rect.y, rect.width, rect.height};
+        for (int i = 0; i < 4; ++i)
+            atom_setfloat(a + i, values[i]);
+    });
+}
+
+inline bool take_rect(long count, const atom* atoms, _rect* rect) {
+    if (count < 4)
+        return false;
+    *rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
+             atom_getfloat(atoms + 3)};
+    return true;
 }
