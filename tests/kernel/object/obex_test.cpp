@@ -108,8 +108,9 @@ TEST_F(Extensions, GiveOneObjectMethodsOfItsOwn) {
 }
 
 TEST_F(Extensions, SayWhetherAnObjectGotItsMethod) {
-    for_each_failing_allocation([] {
-        void* x = object_alloc(plain_class(true));
+    zubclass* const c = plain_class(true);
+    for_each_failing_allocation([c] {
+        void* x = object_alloc(c);
         if (!x)
             return;
         const long result = object_addmethod(x, own_answer, "ask", ATYPE_CANT, 0);
