@@ -1,12 +1,12 @@
 #include "app/ZubApplication.h"
 
+#include "app/applicationobject.h"
 #include "app/pending.h"
 #include "app/startup.h"
-#include "app/zubapplication.h"
 #include "kernel/upcalls.h"
+#include "zub/jpatcher.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
-#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -192,8 +192,8 @@ void ZubApplication::addPrivateFonts() {
     if (folders == nullptr)
         return;
     for (long i = 0; i < linklist_getsize(folders); ++i) {
-        const auto path = static_cast<short>(
-            reinterpret_cast<intptr_t>(linklist_getindex(folders, i)));
+        const auto path =
+            static_cast<short>(reinterpret_cast<intptr_t>(linklist_getindex(folders, i)));
         juce::Typeface::scanFolderForFonts(getJuceFileFromZubPath(path, ""));
     }
     object_free(folders);

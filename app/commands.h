@@ -1,5 +1,5 @@
 // The messages of the object "zub" are rows that stand beside what they do: each source gives its
-// own, and zub.cpp puts them together.
+// own, and zubobject.cpp puts them together.
 #pragma once
 
 #include "zub/base.h"

@@ -1,7 +1,7 @@
 // Alerts and file dialogs. They wait for the user in an event loop of their own, in which the
 // program goes on.
-#include "app/desktop.h"
-#include "app/translation.h"
+#include "app/displayanswers.h"
+#include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "platform/desktop.h"
 #include "zub/fileformat.h"

@@ -1,5 +1,5 @@
 // The keys held now, as the X server knows them: JUCE only tracks those typed into its own windows.
-#include "app/desktop.h"
+#include "app/displayanswers.h"
 #include "platform/desktop.h"
 
 #include <X11/Xlib.h>

@@ -4,7 +4,7 @@
 #include "files/filedialog.h"
 #include "files/fontmap.h"
 #include "files/searchpath.h"
-#include "patcher/objectbox.h"
+#include "patcher/boxes/objectbox.h"
 #include "zub/atom.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"

@@ -2,9 +2,9 @@
 // the module that they belong to.
 #include "app/overdrive.h"
 #include "app/pending.h"
-#include "app/preferences.h"
 #include "app/quit.h"
-#include "app/translation.h"
+#include "app/settings/preferences.h"
+#include "app/settings/translation.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"

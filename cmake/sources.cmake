@@ -1,9 +1,8 @@
 # Sources are found by folder: a new file needs no list. A folder counts from its first source on.
 
 set(base_folders kernel system files platform)
-set(model_folders patcher graphics objects)
-set(upper_folders app view ui parameters apibinding packages browser web
-                  juce-additions)
+set(model_folders patcher graphics objects parameters packages)
+set(upper_folders app view ui apibinding browser web juce-additions)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)

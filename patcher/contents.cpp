@@ -3,10 +3,10 @@
 
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
-#include "patcher/patcherfile.h"
 #include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -2,9 +2,9 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
-#include "patcher/patcherfile.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,7 +1,7 @@
 // How boxes are found by name: the patcher's table of scripting names, paths through subpatchers,
 // and what pasting remembers of names that were taken.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/box.h"
+#include "patcher/boxes/box.h"
 #include "patcher/pending.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

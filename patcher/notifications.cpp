@@ -2,9 +2,9 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/defaults.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
-#include "patcher/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

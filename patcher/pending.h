@@ -5,7 +5,7 @@
 #pragma once
 
 #include "objects/builtin.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -55,7 +55,7 @@ struct _dictionary;
     X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
     X(long, jdrag_itemcount, (void* drag), 0)                                                      \
     X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
-    X(void, zubwindow_attach, (void* view), ) /* to the lines of the console */                     \
+    X(void, zubwindow_attach, (void* view), ) /* to the lines of the console */                    \
     X(void, zubwindow_detach, (void* view), )                                                      \
     /* Undo, and messages that are kept for later. */                                              \
     X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
@@ -65,27 +65,26 @@ struct _dictionary;
       (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
        symbol* kind), )                                                                            \
     X(void, jnewobj_addstandardtransforms, (zubclass * c), )                                       \
-    X(void, jpatchercontroller_restoreundofromdictionary,                                           \
-      (void* controller, _dictionary* undo), )                                                      \
-    X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )          \
-    /* What the user typed before. */                                                               \
-    X(void, userhistory_add, (symbol * c, symbol * name, symbol * kind, void* data), )              \
-    X(void, objectcollection_addtext,                                                               \
-      (symbol * name_space, symbol * kind, symbol * collection, const char* text), )                \
-    X(symbol*, class_getproperty, (zubclass * c, symbol * name), nullptr)                           \
-    /* Files: loading, watching, dialogs. */                                                        \
-    X(void*, filewatcherclient_new, (void* owner, long path, const char* name), nullptr)            \
-    X(void, filewatcherclient_start, (void* client), )                                              \
-    X(void, filewatcherclient_stop, (void* client), )                                               \
-    X(void, filewatcherclient_notifyothers, (void* client), )                                       \
-    X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                     \
-    X(void, jboxgroup_attach_patcherview, (void* view), )                                           \
-    X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                        \
-    X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )     \
-    X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                    \
-    X(void, patcherview_update_jpatcher_toolbars_unpinned_last_save_attr, (void* view), )           \
+    X(void, jpatchercontroller_restoreundofromdictionary, (void* controller, _dictionary* undo), ) \
+    X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )         \
+    /* What the user typed before. */                                                              \
+    X(void, userhistory_add, (symbol * c, symbol * name, symbol * kind, void* data), )             \
+    X(void, objectcollection_addtext,                                                              \
+      (symbol * name_space, symbol * kind, symbol * collection, const char* text), )               \
+    X(symbol*, class_getproperty, (zubclass * c, symbol * name), nullptr)                          \
+    /* Files: loading, watching, dialogs. */                                                       \
+    X(void*, filewatcherclient_new, (void* owner, long path, const char* name), nullptr)           \
+    X(void, filewatcherclient_start, (void* client), )                                             \
+    X(void, filewatcherclient_stop, (void* client), )                                              \
+    X(void, filewatcherclient_notifyothers, (void* client), )                                      \
+    X(void, jboxgroup_restorefromdictionary, (void* patcher, _dictionary* d), )                    \
+    X(void, jboxgroup_attach_patcherview, (void* view), )                                          \
+    X(void, jboxgroup_appendtodictionary, (void* patcher, _dictionary* d), )                       \
+    X(void, parameter_map_fromdictionary_direct, (void* patcher, _dictionary* d, long flags), )    \
+    X(void, parameter_map_appendtodictionary, (void* patcher, _dictionary* d), )                   \
+    X(void, patcherview_update_jpatcher_toolbars_unpinned_last_save_attr, (void* view), )          \
     X(long, fontinfo_getnumber, (symbol * name), -1)                                               \
-    X(double, fontinfo_getsize, (long size), (double)size)                                          \
+    X(double, fontinfo_getsize, (long size), (double)size)                                         \
     /* Snapshots. */                                                                               \
     X(void, jpatcher_init_snapshotlist, (void* patcher, _dictionary* d), )                         \
     X(void, jpatcher_free_snapshotlist, (void* patcher), )                                         \

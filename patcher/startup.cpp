@@ -3,8 +3,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/defaults.h"
-#include "patcher/objectbox.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"

@@ -1,8 +1,8 @@
 // What a patcher shows: the state that its views hold while it has any, and its windows.
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/box.h"
-#include "patcher/defaults.h"
+#include "patcher/boxes/box.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"

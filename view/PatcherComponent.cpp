@@ -2,7 +2,7 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"

@@ -2,7 +2,7 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"

@@ -1,7 +1,7 @@
 // What the user interface asks all the time: the translation of a text, and a preference.
+#include "app/settings/translation.h"
 #include "app/startup.h"
-#include "app/translation.h"
-#include "app/zub.h"
+#include "app/zubobject.h"
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/hashtab.h"

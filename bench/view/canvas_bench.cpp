@@ -2,7 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "view/PatcherComponent.h"

@@ -1,7 +1,7 @@
 #include "files/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/defaults.h"
+#include "patcher/defaults/defaults.h"
 #include "tests/app/support/application.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -1,4 +1,4 @@
-#include "app/desktop.h"
+#include "app/displayanswers.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"

@@ -1,6 +1,6 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/objectbox.h"
-#include "patcher/patcherfile.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/folder.h"

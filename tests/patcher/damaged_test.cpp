@@ -1,7 +1,7 @@
 // Files that were cut, changed or made up give an error or a patcher, never a crash.
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcherfile.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "zub/atom.h"

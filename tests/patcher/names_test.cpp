@@ -1,6 +1,6 @@
 // Boxes found by name and by path.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/box.h"
+#include "patcher/boxes/box.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"

@@ -1,7 +1,7 @@
 #include "tests/app/support/application.h"
 
 #include "app/startup.h"
-#include "app/zub.h"
+#include "app/zubobject.h"
 #include "files/preferencefolder.h"
 #include "files/replacetext.h"
 #include "platform/desktop.h"

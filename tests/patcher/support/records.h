@@ -1,7 +1,7 @@
 // What tests see of a patcher: its boxes, its cords and its file.
 #pragma once
 
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/dictionary.h"
 

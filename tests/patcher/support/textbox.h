@@ -6,7 +6,7 @@
 //     EXPECT_EQ(arrived(), "obj-2 in1 5");
 #pragma once
 
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/jgraphics.h"
 

@@ -7,7 +7,7 @@
 //     EXPECT_EQ(heard(), "obj-1 mousedown 10 5 16");
 #pragma once
 
-#include "patcher/jpatchline.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "tests/support/scheduler.h"
 #include "view/PatcherComponent.h"

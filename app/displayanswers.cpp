@@ -1,0 +1,18 @@
+#include "app/displayanswers.h"
+
+#include "platform/desktop.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Asked at every pass of the main queue, so it may not wait for the server.
+static long cmdperiod_down() {
+    return juce::Process::isForegroundProcess() &&
+           juce::ModifierKeys::currentModifiers.isCommandDown() &&
+           juce::KeyPress::isKeyCurrentlyDown('.');
+}
+
+void desktop_init() {
+    g_desktop.cmdperioddown = cmdperiod_down;
+    desktopkeys_init();
+    desktopdialogs_init();
+}

@@ -1,0 +1,58 @@
+#include "app/settings/preferences.h"
+#include "files/preferencefolder.h"
+#include "files/replacetext.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+
+static constexpr char FILE_NAME[] = "zubsimplepreferences.json";
+
+struct simpleprefs_watcher {
+    object ob;
+    qelem* save;
+};
+
+static _dictionary* s_dictionary;
+static simpleprefs_watcher* s_watcher;
+
+static void simpleprefs_notify(simpleprefs_watcher* x, symbol*, symbol* message, void*, void*) {
+    if (message == "hashtab_entry_new"_sym)
+        qelem_set(x->save);
+}
+
+static void simpleprefs_watcher_qfn(simpleprefs_watcher*) {
+    preferences_writedictionary_later(s_dictionary, FILE_NAME);
+}
+
+void simpleprefs_init() {
+    if (s_dictionary)
+        return;
+    zubclass* c =
+        class_new("simpleprefs_watcher", nullptr, nullptr, sizeof(simpleprefs_watcher), nullptr, 0);
+    class_addmethod(c, (method)simpleprefs_notify, "notify", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    t_pathid folder = 0;
+    if (!preferences_path(nullptr, 1, &folder) && path_exists(folder, FILE_NAME) &&
+        (dictionary_read(FILE_NAME, folder, &s_dictionary) || !s_dictionary))
+        preferences_keepdamaged(FILE_NAME, folder);
+    if (!s_dictionary)
+        s_dictionary = dictionary_new();
+    s_watcher = static_cast<simpleprefs_watcher*>(object_alloc(c));
+    s_watcher->save = qelem_new(s_watcher, (method)simpleprefs_watcher_qfn);
+    object_attach_byptr_register(s_watcher, s_dictionary->table, "nobox"_sym);
+}
+
+void simpleprefs_shutdown() {
+    if (s_watcher && s_watcher->save->set) {
+        qelem_unset(s_watcher->save);
+        preferences_writedictionary(s_dictionary, FILE_NAME);
+    }
+    replace_textfile_finish();
+}
+
+_dictionary* simpleprefs_dictionary() {
+    return s_dictionary;
+}

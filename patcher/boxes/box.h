@@ -1,0 +1,114 @@
+// What the patcher layer itself uses of boxes: the steps by which they are made, their place in the
+// parent's ports, and the handlers of their common attributes and messages.
+#pragma once
+
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
+#include "zub/attr.h"
+#include "zub/jbox.h"
+#include "zub/outlet.h"
+
+struct dll;
+
+// Text layouts of a box that is made while nothing shows its patcher wait under "boxtextinfo".
+struct boxtextinfo {
+    int64_t fixwidth;
+    int64_t linecount;
+    int64_t presentation_linecount;
+};
+
+// What a box's text needs when it is laid out in a given width, margins included.
+struct textlayoutinfo {
+    double width, height;
+    long lines;
+    double minwidth, minheight; // room for one character
+};
+textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
+
+extern "C" {
+// Steps of jbox_new and jbox_ready.
+void jbox_getinstanceattributes(_jbox* box, _dictionary* d);
+void jbox_markfrozenattributes(_jbox* box, _dictionary* d);
+void jbox_cacheattrattributes(_jbox* box, _dictionary* d);
+void jbox_process_frozen_pendingattrs(_jbox* box);
+void jbox_getattrattributes(_jbox* box);
+
+// --- Ports
+
+void jbox_updateinletxpos(_jbox* box);
+// Connections go to the rightmost box first, and from the lowest to the highest.
+void jbox_sort_outlet(_jbox* box, outlet* from);
+void jbox_inlet_loc(_jpatcher* patcher, void* destination, double* x, double* y);
+long jbox_compare_inlets(_jpatcher* patcher, dll* a, dll* b);
+
+// The ports that inlet and outlet boxes make on the box that holds their patcher.
+void jbox_inlet(_jbox* box, void* inlet);
+void jbox_outlet(_jbox* box, void* outlet);
+void jbox_moveinlet(_jbox* box, void* inlet);
+void jbox_moveoutlet(_jbox* box, void* outlet);
+void jbox_inrelink(_jbox* box, void* inlet);
+void jbox_outrelink(_jbox* box, void* outlet);
+long jinlet_get_inlet(void* inletbox, void** inlet);
+long joutlet_get_outlet(void* outletbox, void** outlet);
+
+// For walks over cords.
+void jbox_updatelineifattachedtoinlet(_jpatchline* line, _jbox* box);
+void jbox_updatelineifattachedtooutlet(_jpatchline* line, _jbox* box);
+
+// --- Text. `name` is that of the rectangle.
+
+void jbox_settext(_jbox* box, const char* text);
+void jbox_dropnewtext(_jbox* box);    // that another thread made
+void jbox_freefrozentext(_jbox* box); // the text with its "#1" and so on
+void jbox_bfont(_jbox* box, short size, short fontnumber);
+void jbox_fontchanged(_jbox* box, symbol* attr);
+void jbox_measuretext(_jbox* box, symbol* name, long* lines, double* ratio);
+void jbox_bfixwidth(_jbox* box, symbol* selector, long argc, atom* argv);
+void jbox_set_to_defaultsize(_jbox* box, symbol* selector, long argc, atom* argv);
+void jbox_reline(_jbox* box, symbol* name, long lines); // 0: as the text fits best
+void jbox_fontfixwidth(_jbox* box, symbol* name, long lines, double ratio);
+
+void jbox_redraw_imp(_jbox* box, long level); // 2 the whole box, 1 its contents
+void jbox_redrawifpeer(_jbox* other, _jbox* box);
+
+// Setters of the attributes "varname", "background" and "ignoreclick". A name that another box has
+// gets a number: "osc[1]".
+void jbox_setname(_jbox* box, symbol* name);
+void jbox_setbackground(_jbox* box, long on);
+void jbox_setignoreclick(_jbox* box, long on);
+
+// Whether it is worth while to ask jbox_hittest.
+bool jbox_mightbehit(const _jbox* box, double x, double y);
+// Whether the point lies in the rectangle, or closer to it than the margin.
+inline bool is_near(const _rect& r, double margin, double x, double y) {
+    return x > r.x - margin && x < r.x + r.width + margin && y > r.y - margin &&
+           y < r.y + r.height + margin;
+}
+
+// --- Files
+
+void jbox_appendattributes(_jbox* box, _dictionary* d);
+void jbox_appendparameters(_jbox* box, _dictionary* d); // the value of a parameter and its settings
+// Stores under `key` the attributes of `x` that are marked with `filter`, but for defaults. With
+// `frozen` all of them, with the values at which they are held.
+void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
+// The same for what hangs on the attributes of `x`: the range of a parameter, for example.
+void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key);
+
+// --- Messages
+
+void* jbox_getheldobject(_jbox* box); // null when the box shows itself
+
+long jbox_message(_jbox* box, symbol* selector, long argc, atom* argv);
+void jbox_help(_jbox* box, symbol* selector, long argc, atom* argv);
+void jbox_reference(_jbox* box, symbol* selector, long argc, atom* argv);
+void jbox_openquery(_jbox* box, symbol* selector, long argc, atom* argv);
+long jbox_subpatcher(_jbox* box, symbol* selector, long argc, atom* argv, atom* result);
+long jbox_understands(_jbox* box, symbol* selector, long argc, atom* argv, atom* result);
+void* jbox_bpupdate(_jbox* box, void* argument);
+void jbox_dump(_jbox* box);
+void jbox_startprogress(_jbox* box, void* argument);
+void jbox_stopprogress(_jbox* box);
+void jbox_swapme(_jbox* box, void* replacement);
+void jbox_legacycolormessage(_jbox* box, symbol* selector, long argc, atom* argv);
+}

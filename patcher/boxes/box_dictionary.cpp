@@ -1,0 +1,410 @@
+// The record of one box in patcher files, on the clipboard and in undo.
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/text/binbuf.h"
+#include "patcher/attributevalue.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/defaults/defaults.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace {
+
+// What decides whether the value of an attribute is its default.
+struct defaultrule {
+    bool style = false;           // may come from a style
+    symbol* stylealias = nullptr; // or with the value of this one
+    bool users = false;           // users may choose the default
+    std::vector<atom> standard;   // none: it has no default
+};
+
+} // namespace
+
+static defaultrule rule_of(void* attribute) {
+    defaultrule rule;
+    rule.style = attribute_isstyleattr(attribute);
+    rule.stylealias = object_attr_getsym(attribute, "stylealias"_sym);
+    rule.users = object_attr_get(attribute, "defaultname"_sym);
+    const AttributeValue standard(attribute, "default"_sym);
+    rule.standard.assign(standard.atoms, standard.atoms + standard.count);
+    return rule;
+}
+
+static bool is_default(void* x, symbol* name, const defaultrule& rule) {
+    if (rule.style && object_attr_getinherited(x, name))
+        return true;
+    if (rule.stylealias && rule.stylealias != ps_ && object_attr_getinherited(x, rule.stylealias))
+        return true;
+    if (rule.users)
+        return defaults_comparevalue(x, name);
+    return !rule.standard.empty() &&
+           AttributeValue(x, name).equals((long)rule.standard.size(), rule.standard.data());
+}
+
+long jbox_isdefaultattribute(void* x, symbol* name) {
+    void* const attribute = object_attr_get(x, name);
+    return attribute && is_default(x, name, rule_of(attribute));
+}
+
+void jbox_removedefaultattributes(void* x, _dictionary* d) {
+    long count = 0;
+    symbol** names = nullptr;
+    dictionary_getkeys_ordered(d, &count, &names);
+    for (long i = 0; i < count; ++i) {
+        void* found = nullptr;
+        if (dictionary_getdictionary(d, names[i], &found)) {
+            if (jbox_isdefaultattribute(x, names[i]))
+                dictionary_deleteentry(d, names[i]);
+            continue;
+        }
+        void* const attribute = object_attr_get(x, names[i]);
+        if (!attribute)
+            continue;
+        auto* const values = (_dictionary*)found;
+        long keycount = 0;
+        symbol** keys = nullptr;
+        dictionary_getkeys_ordered(values, &keycount, &keys);
+        for (long j = 0; j < keycount; ++j)
+            if (jbox_isdefaultattribute(attribute, keys[j]))
+                dictionary_deleteentry(values, keys[j]);
+        dictionary_freekeys(values, keycount, keys);
+        if (!dictionary_getentrycount(values))
+            dictionary_deleteentry(d, names[i]);
+    }
+    dictionary_freekeys(d, count, names);
+}
+
+// Attributes.
+
+namespace {
+
+// Attributes of a class, in the order of their names: the one of the class's table changes from run
+// to run.
+struct classattribute {
+    symbol* name;
+    bool saved;
+    bool list; // also with one value
+    defaultrule rule;
+};
+
+enum class Pass { classes, instances, placeholders };
+
+struct attributepass {
+    _jbox* box;
+    _dictionary* d; // null: only look
+    Pass pass;
+    bool seen; // attributes of the box alone
+    std::vector<atom> frozen;
+};
+
+} // namespace
+
+static bool by_name(symbol* a, symbol* b) {
+    return strcmp(a->name, b->name) < 0;
+}
+
+static bool is_list(void* attribute) {
+    return object_classname(attribute) == "attr_offset_array"_sym;
+}
+
+static const std::vector<classattribute>& attributes_of(zubclass* c) {
+    static std::unordered_map<zubclass*, std::vector<classattribute>> known;
+    const auto [place, fresh] = known.try_emplace(c);
+    std::vector<classattribute>& list = place->second;
+    if (!fresh || !c->attributes)
+        return list;
+    hashtab_funall(
+        c->attributes,
+        (method) + [](_hashtab_entry* e, std::vector<classattribute>* list) -> long {
+            auto* const name = (symbol*)e->key;
+            const bool types = name == "outlettype"_sym; // one for each outlet
+            list->push_back({name, object_attr_getlong(e->value, "save"_sym) != 0,
+                             types || is_list(e->value), rule_of(e->value)});
+            return 0;
+        },
+        &list);
+    std::sort(list.begin(), list.end(), [](const classattribute& a, const classattribute& b) {
+        return by_name(a.name, b.name);
+    });
+    return list;
+}
+
+static void append_value(_dictionary* d, symbol* name, const AttributeValue& value, bool list) {
+    if (value.count > 1 || (list && value.count == 1))
+        dictionary_appendatoms_flags(d, name, value.count, value.atoms, KFLAG_CLONE);
+    else if (value.count == 1)
+        dictionary_appendatom_flags(d, name, value.atoms, KFLAG_CLONE);
+}
+
+static void append_frozen(attributepass& context, symbol* name, bool frozen, bool autofrozen) {
+    if (!frozen || autofrozen)
+        return;
+    atom a;
+    atom_setsym(&a, name);
+    context.frozen.push_back(a);
+}
+
+static void append_class_attributes(attributepass& context) {
+    _jbox* const x = context.box;
+    const mobex* const extension = object_mobex_get(x);
+    const bool own = extension && extension->attributes; // some may differ from the class's
+    for (const classattribute& a : attributes_of(object_class(x))) {
+        bool saved = a.saved, frozen = false, autofrozen = false;
+        void* const attribute = own ? object_attr_get(x, a.name) : nullptr;
+        const bool local = attribute && attribute != class_attr_get(object_class(x), a.name);
+        if (local) {
+            saved = object_attr_getlong(attribute, "save"_sym);
+            frozen = object_attr_getlong(attribute, "frozen"_sym);
+            autofrozen = object_attr_getlong(attribute, "autofrozen"_sym);
+        }
+        if (!saved && !frozen)
+            continue;
+        if (!frozen && is_default(x, a.name, local ? rule_of(attribute) : a.rule))
+            continue;
+        append_value(context.d, a.name, AttributeValue(x, a.name, frozen), a.list);
+        append_frozen(context, a.name, frozen, autofrozen);
+    }
+}
+
+static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
+    symbol* const name = ((_attr*)attribute)->name;
+    const bool placeholder = context->pass == Pass::placeholders;
+    if (!object_attr_getlong(attribute, placeholder ? "bogus"_sym : "instanceattr"_sym))
+        return;
+    context->seen = true;
+    if (!context->d)
+        return;
+    const bool frozen = !placeholder && object_attr_getlong(attribute, "frozen"_sym);
+    const bool autofrozen = !placeholder && object_attr_getlong(attribute, "autofrozen"_sym);
+    if (!frozen && jbox_isdefaultattribute(context->box, name))
+        return;
+    const bool list = placeholder ? jbogus_keepslist(context->box, name) : is_list(attribute);
+    append_value(context->d, name, AttributeValue(context->box, name, frozen), list);
+    append_frozen(*context, name, frozen, autofrozen);
+}
+
+static void visit_own_attributes(attributepass& context) {
+    const mobex* const extension = object_mobex_get(context.box);
+    if (!extension || !extension->attributes)
+        return;
+    std::vector<void*> attributes;
+    hashtab_funall(
+        extension->attributes,
+        (method) + [](_hashtab_entry* e, std::vector<void*>* all) -> long {
+            all->push_back(e->value);
+            return 0;
+        },
+        &attributes);
+    std::sort(attributes.begin(), attributes.end(),
+              [](void* a, void* b) { return by_name(((_attr*)a)->name, ((_attr*)b)->name); });
+    for (void* attribute : attributes)
+        jbox_appendattributes_cb(attribute, &context);
+}
+
+static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values) {
+    if (dictionary_getentrycount(values))
+        add_record(d, key, values);
+    else
+        object_free(values);
+}
+
+void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen,
+                                 symbol* key) {
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    std::vector<symbol*> marked;
+    for (long i = 0; i < count; ++i)
+        if (object_attr_attr_getlong(x, names[i], filter))
+            marked.push_back(names[i]);
+    if (names)
+        sysmem_freeptr(names);
+    _dictionary* const values = marked.empty() ? nullptr : new_record();
+    if (!values)
+        return;
+    std::sort(marked.begin(), marked.end(), by_name);
+    for (symbol* name : marked)
+        if (frozen || !jbox_isdefaultattribute(x, name))
+            append_value(values, name, AttributeValue(x, name, frozen),
+                         is_list(object_attr_get(x, name)));
+    append_unless_empty(d, key, values);
+}
+
+void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key) {
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    std::sort(names, names + count, by_name);
+    _dictionary* const all = new_record();
+    for (long i = 0; all && i < count; ++i)
+        if (object_attr_attr_getlong(x, names[i], "attr_attr_save"_sym))
+            jbox_appendobjectattributes(object_attr_get(x, names[i]), all, filter, frozen,
+                                        names[i]);
+    if (names)
+        sysmem_freeptr(names);
+    if (all)
+        append_unless_empty(d, key, all);
+}
+
+void jbox_appendparameters(_jbox* x, _dictionary* d) {
+    void* const value = object_attr_get(x, "valueof"_sym);
+    if (!value)
+        return;
+    if (object_attr_getlong(value, "save"_sym))
+        append_value(d, "valueof"_sym, AttributeValue(x, "valueof"_sym), is_list(value));
+    jbox_appendattrattributes(x, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
+}
+
+void jbox_appendattributes(_jbox* x, _dictionary* d) {
+    attributepass context{x, d, Pass::classes, false, {}};
+    append_class_attributes(context);
+
+    context.d = nullptr;
+    context.pass = Pass::instances;
+    visit_own_attributes(context);
+    if (context.seen && (context.d = new_record()) &&
+        add_record(d, "instance_attributes"_sym, context.d)) {
+        visit_own_attributes(context);
+    }
+    if (x->bogus) {
+        context.d = d;
+        context.pass = Pass::placeholders;
+        visit_own_attributes(context);
+    }
+    if (!context.frozen.empty())
+        dictionary_appendatoms(d, "frozen_box_attributes"_sym, (long)context.frozen.size(),
+                               context.frozen.data());
+    jbox_appendparameters(x, d);
+}
+
+// The whole record.
+
+static void append_names(_jbox* x, _dictionary* d) {
+    symbol* const name = object_attr_getsym(x, "realclass"_sym);
+    dictionary_appendsym(d, "zubclass"_sym, name && name != ps_ ? name : object_classname(x));
+    if (x->hint && *x->hint)
+        dictionary_appendattribute(d, "hint"_sym, "hint"_sym, x);
+    if (x->annotation && *x->annotation)
+        dictionary_appendattribute(d, "annotation"_sym, "annotation"_sym, x);
+    if (x->varname && x->varname != ps_)
+        dictionary_appendsym(d, "varname"_sym, x->varname);
+    if (x->prototypename && x->prototypename != ps_)
+        dictionary_appendsym(d, "prototypename"_sym, x->prototypename);
+}
+
+static const char* frozen_text(_jbox* x) {
+    if (!object_attr_getchar(x->patcher, "save_frozen_text"_sym) ||
+        !object_attr_get(x, "frozen_text"_sym))
+        return nullptr;
+    auto* const text = (_string*)object_attr_getobj(x, "frozen_text"_sym);
+    return text ? string_getptr(text) : nullptr;
+}
+
+// The text of the field, when that is what the atoms were read from: written from the atoms,
+// numbers lose digits.
+static const char* typed_text(_jbox* x, long flags) {
+    const char* text = nullptr;
+    long capacity = 0;
+    if (x->textfield)
+        object_method(x->textfield, "gettextptr"_sym, &text, &capacity);
+    if (!text || !*text)
+        return nullptr;
+    atombuf* atoms = atombuf_new(0, nullptr);
+    char* from = (char*)text;
+    atombuf_text_flags(&atoms, &from, (long)strlen(text), flags);
+    const bool same =
+        atoms && atoms->count == x->text->count &&
+        std::equal(atoms->atoms, atoms->atoms + atoms->count, x->text->atoms,
+                   [](const atom& a, const atom& b) {
+                       return a.type == b.type && (!binbuf_type_has_value(a.type) ||
+                                                   a.value.as_long == b.value.as_long);
+                   });
+    if (atoms)
+        atombuf_free(atoms);
+    return same ? text : nullptr;
+}
+
+static void append_atoms_as_text(_jbox* x, _dictionary* d) {
+    const long flags = x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0;
+    if (const char* const typed = typed_text(x, flags)) {
+        dictionary_appendstring(d, "text"_sym, typed);
+        return;
+    }
+    sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    if (text && !atombuf_totext_flags(x->text, text, &size, flags) && size > 0)
+        dictionary_appendstring(d, "text"_sym, std::string(*text, size).c_str());
+    if (text)
+        sysmem_freehandle(text);
+}
+
+static void append_linecount(_jbox* x, _dictionary* d, symbol* key, const _rect& rect) {
+    const long lines = jbox_layouttext(x, rect.width, rect.height).lines;
+    if (lines >= 2)
+        dictionary_appendlong(d, key, lines);
+}
+
+static void append_text(_jbox* x, _dictionary* d) {
+    const bool field = x->textfield && !object_attr_getchar(x->textfield, "dontsave"_sym);
+    if (x->text) {
+        if (const char* const text = frozen_text(x))
+            dictionary_appendstring(d, "text"_sym, text);
+        else
+            append_atoms_as_text(x, d);
+    } else if (field) {
+        const char* text = nullptr;
+        long capacity = 0;
+        object_method(x->textfield, "gettextptr"_sym, &text, &capacity);
+        if (text && *text)
+            dictionary_appendstring(d, "text"_sym, text);
+    }
+    if (!field)
+        return;
+    append_linecount(x, d, "linecount"_sym, x->patching_rect);
+    if (x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
+        append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
+}
+
+void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
+    if (!x || !d)
+        return;
+    append_names(x, d);
+    if (jboxview_can_display_containingview(x))
+        for (symbol* name :
+             {"viewvisibility"_sym, "offset"_sym, "lockeddragscroll"_sym, "clickthrough"_sym,
+              "enablehscroll"_sym, "enablevscroll"_sym, "bgmode"_sym, "border"_sym})
+            dictionary_appendattribute(d, name, name, x);
+    append_text(x, d);
+    if (x->presentation)
+        dictionary_appendtrect(d, "presentation_rect"_sym, &x->presentation_rect);
+    jbox_appendattributes(x, d);
+    if (symbol* const painter = object_attr_getsym(x, "jspainterfile"_sym);
+        painter && painter != ps_)
+        dictionary_appendsym(d, "jspainterfile"_sym, painter);
+    if (const method save = zgetfn(x, "jsave"_sym))
+        save(x, d);
+    jbogus_appendkept(x, d);
+    jbox_appendkeptentries(x, d);
+}

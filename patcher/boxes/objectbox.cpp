@@ -1,0 +1,795 @@
+// The object box: it makes the object that its text names, and shows that object's ports.
+
+#include "patcher/boxes/objectbox.h"
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/typedmess.h"
+#include "kernel/text/binbuf.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
+#include "patcher/boxes/box.h"
+#include "patcher/defaults/defaults.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "system/stackroom.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/evaluate.h"
+#include "zub/eventcontext.h"
+#include "zub/format.h"
+#include "zub/hashtab.h"
+#include "zub/jgraphics.h"
+#include "zub/loader.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+zubclass* s_jnewobj_class;
+char g_zub_newobj_return_enters = 1;
+
+// A subpatcher that lies deeper stays a record, which no edit can reach and every save keeps.
+constexpr int deepest_subpatcher = 400;
+
+static _jpatcher* patcher_of(const _jnewobj* x) {
+    return (_jpatcher*)x->box.patcher;
+}
+
+static symbol* first_word(const _jnewobj* x) {
+    const atombuf* const text = x->box.text;
+    return text && text->count && text->atoms->type == ATYPE_SYM ? text->atoms->value.as_sym
+                                                                 : nullptr;
+}
+
+static bool names_subpatcher(symbol* name) {
+    return name == "p"_sym || name == "patcher"_sym;
+}
+
+long jnewobj_containspatcher(_jnewobj* x) {
+    return names_subpatcher(first_word(x));
+}
+
+static symbol* name_space_of(const _jpatcher* patcher) {
+    symbol* const name = patcher ? patcher->classnamespace : nullptr;
+    return name && name != ps_ ? name : "box"_sym;
+}
+
+symbol* jnewobj_classnamespace(_jnewobj* x) {
+    return name_space_of(patcher_of(x));
+}
+
+// Copies entries that `to` lacks, at most `count` values of each.
+static bool copy_entry(_dictionary* from, symbol* key, _dictionary* to, symbol* as, long most) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(from, key, &count, &atoms) || count < 1 ||
+        std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return false;
+    std::vector<atom> values(atoms, atoms + std::min(count, most));
+    if (values.size() == 1)
+        return !dictionary_appendatom(to, as, values.data());
+    return !dictionary_appendatoms(to, as, (long)values.size(), values.data());
+}
+
+// Conversion: a text that names a class with a box of its own.
+
+static void copy_position(_dictionary* from, _dictionary* to, symbol* position, symbol* rect) {
+    if (!dictionary_hasentry(to, position) && !dictionary_hasentry(to, rect) &&
+        !copy_entry(from, position, to, position, 2))
+        copy_entry(from, rect, to, position, 2);
+}
+
+static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
+    _dictionary* const record = new_record();
+    if (!record)
+        return nullptr;
+    dictionary_appendsym(record, "zubclass"_sym, c->name);
+    const atombuf* const text = x->box.text;
+    if (text && text->count > 1 && text->count <= INT16_MAX)
+        attr_args_dictionary(record, (short)(text->count - 1), (atom*)text->atoms + 1);
+    copy_position(d, record, "patching_position"_sym, "patching_rect"_sym);
+    _rect shown{};
+    if (dictionary_hasentry(d, "presentation_position"_sym) ||
+        (!dictionary_gettrect(d, "presentation_rect"_sym, &shown) && shown.width > 0))
+        copy_position(d, record, "presentation_position"_sym, "presentation_rect"_sym);
+    for (symbol* name : {"id"_sym, "varname"_sym, "hidden"_sym, "orderfront"_sym, "orderbefore"_sym,
+                         "presentation"_sym})
+        if (!dictionary_hasentry(record, name))
+            copy_entry(d, name, record, name, 1);
+    const char* typed = nullptr;
+    if (!dictionary_hasentry(record, "boxtext"_sym) &&
+        !dictionary_getstring(d, "text"_sym, &typed) && typed)
+        dictionary_appendstring(record, "boxtext"_sym, typed);
+    dictionary_copyunique_defaults(record, c);
+    return record;
+}
+
+static void* convert(_jnewobj* x, _dictionary* d, zubclass* c) {
+    _jpatcher* const patcher = patcher_of(x);
+    _dictionary* const record = describe_ui_box(x, d, c);
+    object_free(x);
+    if (!record)
+        return nullptr;
+    atom argument, made;
+    atom_setobj(&argument, record);
+    jpatcher_newobject(patcher, "newobject"_sym, 1, &argument, &made);
+    object_free(record);
+    return made.type == ATYPE_OBJ ? made.value.as_obj : nullptr;
+}
+
+static zubclass* ui_class(_jpatcher* patcher, symbol* name) {
+    zubclass* const c = name ? class_findbyname_casefree(name_space_of(patcher), name) : nullptr;
+    return c && class_is_ui(c) ? c : nullptr;
+}
+
+// Making the object. Each leaves it in g_zub_newest.
+
+static void make_placeholder() {
+    g_zub_newest = object_new_typed("box"_sym, "jbogus"_sym, 0, nullptr);
+}
+
+static _dictionary* new_subpatcher_record(_jpatcher* around) {
+    _dictionary* const d = new_record();
+    if (!d)
+        return nullptr;
+    dictionary_appendlong(d, "visible"_sym, 1);
+    dictionary_appendlong(d, "locked"_sym, 0);
+    if (around->subpatcher_template && around->subpatcher_template != ps_)
+        dictionary_appendsym(d, "newobj_subpatcher_template"_sym, around->subpatcher_template);
+    return d;
+}
+
+static void make_subpatcher(_jnewobj* x, _dictionary* d) {
+    static int depth;
+    _jpatcher* const around = patcher_of(x);
+    void* saved = nullptr;
+    const bool known = !dictionary_getdictionary(d, "patcher"_sym, &saved);
+    if (depth >= deepest_subpatcher || !stack_has_room()) {
+        object_error((object*)x, "patchers are nested too deep");
+        return;
+    }
+    auto* const inner = known ? (_dictionary*)saved : new_subpatcher_record(around);
+    if (!inner)
+        return;
+    // Who the patcher is, and what holds it, is never up to a file.
+    forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
+    if (known) {
+        const AttributeValue arguments(around, "arguments"_sym);
+        if (arguments.count > 0)
+            dictionary_appendatoms(inner, "arguments"_sym, arguments.count, arguments.atoms);
+        dictionary_appendlong(inner, "vol"_sym, 0);
+    }
+    dictionary_appendobject_flags(inner, "###box###"_sym, x, KFLAG_REF);
+    atom argument;
+    atom_setobj(&argument, inner);
+    ++depth;
+    g_zub_newest = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    --depth;
+    forget_entries(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
+    if (!known)
+        object_free(inner);
+}
+
+// Objects that wrote messages when they were saved. Those make the object and restore its state.
+static bool evaluate_saved(_dictionary* d, symbol* key, _jpatcher* patcher) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, key, &count, &atoms))
+        return false;
+    atombuf* const messages = count > 0 ? atombuf_new(count, atoms) : nullptr;
+    if (!messages)
+        return true;
+    atombuf_set(messages, 0, 0);
+    if (const AttributeValue arguments(patcher, "arguments"_sym); arguments.count > 0)
+        atombuf_replaceargs(messages, arguments.count, arguments.atoms, '$', 0);
+    atombuf_eval(messages, 0, nullptr, nullptr);
+    atombuf_free(messages);
+    return true;
+}
+
+// An object that belongs somewhere else. Old files, and messages that a file brings, can leave the
+// patcher around the box as the newest object, or what another box holds, or a view, a window and
+// the like, which no box holds.
+static bool is_taken(const _jnewobj* x, void* made) {
+    const zubclass* const c = object_class(made);
+    if (!jpatcher_is_patcher(made) && c && class_getifloaded("nobox"_sym, c->name) == c)
+        return true;
+    for (_jpatcher* around = patcher_of(x); around; around = jpatcher_getparentpatcher(around))
+        if (made == around)
+            return true;
+    void* box = nullptr;
+    object_obex_lookup(made, "#B"_sym, &box);
+    return box && box != x && box != made && !object_isnogood(box) &&
+           class_is_ui(object_class(box)) && ((_jbox*)box)->firstin == made;
+}
+
+// Whether the box gets an object without a name, with one inlet and one outlet.
+static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
+    _jpatcher* const patcher = patcher_of(x);
+    atombuf* const text = x->box.text;
+    long noeval = 0;
+    dictionary_getdeflong(d, "noeval"_sym, &noeval, 0);
+    if (!done && jnewobj_containspatcher(x) && name_space_of(patcher) == "box"_sym) {
+        make_subpatcher(x, d);
+    } else if (evaluate_saved(d, "save"_sym, patcher)) {
+        // it left the object there
+    } else if (!done && text && atombuf_misc(text) & 2) {
+        object_error((object*)x, "%s", g_upcalls.str_tr("object box has comma or semicolon"));
+    } else if (!done && (noeval || !text || !text->count)) {
+        make_placeholder();
+        return true;
+    } else if (!done) {
+        if (void* const maker = jpatcher_getclassfactory(patcher))
+            atombuf_eval(text, 0, nullptr, maker);
+    }
+    if (g_zub_newest && is_taken(x, g_zub_newest))
+        g_zub_newest = nullptr;
+    return false;
+}
+
+static void attach(_jnewobj* x, void* made, bool ports) {
+    void *box = nullptr, *patcher = nullptr;
+    object_obex_lookup(made, "#B"_sym, &box);
+    if (box != x) {
+        object_obex_storeflags(made, "#B"_sym, x, KFLAG_REF);
+        object_obex_lookup(made, "#P"_sym, &patcher);
+        if (!patcher)
+            object_obex_storeflags(made, "#P"_sym, x->box.patcher, KFLAG_REF);
+    }
+    jbox_setinlet(&x->box, made);
+    if (ports) {
+        jbogus_makeinlet(&x->box, 0);
+        jbogus_makeoutlet(&x->box, 0);
+    }
+}
+
+// Settings of the object.
+
+// Values from a file are never objects, nor do they replace the objects that an owner relies on.
+static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
+    void* const attribute = object_attr_get(x, name);
+    if (!attribute ||
+        std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return false;
+    auto* const type = (symbol*)object_method(attribute, "gettype"_sym);
+    return type != "object"_sym && type != "pointer"_sym;
+}
+
+// 1 when the object is to be a parameter, which has to wait for its other settings.
+static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool freeze) {
+    void* found = nullptr;
+    void* const held = jbox_getheldobject(&x->box);
+    if (dictionary_getdictionary(d, key, &found))
+        return 0;
+    auto* const values = (_dictionary*)found;
+    long parameter = 0, count = 0;
+    dictionary_getdeflong(values, "parameter_enable"_sym, &parameter, 0);
+    symbol** names = nullptr;
+    if (held)
+        dictionary_getkeys_ordered(values, &count, &names);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
+    for (long i = 0; i < count; ++i) {
+        long argc = 0;
+        atom* argv = nullptr;
+        if (names[i] == "parameter_enable"_sym ||
+            dictionary_getatoms(values, names[i], &argc, &argv) ||
+            !takes_value(held, names[i], argc, argv))
+            continue;
+        dictionary_getattribute(values, names[i], names[i], held);
+        if (freeze)
+            object_attr_freeze(held, names[i], 1);
+    }
+    eventcontext_end();
+    if (names)
+        dictionary_freekeys(values, count, names);
+    return parameter != 0;
+}
+
+static void jnewobj_getattrattributes(_jnewobj* x, _dictionary* d) {
+    void* found = nullptr;
+    void* const held = jbox_getheldobject(&x->box);
+    if (!held || dictionary_getdictionary(d, "saved_attribute_attributes"_sym, &found))
+        return;
+    for (const linklistelem* e = ((_dictionary*)found)->order->head; e; e = e->next) {
+        auto* const entry = (_dictionary_entry*)e->thing;
+        void* const attribute = object_attr_get(held, entry->key);
+        if (!attribute || !atomisdictionary(&entry->value))
+            continue;
+        auto* const values = (_dictionary*)entry->value.value.as_obj;
+        long count = 0;
+        symbol** names = nullptr;
+        dictionary_getkeys_ordered(values, &count, &names);
+        for (long i = 0; i < count; ++i) {
+            long argc = 0;
+            atom* argv = nullptr;
+            if (!dictionary_getatoms(values, names[i], &argc, &argv) &&
+                takes_value(attribute, names[i], argc, argv))
+                object_attr_attr_setvalueof(held, entry->key, names[i], argc, argv);
+        }
+        dictionary_freekeys(values, count, names);
+    }
+}
+
+// Life.
+
+static void jnewobj_settextmargins(_jnewobj* x, _jpatcher* patcher) {
+    const double top = patcher && patcher->tallnewobj ? 6 : 4;
+    if (x->box.textfield)
+        textfield_set_textmargins(x->box.textfield, 4, top, 4, top);
+}
+
+static void prepare_textfield(_jnewobj* x) {
+    object* const field = x->box.textfield;
+    if (!field)
+        return;
+    object_attr_setchar(field, "editwhenunlocked"_sym, 1);
+    textfield_set_autofixwidth(field, 1);
+    textfield_set_editonclick(field, 0);
+    textfield_set_wantsreturn(field, !g_zub_newobj_return_enters);
+    jnewobj_settextmargins(x, patcher_of(x));
+}
+
+namespace {
+// Tells the object that is made next which box it belongs to.
+struct Owner {
+    explicit Owner(void* x)
+        : box(std::exchange(common_sym(hash_B)->thing, x)),
+          fresh(std::exchange("##fresh_#B##"_sym->thing, (void*)1)) {}
+    ~Owner() {
+        common_sym(hash_B)->thing = box;
+        "##fresh_#B##"_sym->thing = fresh;
+    }
+    void *box, *fresh;
+};
+} // namespace
+
+static void* jnewobj_new(symbol*, long argc, atom* argv) {
+    _dictionary* const d = object_dictionaryarg(argc, argv);
+    auto* x = d ? (_jnewobj*)object_alloc(s_jnewobj_class) : nullptr;
+    if (!x)
+        return nullptr;
+    long done = 0;
+    dictionary_getdeflong(d, "donewobj"_sym, &done, 0);
+    const Owner owner(x);
+    jbox_processlegacydefaults(x, d, 0);
+    if (jbox_new(&x->box,
+                 boxflag_noborder | boxflag_textfield | boxflag_textatoms | boxflag_portslocked |
+                     boxflag_framelayer,
+                 argc, argv)) {
+        object_free(x);
+        return nullptr;
+    }
+    if (!done)
+        g_zub_newest = nullptr;
+    if (!g_loader_depth) // files hold boxes of such classes as what they are
+        if (zubclass* const c = ui_class(patcher_of(x), first_word(x)))
+            return convert(x, d, c);
+    const bool unnamed = make_object(x, d, done);
+    if (void* const made = g_zub_newest; made && class_is_ui(object_class(made))) {
+        zubclass* const c = object_class(made);
+        g_zub_newest = nullptr;
+        if (!done)
+            object_free(made);
+        zubclass* const named = ui_class(patcher_of(x), first_word(x));
+        return convert(x, d, named ? named : c);
+    }
+    if (!g_zub_newest) {
+        make_placeholder();
+        x->box.bogus = 1;
+    }
+    if (x->box.bogus || unnamed)
+        jbogus_keepdictionary(&x->box, d);
+    if (void* const made = std::exchange(g_zub_newest, nullptr))
+        attach(x, made, unnamed);
+    evaluate_saved(d, "save2"_sym, nullptr);
+    long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false);
+    parameter |= restore_attributes(x, d, "frozen_object_attributes"_sym, true);
+    jnewobj_getattrattributes(x, d);
+    if (parameter)
+        object_attr_setlong(jbox_get_object(x), "parameter_enable"_sym, 1);
+    attr_dictionary_process(x, d);
+    prepare_textfield(x);
+    void* const held = x->box.firstin;
+    if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
+        atombuf_eval(x->box.text, 0, nullptr, held);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void jnewobj_free(_jnewobj* x) {
+    if (x->box.patcher) {
+        // The cords go first: they hold the ports of the object.
+        jpatcher_boxnotify(x->box.patcher, x, "free"_sym);
+        x->box.header.inlets = nullptr;
+        x->box.header.outlets = nullptr;
+        if (object* const held = std::exchange(x->box.firstin, nullptr)) {
+            // Whoever retains the object keeps it, but not its box and its patcher.
+            if (mobex* const record = object_mobex_get(held); record && record->retain_count > 1)
+                record->box = record->patcher = nullptr;
+            object_free(held);
+        }
+    }
+    jbox_free(&x->box);
+}
+
+// The old form of a line: x, y, width, font code, text.
+long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv) {
+    atom place;
+    auto* const patcher = dictionary_getatom(d, "#P"_sym, &place)
+                              ? nullptr
+                              : (_jpatcher*)atom_getobjclass(&place, "jpatcher"_sym);
+    if (selector == "newobj"_sym)
+        dictionary_appendlong(d, "donewobj"_sym, 1);
+    const auto number = [=](long i) { return i < argc ? atom_getlong(argv + i) : 0; };
+    const _rect rect{(double)number(0), (double)number(1), (double)number(2), 0};
+    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
+    if (argc > 3 && patcher) {
+        double size = fontinfo_getsize(number(3) & 0xffff);
+        symbol* name = nullptr;
+        jpatcher_getboxfont(patcher, number(3) >> 16, &size, &name);
+        if (name && name != ps_)
+            dictionary_appendsym(d, "fontname"_sym, name);
+        if (size > 0)
+            dictionary_appendfloat(d, "fontsize"_sym, size);
+        if (patcher->legacycount)
+            dictionary_appendlong(d, "linecount"_sym, patcher->legacycount);
+    }
+    if (argc <= 4)
+        return 0;
+    atombuf* const atoms = atombuf_new(argc - 4, argv + 4);
+    sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    if (atoms && text && !atombuf_totext(atoms, text, &size) && size > 0)
+        dictionary_appendstring(d, "text"_sym, std::string(*text, size).c_str());
+    if (atoms)
+        atombuf_free(atoms);
+    if (text)
+        sysmem_freehandle(text);
+    return 0;
+}
+
+// Typing.
+
+static std::unordered_map<symbol*, std::string>& substitutions() {
+    static std::unordered_map<symbol*, std::string> all;
+    return all;
+}
+
+void substitute_set(symbol* name, long argc, atom* argv) {
+    char* text = nullptr;
+    long size = 0;
+    if (!atom_gettext(argc, argv, &size, &text, 0) && text && *text)
+        substitutions()[name] = text;
+    if (text)
+        sysmem_freeptr(text);
+}
+
+static std::string first_word_of(const char* text) {
+    static const char blanks[] = " \t\r\n";
+    text += strspn(text, blanks);
+    return {text, std::min<size_t>(strcspn(text, blanks), 1023)};
+}
+
+// Whether the object that is there takes the new text itself.
+static bool can_retype(_jnewobj* x, symbol* name) {
+    object* const held = x->box.firstin;
+    if (!held)
+        return false;
+    zubclass* const c = object_class(held);
+    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name) ||
+           (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
+}
+
+static void retype(_jnewobj* x, const std::string& text) {
+    jbox_freefrozentext(&x->box);
+    char* from = (char*)text.c_str();
+    atombuf_text_flags(&x->box.text, &from, (long)text.size(),
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    atombuf_eval(x->box.text, 0, nullptr, x->box.firstin);
+}
+
+static void copy_looks(_jnewobj* x, _dictionary* d) {
+    const auto copy = [=](symbol* name) { dictionary_appendattribute(d, name, name, x); };
+    copy("patching_rect"_sym);
+    if (x->box.presentation)
+        copy("presentation_rect"_sym);
+    dictionary_appendlong(d, "linecount"_sym, -1);
+    dictionary_appendlong(d, "presentation_linecount"_sym, -1);
+    for (symbol* name : {"fontname"_sym, "fontsize"_sym, "fontface"_sym, "textjustification"_sym,
+                         "color"_sym, "bgcolor"_sym, "textcolor"_sym, "style"_sym})
+        if (!jbox_isdefaultattribute(x, name))
+            copy(name);
+    for (symbol* name : {"background"_sym, "hidden"_sym, "ignoreclick"_sym})
+        copy(name);
+    for (symbol* name : {"varname"_sym, "annotation"_sym, "hint"_sym})
+        if (symbol* const text = object_attr_getsym(x, name); text && text != ps_)
+            copy(name);
+    jbox_append_boxview_attributes(&x->box, d);
+}
+
+// What the old object says of itself, for the one that takes its place.
+static _dictionary* describe_old_object(_jnewobj* x) {
+    object* const held = x->box.firstin;
+    if (!held || !zgetfn(held, "appendtodictionary"_sym))
+        return nullptr;
+    _dictionary *const content = new_record(), *const d = new_record();
+    if (!content || !d) {
+        object_free(content);
+        object_free(d);
+        return nullptr;
+    }
+    object_method(held, "appendtodictionary"_sym, content);
+    dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
+    add_record(d, "newobj_old_object_dictionary"_sym, content);
+    return d;
+}
+
+static _dictionary* wrap_box(_dictionary* record) {
+    _dictionary *const box = new_record(), *const patcher = new_record();
+    dictionary_appenddictionary(box, "box"_sym, record);
+    atom element;
+    atom_setobj(&element, box);
+    dictionary_appendatoms(patcher, "boxes"_sym, 1, &element);
+    jpatcher_appendappversiontodictionary(patcher);
+    return patcher;
+}
+
+void jnewobj_enter(_jnewobj* x) {
+    const char* typed = nullptr;
+    long capacity = 0;
+    if (!x->box.textfield) {
+        post("jnewobj_enter: no textfield!");
+        return;
+    }
+    object_method(x->box.textfield, "gettextptr"_sym, &typed, &capacity);
+    if (!typed) {
+        post("jnewobj_enter: textPtr is NULL!");
+        return;
+    }
+    const std::string text = typed;
+    if (text.empty() && !x->box.firstin)
+        return;
+    symbol* const name = gensym(first_word_of(text.c_str()).c_str());
+    userhistory_add("newobj"_sym, name, "object"_sym, nullptr);
+    objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
+    if (can_retype(x, name)) {
+        retype(x, text);
+        return;
+    }
+    _dictionary* const record = new_record();
+    if (!record)
+        return;
+    dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
+    if (names_subpatcher(name) || !ui_class(patcher_of(x), name))
+        copy_looks(x, record);
+    const auto substitute = substitutions().find(name);
+    const bool substituted = substitute != substitutions().end();
+    dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
+    if (x->box.bogus && name == first_word(x)) // the class may be there now
+        jbogus_appendkept(&x->box, record);
+    _dictionary* const old = describe_old_object(x);
+    if (old)
+        "__newobj_old_object__"_sym->thing = old;
+    _dictionary* const patcher = wrap_box(record);
+    jbox_swapme(&x->box, patcher); // x is gone
+    object_free(patcher);
+    if (old) {
+        "__newobj_old_object__"_sym->thing = nullptr;
+        object_free(old);
+    }
+}
+
+static void jnewobj_pupdate(_jnewobj* x, void*) {
+    void* const text =
+        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
+    if (text && x->box.textfield)
+        object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
+    jnewobj_enter(x);
+}
+
+// Saving.
+
+static void append_messages(object* held, _dictionary* d, symbol* selector) {
+    const method save = zgetfn(held, selector);
+    binbuf* const messages = save ? binbuf_new() : nullptr;
+    if (!messages)
+        return;
+    save(held, messages);
+    dictionary_appendbinbuf(d, selector, messages);
+    object_free(messages);
+}
+
+static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
+    object* const held = x->box.firstin;
+    if (!held || (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x)))
+        return; // a file of its own holds an abstraction
+    append_messages(held, d, "save"_sym);
+    append_messages(held, d, "save2"_sym);
+    if (const method append = zgetfn(held, "appendtodictionary"_sym))
+        append(held, d);
+    jbox_appendobjectattributes(held, d, "save"_sym, 0, "saved_object_attributes"_sym);
+    jbox_appendobjectattributes(held, d, "frozen"_sym, 1, "frozen_object_attributes"_sym);
+    jbox_appendattrattributes(held, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
+}
+
+// Looks, and messages that the object answers.
+
+static void jnewobj_paint(_jnewobj* x, void* view) {
+    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    _rect rect;
+    if (!g || jbox_get_rect_for_view(x, view, &rect))
+        return;
+    double top = 4, bottom = 4;
+    textfield_get_textmargins(x->box.textfield, nullptr, &top, nullptr, &bottom);
+    const auto band = [](double margin) { return margin > 4 ? margin - 1 : margin; };
+    _jrgba fill = x->bgcolor, bands = x->box.color;
+    if (x->box.bogus) {
+        fill = bands = g_boguscolor;
+        jcolor_getcolor("object_bogus_color"_sym, &fill, &bands);
+    }
+    const auto paint = [g](const _jrgba& color, double y, double width, double height) {
+        jgraphics_set_source_jrgba(g, &color);
+        jgraphics_rectangle(g, 0, y, width, height);
+        jgraphics_fill(g);
+    };
+    paint(fill, 0, rect.width, rect.height);
+    paint(bands, 0, rect.width, band(top));
+    paint(bands, rect.height - band(bottom), rect.width, band(bottom));
+}
+
+static void jnewobj_postname(_jnewobj* x, symbol** name) {
+    symbol* const word = first_word(x);
+    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin) : word ? word : ps_;
+}
+
+static long jnewobj_noautolockunselected(_jnewobj* x) {
+    return !jbox_get_jboxview(&x->box);
+}
+
+static void jnewobj_mousedoubleclick(_jnewobj* x, void*, _pt point, long modifiers) {
+    object* const held = x->box.firstin;
+    if (!held)
+        return;
+    if (const method open = zgetfn(held, "dblclick"_sym))
+        open(held);
+    else if (const method click = zgetfn(held, "mousedoubleclick"_sym))
+        ((void (*)(void*, long, _pt))click)(held, modifiers, point);
+}
+
+static void jnewobj_objectspecific_enumerate(_jnewobj* x, long* count, char*** texts) {
+    if (x->box.firstin && zgetfn(x->box.firstin, "objectspecific_enumerate"_sym))
+        object_method(x->box.firstin, "objectspecific_enumerate"_sym, count, texts);
+}
+
+static void jnewobj_objectspecific_itemchosen(_jnewobj* x, long item) {
+    if (x->box.firstin && zgetfn(x->box.firstin, "objectspecific_itemchosen"_sym))
+        object_method(x->box.firstin, "objectspecific_itemchosen"_sym, item);
+}
+
+// Offered by objects that read dropped files: they get the name of each in a message.
+static void jnewobj_drag_newobj_message(_jnewobj* x, void* drag, long, void*, symbol* selector) {
+    const long count = selector ? jdrag_itemcount(drag) : 0;
+    for (long i = 0; i < count && x->box.firstin; ++i) {
+        atom name;
+        atom_setsym(&name, gensym(jdrag_getitemstring(drag, i, 0, 0)));
+        typedmess(x->box.firstin, selector, 1, &name);
+    }
+}
+
+static void* jnewobj_nothing() {
+    return nullptr;
+}
+
+// The class.
+
+static void describe(zubclass* c, const char* name, const char* key, symbol* type,
+                     const char* text) {
+    if (!class_attr_attr_get(c, gensym(name), gensym(key))) {
+        class_attr_addattr_parse(c, name, key, type, 0, text);
+        return;
+    }
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!atom_setparse(&count, &atoms, text)) {
+        class_attr_attr_setvalueof(c, gensym(name), gensym(key), count, atoms);
+        sysmem_freeptr(atoms);
+    }
+}
+
+// What boxes began with before they had the looks of today.
+static void add_legacydefault(zubclass* c, const char* name, const char* value) {
+    auto* table = (_hashtab*)class_extra_lookup(c, "legacydefaults"_sym);
+    if (!table) {
+        table = hashtab_new(0);
+        hashtab_flags(table, KFLAG_DATA);
+        class_extra_store(c, "legacydefaults"_sym, table);
+    }
+    hashtab_storesym(table, gensym(name), gensym(name));
+    describe(c, name, "legacydefault", "float64"_sym, value);
+}
+
+static void add_attributes(zubclass* c) {
+    class_addrow(c, {.name = "bgcolor",
+                     .type = "float64",
+                     .offset = offsetof(_jnewobj, bgcolor),
+                     .set = jgraphics_attr_setrgba,
+                     .size = 4,
+                     .category = "Color",
+                     .label = "Background Color",
+                     .style = "rgba",
+                     .marks = "paint save"});
+    class_addrow(c, {.name = "bordercolor",
+                     .type = "float64",
+                     .offset = offsetof(_jbox, color),
+                     .set = jgraphics_attr_setrgba,
+                     .size = 4,
+                     .marks = "nodefaultname invisible",
+                     .alias = "color"});
+    describe(c, "patching_rect", "default", "float64"_sym, "0. 0. 100. 0.");
+    describe(c, "color", "label", "symbol"_sym, "\"Border Color\"");
+    describe(c, "color", "msgattrname", "symbol"_sym, "bordercolor");
+    describe(c, "color", "preview", "symbol"_sym, "horizontal_lines");
+    describe(c, "textcolor", "preview", "symbol"_sym, "text_letter");
+    describe(c, "bgcolor", "preview", "symbol"_sym, "rect_fill");
+    class_attr_stylemap(c, "color", "accentcolor");
+    class_attr_stylemap(c, "textcolor", "textcolor_inverse");
+    for (const char* name :
+         {"color", "textcolor", "bgcolor", "fontname", "fontface", "fontsize", "textjustification"})
+        class_attr_setstyle(c, name);
+    add_legacydefault(c, "textcolor", "0. 0. 0. 1.");
+    add_legacydefault(c, "bgcolor", "1. 1. 1. 1.");
+}
+
+void jnewobj_initclass() {
+    zubclass* const c = class_new("newobj", (method)jnewobj_new, (method)jnewobj_free,
+                                  sizeof(_jnewobj), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
+                          boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
+    add_attributes(c);
+    const struct {
+        const char* name;
+        method function;
+    } direct[] = {
+        {"noautolockunselected", (method)jnewobj_noautolockunselected},
+        {"paint", (method)jnewobj_paint},
+        {"jsave", (method)jnewobj_jsave},
+        {"getimage", (method)jnewobj_nothing},
+        {"setimage", (method)jnewobj_nothing},
+        {"mousedoubleclick", (method)jnewobj_mousedoubleclick},
+        {"enter", (method)jnewobj_enter},
+        {"pupdate", (method)jnewobj_pupdate},
+        {"postname", (method)jnewobj_postname},
+        {"updatetextmargins", (method)jnewobj_settextmargins},
+        {"notify", (method)jbox_notify},
+        {"drag_newobj_message", (method)jnewobj_drag_newobj_message},
+        {"objectspecific_enumerate", (method)jnewobj_objectspecific_enumerate},
+        {"objectspecific_itemchosen", (method)jnewobj_objectspecific_itemchosen},
+    };
+    for (const auto& m : direct)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmethod(c, (method)jnewobj_nothing, "preset", 0);
+    jnewobj_addstandardtransforms(c);
+    class_register("box"_sym, c);
+    class_alias(c, "newex"_sym);
+    s_jnewobj_class = c;
+}

@@ -1,0 +1,970 @@
+#include "patcher/cords/jpatchline.h"
+
+#include "kernel/messaging/sends.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <functional>
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+zubclass* s_jpatchline_class;
+
+static object* shown_by(_jbox* box) {
+    return box ? (object*)jbox_get_object(box) : nullptr;
+}
+
+static void tell(_jpatchline* line, symbol* what) {
+    jpatcher_linenotify(line->patcher, line, what);
+}
+
+static void tell_objects(_jpatchline* line, long type) {
+    object *source = shown_by(line->box1), *destination = shown_by(line->box2);
+    for (object* told : {source, destination})
+        if (const method update = zgetfn(told, "patchlineupdate"_sym))
+            update(told, line, (void*)type, source, (void*)line->outletnum, destination,
+                   (void*)line->inletnum);
+}
+
+void jpatchline_notifychanged(_jpatchline* line) {
+    jpatchline_freepath(line);
+    tell(line, "linechanged"_sym);
+}
+
+// --- The cords at each box: a patcher with thousands of them would be slow to edit if every box
+// that moves or goes had to ask them all.
+
+using numbered_lines = std::map<int64_t, _jpatchline*, std::greater<>>;
+static auto& s_lines_of = *new std::unordered_map<_jbox*, numbered_lines>;
+static int64_t s_newest;
+
+void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box) {
+    _jbox* before = std::exchange(end, box);
+    if (box)
+        s_lines_of[box][line->number] = line;
+    if (!before || before == line->box1 || before == line->box2)
+        return;
+    const auto found = s_lines_of.find(before);
+    if (found == s_lines_of.end())
+        return;
+    found->second.erase(line->number);
+    if (found->second.empty())
+        s_lines_of.erase(found);
+}
+
+void jbox_applytolines(_jbox* box, method fn, void* argument) {
+    for (int64_t number = INT64_MAX;;) {
+        const auto found = s_lines_of.find(box);
+        if (found == s_lines_of.end())
+            return;
+        const auto next = found->second.upper_bound(number);
+        if (next == found->second.end())
+            return;
+        number = next->first;
+        fn(next->second, argument);
+    }
+}
+
+// --- Order of sending
+
+static long s_delays;
+static auto& s_unsorted = *new std::unordered_map<_jpatchline*, bool>; // true: to be reported
+
+void jpatchline_sortoutlet(_jpatchline* line, bool report) {
+    if (s_delays) {
+        s_unsorted[line] |= report;
+        return;
+    }
+    jbox_sort_outlet(line->box1, line->outlet);
+    if (report)
+        jpatchline_patchlineupdate(line, LINEUPDATE_ORDER);
+}
+
+void jpatchline_beginsort() {
+    ++s_delays;
+}
+
+void jpatchline_endsort() {
+    if (--s_delays)
+        return;
+    std::unordered_map<outlet*, std::vector<_jpatchline*>> lines_of;
+    for (const auto& [line, report] : s_unsorted)
+        if (line->outlet)
+            lines_of[line->outlet].push_back(line);
+    std::vector<std::pair<int64_t, _jpatchline*>> moved;
+    for (const auto& [from, lines] : lines_of) {
+        jbox_sort_outlet(lines[0]->box1, from);
+        std::unordered_map<void*, int64_t> places;
+        for (const dll* c = *outlet_connections(from); c; c = c->next)
+            places.insert({c->target, (int64_t)places.size()});
+        for (_jpatchline* line : lines) {
+            const auto found = places.find(line->inlet);
+            const int64_t place = found == places.end() ? -1 : found->second;
+            if (s_unsorted[line] && std::exchange(line->lastorder, place) != place)
+                moved.push_back({line->number, line});
+        }
+    }
+    std::sort(moved.begin(), moved.end(), std::greater<>());
+    for (const auto& [number, line] : moved)
+        if (s_unsorted.erase(line)) // else an object that heard of another cord freed it
+            tell_objects(line, LINEUPDATE_ORDER);
+    s_unsorted.clear();
+}
+
+// --- Types. The outlets of a subpatcher, and those of the inlet boxes in it, stand for the outlets
+// that are connected on their other side.
+
+static outlet* next_source(const dll* connection) {
+    auto* source = (outlet*)connection->function;
+    return source && is_outlet(source) ? source : nullptr;
+}
+
+static long index_of(const outlet* x) {
+    long index = 0;
+    for (const outlet* o = x->owner ? x->owner->outlets : nullptr; o && o != x; o = o->next)
+        ++index;
+    return index;
+}
+
+static outlet* find_source(outlet* x, std::vector<outlet*>& visited) {
+    if (!x->chained)
+        return x;
+    // A subpatcher may feed its own inlet.
+    if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
+        return nullptr;
+    visited.push_back(x);
+    for (const dll* c = x->chained->back_connections; c; c = c->next)
+        if (outlet* source = next_source(c))
+            if (outlet* found = find_source(source, visited))
+                return found;
+    return nullptr;
+}
+
+symbol* outlet_gets2(outlet* x, object** owner, long* index) {
+    if (!x)
+        return nullptr;
+    std::vector<outlet*> visited;
+    const outlet* source = find_source(x, visited);
+    if (!source)
+        return nullptr;
+    if (owner)
+        *owner = source->owner;
+    if (index)
+        *index = index_of(source);
+    return source->type;
+}
+
+void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* index, long anyn) {
+    std::vector<outlet*> visited;
+    while (x && x->chained) {
+        if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
+            return;
+        visited.push_back(x);
+        const dll* c = x->chained->back_connections;
+        for (long i = 0; c && i < n; ++i)
+            c = c->next;
+        while (c && !next_source(c))
+            c = c->next;
+        x = c ? next_source(c) : nullptr;
+        anyn = 1;
+    }
+    if (!x || (n && !anyn))
+        return;
+    if (owner)
+        *owner = x->owner;
+    if (type)
+        *type = x->type;
+    if (index)
+        *index = index_of(x);
+}
+
+// Calls fn(type) for each type that reaches the cord, until it answers true.
+template <class Function> static bool any_type(_jpatchline* line, Function fn) {
+    for (long n = 0;; ++n) {
+        object* owner = nullptr;
+        symbol* type = nullptr;
+        outlet_gets2_nth(line->outlet, n, &owner, &type, nullptr, 0);
+        if (!owner)
+            return false;
+        if (type && fn(type))
+            return true;
+    }
+}
+
+static symbol* inlet_type(const _jpatchline* line) {
+    return line->inlet && is_inlet(line->inlet) ? ((inlet*)line->inlet)->accepted : nullptr;
+}
+
+symbol* jpatchline_gettype(_jpatchline* line) {
+    return line->outlet ? outlet_gets2(line->outlet, nullptr, nullptr) : inlet_type(line);
+}
+
+long jpatchline_istype(_jpatchline* line, symbol* type) {
+    if (!line->outlet)
+        return inlet_type(line) == type;
+    return any_type(line, [=](symbol* t) { return t == type; });
+}
+
+void jpatchline_getchannels(_jpatchline* line, const char* name, long* count) {
+    object* source = shown_by(line->box1);
+    if (!source || !line->outlet || !count)
+        return;
+    const bool asked = any_type(line, [=](symbol* type) {
+        const method ask = zgetfn(source, gensym((std::string(type->name) + "_" + name).c_str()));
+        if (ask)
+            ask(source, (void*)line->outletnum, count);
+        return ask != nullptr;
+    });
+    if (!asked)
+        return;
+    if (*count == 0)
+        if (const method outputs = zgetfn(source, "multichanneloutputs"_sym))
+            *count = (long)outputs(source, (void*)line->outletnum);
+    if (*count == 0)
+        *count = 1;
+}
+
+static auto& s_paintmethods = *new std::unordered_map<symbol*, jpatchline_paintmethod>;
+
+void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
+                               double width1, double width2) {
+    s_paintmethods[gensym(type)] = {paint, width1, width2};
+}
+
+static void jpatchline_initpaintmethod(_jpatchline* line) {
+    symbol* type = jpatchline_gettype(line);
+    if (!type)
+        type = line->defpaintmethod;
+    const auto found = s_paintmethods.find(type);
+    line->paintmethod = found == s_paintmethods.end() ? nullptr : &found->second;
+}
+
+long jpatchline_ismultichannelsignal(_jpatchline* line) {
+    return line->paintmethod && line->paintmethod->paint == jpatchline_paint_multichannelsignal;
+}
+
+long jpatchline_issignaltype(_jpatchline* line) {
+    return jpatchline_ismultichannelsignal(line) ||
+           (line->paintmethod && line->paintmethod->paint == jpatchline_paint_signal);
+}
+
+// --- Connecting
+
+static void jpatchline_disableoutlet(_jpatchline* line) {
+    if (line->outlet && line->patcher->classnamespace == "krev"_sym)
+        outlet_enable(line->outlet, 0);
+}
+
+long jpatchline_patchlineupdate(_jpatchline* line, long type) {
+    if (!line->box1 || !line->box2)
+        return KERR_GENERIC;
+    if (type == LINEUPDATE_ORDER && line->outlet) {
+        const long order = outlet_getorder(line->outlet, line->inlet);
+        if (std::exchange(line->lastorder, order) == order)
+            return KERR_NONE;
+    }
+    tell_objects(line, type);
+    if (type == LINEUPDATE_CONNECTED)
+        tell(line, "lineconnected"_sym);
+    else if (type == LINEUPDATE_DISCONNECTED)
+        tell(line, "linedisconnected"_sym);
+    return KERR_NONE;
+}
+
+long jpatchline_plugin(_jpatchline* line) {
+    if (!line->box1 || !line->box2)
+        return KERR_GENERIC;
+    line->outlet = nullptr;
+    line->inlet = nullptr;
+    outlet* from = jbox_getoutlet(line->box1, line->outletnum);
+    if (!from && jbox_get_bogus(line->box1))
+        from = jbogus_makeoutlet(line->box1, line->outletnum);
+    void* to = jbox_getinlet(line->box2, line->inletnum);
+    if (!to && jbox_get_bogus(line->box2))
+        to = jbogus_makeinlet(line->box2, line->inletnum);
+    if (!from || !to)
+        return KERR_GENERIC;
+    if (!line->disabled && outlet_add(from, to)) {
+        object_error(shown_by(line->box1),
+                     g_upcalls.format_tr("error connecting outlet %d to %s inlet %d"),
+                     (int)line->outletnum + 1, object_classname(shown_by(line->box2))->name,
+                     (int)line->inletnum + 1);
+        return KERR_GENERIC;
+    }
+    line->connected = 1;
+    line->outlet = from;
+    line->inlet = (object*)to;
+    if (line->wiretap_flags)
+        jpatchline_addwiretap(line, line->wiretap_id, line->wiretap_flags);
+    jpatchline_initpaintmethod(line);
+    jpatchline_disableoutlet(line);
+    jpatchline_sortoutlet(line, false);
+    jpatchline_straightenends(line);
+    jpatchline_notifychanged(line);
+    jpatchline_patchlineupdate(line, LINEUPDATE_CONNECTED);
+    line->connectserial = (int64_t)from->message_count;
+    return KERR_NONE;
+}
+
+long jpatchline_unplug(_jpatchline* line) {
+    if (line->outlet)
+        outlet_cache_clearprobe(line->outlet, line); // returns when no message is on its way here
+    if (line->outlet && line->inlet) {
+        line->connected = 0;
+        jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
+        if (!line->disabled)
+            outlet_rm(line->outlet, line->inlet);
+        line->outlet = nullptr;
+        line->inlet = nullptr;
+    }
+    jpatchline_notifychanged(line);
+    return KERR_NONE;
+}
+
+long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long index,
+                                            long milliseconds) {
+    if (line->connected) {
+        error("jpatchline_completeconnection: connection already completed.");
+        return KERR_GENERIC;
+    }
+    _pt loose{};
+    const bool movesend = box && line->box1, movesstart = box && !line->box1;
+    if (movesend) {
+        jpatchline_getendpoint(line, &loose.x, &loose.y);
+        jpatchline_removesegment(line, -1);
+        jpatchline_setbox(line, line->box2, box);
+        line->inletnum = index;
+    } else if (movesstart) {
+        jpatchline_getstartpoint(line, &loose.x, &loose.y);
+        jpatchline_removesegment(line, 0);
+        jpatchline_setbox(line, line->box1, box);
+        line->outletnum = index;
+    }
+    if (!line->box1 || !line->box2) {
+        error("jpatchline_completeeconnection: not enough information.");
+        return KERR_GENERIC;
+    }
+    if (!jbox_getinlet(line->box2, line->inletnum) && !jbox_get_bogus(line->box2)) {
+        object_error(line->box2, "%s",
+                     g_upcalls.str_tr("patchcord inlet out of range: deleting patchcord"));
+        return KERR_GENERIC;
+    }
+    const long result = jpatchline_plugin(line);
+    if (!milliseconds) {
+        jpatchline_cancelanimations(line);
+        return result;
+    }
+    jpatchline_wiggle(line, milliseconds);
+    if (_jpatchline_animation* animation = line->animation) {
+        animation->from = loose;
+        animation->moveend = movesend;
+        animation->movestart = movesstart;
+        _pt place = loose;
+        if (movesend)
+            jpatchline_getendpoint(line, &place.x, &place.y);
+        else if (movesstart)
+            jpatchline_getstartpoint(line, &place.x, &place.y);
+        const double dx = place.x - loose.x, dy = place.y - loose.y;
+        animation->split = dx * dx + dy * dy > 100 ? 0.25 : 0;
+    }
+    return result;
+}
+
+long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index) {
+    const eventcontext* context = eventcontext_get();
+    const bool gesture = context && context->eventclass == EVENTCONTEXT_UI;
+    return jpatchline_completeconnection_animated(
+        line, box, index, gesture ? g_upcalls.preferences_getlong("wiggletime") : 0);
+}
+
+// `get` is the box's function for its n-th port.
+template <class Get>
+static void update_number(_jpatchline* line, _jbox* box, const void* port, int64_t* number,
+                          long notify, const char* message, Get get) {
+    if (!line->connected || !box)
+        return;
+    long n = 0;
+    const void* found;
+    while ((found = get(box, n)) && found != port)
+        ++n;
+    if (!found) {
+        error("%s", message);
+        return;
+    }
+    *number = n;
+    if (notify)
+        jpatchline_notifychanged(line);
+}
+
+void jpatchline_updateinletnum(_jpatchline* line, long notify) {
+    update_number(line, line->box2, line->inlet, &line->inletnum, notify,
+                  "jpatchline_updateinletnum: inlet not found", jbox_getinlet);
+}
+
+void jpatchline_updateoutletnum(_jpatchline* line, long notify) {
+    update_number(line, line->box1, line->outlet, &line->outletnum, notify,
+                  "jpatchline_updateoutletnum: outlet not found", jbox_getoutlet);
+}
+
+static long set_disabled(_jpatchline* line, void*, long count, atom* atoms) {
+    const bool on = count > 0 && atom_getlong(atoms);
+    if (on == (line->disabled != 0))
+        return KERR_NONE;
+    const bool plugged = line->outlet && line->inlet;
+    // Another cord may have taken the connection, which must not go with this one later.
+    if (!on && plugged && outlet_add(line->outlet, line->inlet))
+        return KERR_GENERIC;
+    line->disabled = on;
+    if (on && plugged) {
+        outlet_rm(line->outlet, line->inlet);
+    } else if (!on && plugged) {
+        jpatchline_sortoutlet(line, false); // it came in front of the others
+    } else if (!on) {
+        jpatchline_plugin(line);
+    }
+    if (outlet* from = jbox_getoutlet(line->box1, line->outletnum))
+        outlet_notify(from);
+    tell(line, "linechanged"_sym);
+    return KERR_NONE;
+}
+
+// --- Files
+
+void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d) {
+    dictionary_appendlong(d, "watchpoint_id"_sym, line->wiretap_id);
+    dictionary_appendlong(d, "watchpoint_flags"_sym, line->wiretap_flags);
+}
+
+void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
+    if (!line->box1 || !line->box2)
+        return;
+    atom end[2];
+    atom_setsym(end, line->box1->id);
+    atom_setlong(end + 1, line->outletnum);
+    dictionary_appendatoms(d, "source"_sym, 2, end);
+    atom_setsym(end, line->box2->id);
+    atom_setlong(end + 1, line->inletnum);
+    dictionary_appendatoms(d, "destination"_sym, 2, end);
+    if (line->hidden)
+        dictionary_appendlong(d, "hidden"_sym, 1);
+    if (line->customcolor) {
+        atom color[4];
+        jrgba_to_atoms(&line->patchlinecolor, color);
+        dictionary_appendatoms(d, "color"_sym, 4, color);
+    }
+    if (line->trail->count) {
+        std::vector<atom> points((size_t)line->trail->count * 2);
+        for (int64_t i = 0; i < line->trail->count; ++i) {
+            atom_setfloat(&points[2 * i], line->trail->points[i].x);
+            atom_setfloat(&points[2 * i + 1], line->trail->points[i].y);
+        }
+        dictionary_appendatoms(d, "midpoints"_sym, (long)points.size(), points.data());
+    }
+    if (line->wiretap || line->wiretap_flags)
+        jpatchline_appendwiretap(line, d);
+    if (line->disabled)
+        dictionary_appendlong(d, "disabled"_sym, 1);
+    if (line->outlet && outlet_hasmultipleconnections(line->outlet)) {
+        const long order = outlet_getorder(line->outlet, line->inlet);
+        if (order >= 0)
+            dictionary_appendlong(d, "order"_sym, order);
+    }
+    jpatchline_appendkeptentries(line, d);
+}
+
+// --- Life
+
+namespace {
+struct lineend {
+    _jbox* box = nullptr;
+    long index = -1;
+};
+} // namespace
+
+// Only code names a box by its pointer; files and the clipboard give an id or a name.
+static lineend jpatchline_initboxandindex(_jpatcher* patcher, long argc, const atom* argv,
+                                          bool fromdictionary) {
+    if (argc < 2)
+        return {};
+    lineend end{nullptr, (long)atom_getlong(argv + 1)};
+    if (argv->type == ATYPE_SYM) {
+        symbol* id = jpatcher_getnamechange(patcher, argv->value.as_sym);
+        end.box = jpatcher_getboxfromid(patcher, id);
+        if (!end.box)
+            end.box = jpatcher_getnamedbox(patcher, id);
+    } else if (argv->type == ATYPE_OBJ && !fromdictionary) {
+        end.box = (_jbox*)argv->value.as_obj;
+    }
+    return end;
+}
+
+static lineend end_in(_dictionary* d, symbol* key, _jpatcher* patcher) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, key, &count, &atoms))
+        return {};
+    return jpatchline_initboxandindex(patcher, count, atoms, true);
+}
+
+static void apply_dictionary(_jpatchline* line, _dictionary* d) {
+    const std::pair<symbol*, symbol*> keys[] = {
+        {"hidden"_sym, "hidden"_sym},
+        {"color"_sym, "patchlinecolor"_sym},
+        {"midpoints"_sym, "midpoints"_sym},
+    };
+    for (const auto& [key, attribute] : keys)
+        if (dictionary_hasentry(d, key))
+            dictionary_getattribute(d, key, attribute, line);
+}
+
+static void* jpatchline_new(symbol*, long argc, atom* argv) {
+    if (argc < 1 || !argv)
+        return nullptr;
+    auto* patcher = (_jpatcher*)atom_getobjclass(argv, "jpatcher"_sym);
+    if (!patcher) {
+        error("jpatchline_new: missing patcher");
+        return nullptr;
+    }
+    auto* d = argc > 1 ? (_dictionary*)atom_getobjclass(argv + 1, "dictionary"_sym) : nullptr;
+    lineend start, end;
+    if (d) {
+        start = end_in(d, "source"_sym, patcher);
+        end = end_in(d, "destination"_sym, patcher);
+    } else {
+        start = jpatchline_initboxandindex(patcher, argc - 1, argv + 1, false);
+        end = jpatchline_initboxandindex(patcher, argc - 3, argv + 3, false);
+    }
+    if (start.box && !jbox_get_bogus(start.box) && start.index >= jbox_numoutlets(start.box))
+        object_error(start.box, "%s",
+                     g_upcalls.str_tr("patchcord outlet out of range: deleting patchcord"));
+    if (d && (!start.box || !end.box)) // only a cord that is being drawn may be loose
+        return nullptr;
+    if ((!start.box && !end.box) || (start.box && start.index < 0) || (end.box && end.index < 0))
+        return nullptr;
+
+    auto* line = (_jpatchline*)object_alloc(s_jpatchline_class);
+    if (!line)
+        return nullptr;
+    line->patcher = patcher;
+    if (jpatchline_alloctrail(line, 0)) {
+        object_free(line);
+        return nullptr;
+    }
+    line->number = ++s_newest;
+    jpatchline_setbox(line, line->box1, start.box);
+    jpatchline_setbox(line, line->box2, end.box);
+    line->outletnum = start.index;
+    line->inletnum = end.index;
+    if (start.box)
+        line->outlet = jbox_getoutlet(start.box, start.index);
+    if (end.box)
+        line->inlet = (object*)jbox_getinlet(end.box, end.index);
+    line->straightthresh = 6;
+    line->lastorder = -1;
+    line->patchlinecolor = patcher->default_plcolor;
+    long disabled = 0; // never connects, so another cord may lie between the same ports
+    if (d && !dictionary_getlong(d, "disabled"_sym, &disabled))
+        line->disabled = disabled != 0;
+    jpatchline_disableoutlet(line);
+    if (start.box && end.box && jpatchline_completeconnection(line, nullptr, 0)) {
+        object_free(line);
+        return nullptr;
+    }
+    if (d) {
+        apply_dictionary(line, d);
+        jpatchline_keepentries(line, d);
+    }
+    jpatchline_initpaintmethod(line);
+    jpatcher_linkline(patcher, line);
+    tell(line, "newobject"_sym);
+    long id, flags;
+    if (d && !dictionary_getlong(d, "watchpoint_id"_sym, &id) &&
+        !dictionary_getlong(d, "watchpoint_flags"_sym, &flags))
+        jpatchline_addwiretap(line, id, flags);
+    if (line->outlet)
+        line->connectserial = (int64_t)line->outlet->message_count;
+    return line;
+}
+
+static void jpatchline_free(_jpatchline* line) {
+    if (!line->trail) // never began
+        return;
+    jpatchline_cancelanimations(line);
+    if (line->outlet)
+        outlet_cache_clearprobe(line->outlet, line);
+    if (line->connected && line->box1 && line->box2) {
+        if (std::exchange(line->probing, 0))
+            jpatchline_endprobe(line);
+        jpatchline_unplug(line);
+    }
+    tell(line, "free"_sym);
+    jpatcher_unlinkline(line->patcher, line);
+    jpatchline_setbox(line, line->box1, nullptr);
+    jpatchline_setbox(line, line->box2, nullptr);
+    s_unsorted.erase(line);
+    sysmem_freeptr(std::exchange(line->trail, nullptr));
+    jpatchline_freepath(line);
+    jgraphics_destroy(std::exchange(line->graphics, nullptr));
+    if (object* wiretap = std::exchange(line->wiretap, nullptr))
+        object_free(wiretap);
+}
+
+static void* jpatchline_notify(_jpatchline* line, symbol*, symbol* message, void* sender,
+                               void* data) {
+    if (message == "attr_modified"_sym && data && (sender == line || sender == line->wiretap) &&
+        object_method(data, "getname"_sym) == "lastmessage"_sym)
+        tell(line, "watchpoint_gotmessage"_sym);
+    return nullptr;
+}
+
+// --- Colours
+
+void jpatchline_getpatchlinecolor(_jpatchline* line, _jrgba* color) {
+    *color = line->customcolor ? line->patchlinecolor : line->patcher->default_plcolor;
+}
+
+void jpatchline_setcolor(_jpatchline* line, const _jrgba* color) {
+    line->patchlinecolor = *color;
+    line->customcolor = !jrgba_compare(color, &line->patcher->default_plcolor);
+    tell(line, "color"_sym);
+}
+
+static long jpatchline_defaultattr(_jpatchline* line, symbol*) {
+    return !line->customcolor;
+}
+
+static void jpatchline_setdefaultattr(_jpatchline* line, symbol*, long isdefault, long redraw) {
+    line->customcolor = !isdefault;
+    if (redraw)
+        jpatchline_notifychanged(line);
+}
+
+_dictionary* jpatchline_getformatting(_jpatchline* line) {
+    _dictionary* d = dictionary_new();
+    if (!d)
+        return nullptr;
+    if (line->customcolor) {
+        atom color[4];
+        jrgba_to_atoms(&line->patchlinecolor, color);
+        dictionary_appendatoms(d, "patchlinecolor"_sym, 4, color);
+    }
+    dictionary_appendlong(d, "disabled"_sym, line->disabled);
+    dictionary_appendlong(d, "hidden"_sym, line->hidden);
+    return d;
+}
+
+void jpatchline_applyformatting(_jpatchline* line, _dictionary* formatting) {
+    for (symbol* name : {"patchlinecolor"_sym, "hidden"_sym, "disabled"_sym})
+        if (dictionary_hasentry(formatting, name))
+            dictionary_getattribute(formatting, name, name, line);
+}
+
+// --- Attributes
+
+static long refuse(void*, void*, long, atom*) {
+    return KERR_GENERIC;
+}
+
+static long give_color(const _jrgba& color, long* count, atom** atoms) {
+    return give_atoms(4, count, atoms, [&](atom* to) { jrgba_to_atoms(&color, to); });
+}
+
+static long give_points(const std::vector<_pt>& points, long* count, atom** atoms) {
+    constexpr size_t most = 512; // 1024 values
+    const size_t n = std::min(points.size(), most);
+    return give_atoms((long)n * 2, count, atoms, [&](atom* to) {
+        for (size_t i = 0; i < n; ++i) {
+            atom_setfloat(to + 2 * i, points[i].x);
+            atom_setfloat(to + 2 * i + 1, points[i].y);
+        }
+    });
+}
+
+template <long (*get)(_jpatchline*, double*, double*)>
+static long get_point(_jpatchline* line, void*, long* count, atom** atoms) {
+    _pt p;
+    if (get(line, &p.x, &p.y))
+        return KERR_GENERIC;
+    return give_points({p}, count, atoms);
+}
+
+static std::vector<_pt> midpoints(const _jpatchline* line) {
+    return {line->trail->points, line->trail->points + line->trail->count};
+}
+
+static long get_midpoints(_jpatchline* line, void*, long* count, atom** atoms) {
+    return give_points(midpoints(line), count, atoms);
+}
+
+static long set_midpoints(_jpatchline* line, void*, long count, atom* atoms) {
+    return jpatchline_settrail(line, count, atoms);
+}
+
+static long get_allpoints(_jpatchline* line, void*, long* count, atom** atoms) {
+    std::vector<_pt> points = midpoints(line);
+    _pt p;
+    if (line->box1 && !jpatchline_getstartpoint(line, &p.x, &p.y))
+        points.insert(points.begin(), p);
+    if (line->box2 && !jpatchline_getendpoint(line, &p.x, &p.y))
+        points.push_back(p);
+    return give_points(points, count, atoms);
+}
+
+static long give_long(long value, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [=](atom* to) { atom_setlong(to, value); });
+}
+
+static long get_nummidpoints(_jpatchline* line, void*, long* count, atom** atoms) {
+    return give_long(line->trail->count, count, atoms);
+}
+
+static long get_pending(_jpatchline* line, void*, long* count, atom** atoms) {
+    return give_long(!line->box2, count, atoms);
+}
+
+static long set_hidden(_jpatchline* line, void*, long count, atom* atoms) {
+    line->hidden = count > 0 && atom_getlong(atoms);
+    tell(line, "hidden"_sym);
+    return KERR_NONE;
+}
+
+static long get_patchlinecolor(_jpatchline* line, void*, long* count, atom** atoms) {
+    _jrgba color{};
+    jpatchline_getpatchlinecolor(line, &color);
+    return give_color(color, count, atoms);
+}
+
+static long set_patchlinecolor(_jpatchline* line, void*, long count, atom* atoms) {
+    if (count < 3)
+        return KERR_GENERIC;
+    _jrgba color{};
+    atoms_to_jrgba(count, atoms, &color);
+    jpatchline_setcolor(line, &color);
+    return KERR_NONE;
+}
+
+static long get_paintcolor(_jpatchline* line, void*, long* count, atom** atoms) {
+    _jrgba color{};
+    if (line->customcolor || !jpatchline_issignaltype(line))
+        jpatchline_getpatchlinecolor(line, &color);
+    else
+        jpatcher_getdefaultcolor(line->patcher,
+                                 jpatchline_ismultichannelsignal(line)
+                                     ? "default_multichannelplcolor"_sym
+                                     : "default_sigplcolor"_sym,
+                                 &color);
+    return give_color(color, count, atoms);
+}
+
+static long get_colorattrname(_jpatchline*, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [](atom* to) { atom_setsym(to, "patchlinecolor"_sym); });
+}
+
+static long get_nextline(_jpatchline* line, void*, long* count, atom** atoms) {
+    void* next = nullptr;
+    if (line->patcher->lines)
+        linklist_next(line->patcher->lines, line, &next);
+    return give_atoms(1, count, atoms, [=](atom* to) { atom_setobj(to, next); });
+}
+
+static long get_wiretap_info(_jpatchline* line, void*, long* count, atom** atoms) {
+    return give_atoms(2, count, atoms, [=](atom* to) {
+        atom_setlong(to, line->wiretap_id);
+        atom_setlong(to + 1, line->wiretap_flags);
+    });
+}
+
+static long set_wiretap_info(_jpatchline* line, void*, long count, atom* atoms) {
+    if (count < 2)
+        return KERR_GENERIC;
+    const long id = atom_getlong(atoms), flags = atom_getlong(atoms + 1);
+    if (id || flags)
+        jpatchline_addwiretap(line, id, flags);
+    else
+        jpatchline_removewiretap(line);
+    return KERR_NONE;
+}
+
+static long set_defpaintmethod(_jpatchline* line, void*, long count, atom* atoms) {
+    line->defpaintmethod = count > 0 ? atom_getsym(atoms) : nullptr;
+    jpatchline_initpaintmethod(line);
+    return KERR_NONE;
+}
+
+static long set_editactive(_jpatchline* line, void*, long count, atom* atoms) {
+    const int8_t on = count > 0 && atom_getlong(atoms);
+    if (std::exchange(line->editactive, on) != on)
+        tell(line, "color"_sym);
+    return KERR_NONE;
+}
+
+static long get_channels(_jpatchline* line, void*, long* count, atom** atoms) {
+    long channels = 1;
+    jpatchline_getchannels(line, "probechannels", &channels);
+    return give_long(channels, count, atoms);
+}
+
+#define FIELD(name) (long)offsetof(_jpatchline, name)
+
+// Read-only attributes have a setter that refuses: the kernel calls setters whatever the flags say.
+#define READONLY .flags = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET
+static const attributerow s_attributes[] = {
+    {.name = "startpoint",
+     .type = "float64",
+     READONLY,
+     .get = get_point<jpatchline_getstartpoint>,
+     .set = refuse},
+    {.name = "endpoint",
+     .type = "float64",
+     READONLY,
+     .get = get_point<jpatchline_getendpoint>,
+     .set = refuse},
+    {.name = "nummidpoints", .type = "long", READONLY, .get = get_nummidpoints, .set = refuse},
+    {.name = "midpoints", .type = "float64", .get = get_midpoints, .set = set_midpoints},
+    {.name = "allpoints", .type = "float64", READONLY, .get = get_allpoints, .set = refuse},
+    {.name = "box1", .type = "object", READONLY, .offset = FIELD(box1), .set = refuse},
+    {.name = "outletnum", .type = "long", READONLY, .offset = FIELD(outletnum), .set = refuse},
+    {.name = "box2", .type = "object", READONLY, .offset = FIELD(box2), .set = refuse},
+    {.name = "inletnum", .type = "long", READONLY, .offset = FIELD(inletnum), .set = refuse},
+    {.name = "pending", .type = "char", READONLY, .get = get_pending, .set = refuse},
+    {.name = "hidden", .type = "char", .offset = FIELD(hidden), .set = set_hidden},
+    {.name = "patchlinecolor",
+     .type = "float64",
+     .get = get_patchlinecolor,
+     .set = set_patchlinecolor,
+     .label = "Color",
+     .style = "rgba",
+     .marks = "defaultattr"},
+    {.name = "straightthresh", .type = "float64", .offset = FIELD(straightthresh)},
+    {.name = "straightstart", .type = "char", .offset = FIELD(straightstart)},
+    {.name = "straightend", .type = "char", .offset = FIELD(straightend)},
+    {.name = "nextline", .type = "object", READONLY, .get = get_nextline, .set = refuse},
+    {.name = "wiretap", .type = "object", READONLY, .offset = FIELD(wiretap), .set = refuse},
+    {.name = "wiretap_info", .type = "long", .get = get_wiretap_info, .set = set_wiretap_info},
+    {.name = "inlet", .type = "object", READONLY, .offset = FIELD(inlet), .set = refuse},
+    {.name = "outlet", .type = "object", READONLY, .offset = FIELD(outlet), .set = refuse},
+    {.name = "colorattrname", .type = "symbol", READONLY, .get = get_colorattrname, .set = refuse},
+    {.name = "disabled", .type = "char", .offset = FIELD(disabled), .set = set_disabled},
+    {.name = "defpaintmethod",
+     .type = "symbol",
+     .offset = FIELD(defpaintmethod),
+     .set = set_defpaintmethod},
+    {.name = "editactive", .type = "char", .offset = FIELD(editactive), .set = set_editactive},
+    {.name = "paintcolor", .type = "atom", READONLY, .get = get_paintcolor, .set = refuse},
+    {.name = "channels", .type = "atom", READONLY, .get = get_channels, .set = refuse},
+};
+#undef READONLY
+
+void jpatchline_initclass() {
+    jpatchline_addpaintmethod("signal", jpatchline_paint_signal, 3, 3);
+    jpatchline_addpaintmethod("vbl_matrix", jpatchline_paint_vbl_matrix, 3, 3);
+    jpatchline_addpaintmethod("vbl_gl_texture", jpatchline_paint_vbl_gl_texture, 3, 3);
+    jpatchline_addpaintmethod("multichannelsignal", jpatchline_paint_multichannelsignal, 3, 3);
+
+    zubclass* c = class_new("jpatchline", (method)jpatchline_new, (method)jpatchline_free,
+                            sizeof(_jpatchline), nullptr, ATYPE_GIMME, 0);
+    for (const attributerow& row : s_attributes)
+        class_addrow(c, row);
+#define METHOD(name, ...) class_addmethod(c, (method)jpatchline_##name, #name, __VA_ARGS__, 0)
+    METHOD(insertsegment, ATYPE_LONG, ATYPE_FLOAT, ATYPE_FLOAT);
+    METHOD(removesegment, ATYPE_LONG);
+    METHOD(completeconnection, ATYPE_OBJ, ATYPE_LONG);
+    METHOD(setmidpoint, ATYPE_LONG, ATYPE_FLOAT, ATYPE_FLOAT);
+    METHOD(offsetmidpoints, ATYPE_FLOAT, ATYPE_FLOAT);
+    METHOD(movesegment, ATYPE_GIMMEBACK);
+    METHOD(hittest, ATYPE_GIMMEBACK);
+    METHOD(straighten, ATYPE_GIMMEBACK);
+    class_addmethod(c, (method)jpatchline_lineup, "lineup", 0);
+    METHOD(appendtodictionary, ATYPE_CANT);
+    METHOD(getbounds, ATYPE_CANT);
+    METHOD(paint, ATYPE_CANT);
+    METHOD(notify, ATYPE_CANT);
+    METHOD(defaultattr, ATYPE_CANT);
+    METHOD(setdefaultattr, ATYPE_CANT);
+#undef METHOD
+    class_register("nobox"_sym, c);
+    s_jpatchline_class = c;
+    preferences_define("patchline_curved", "long", "Curved Patch Cords", "onoff", "Patching", 0,
+                       (method)jpatchline_attrget_patchline_curved,
+                       (method)jpatchline_attrset_patchline_curved, 0);
+}
+
+// --- Single attributes
+
+static long get_point(void* line, symbol* name, double* x, double* y) {
+    _pt point;
+    if (!line || object_attr_getpt(line, name, &point))
+        return KERR_GENERIC;
+    if (x)
+        *x = point.x;
+    if (y)
+        *y = point.y;
+    return KERR_NONE;
+}
+
+long jpatchline_get_startpoint(void* line, double* x, double* y) {
+    return get_point(line, "startpoint"_sym, x, y);
+}
+
+long jpatchline_get_endpoint(void* line, double* x, double* y) {
+    return get_point(line, "endpoint"_sym, x, y);
+}
+
+long jpatchline_get_color(void* line, _jrgba* color) {
+    return object_attr_getcolor(line, "patchlinecolor"_sym, color);
+}
+
+long jpatchline_set_color(void* line, const _jrgba* color) {
+    return object_attr_setcolor(line, "patchlinecolor"_sym, color);
+}
+
+#define GET(type, function, kind, attribute)                                                       \
+    type function(void* x) {                                                                       \
+        return (type)object_attr_get##kind(x, attribute##_sym);                                    \
+    }
+#define SET(type, function, kind, attribute)                                                       \
+    long function(void* x, type value) {                                                           \
+        return object_attr_set##kind(x, attribute##_sym, value);                                   \
+    }
+GET(long, jpatchline_get_nummidpoints, long, "nummidpoints")
+GET(char, jpatchline_get_pending, char, "pending")
+GET(char, jpatchline_get_hidden, char, "hidden")
+SET(char, jpatchline_set_hidden, char, "hidden")
+GET(_jbox*, jpatchline_get_box1, obj, "box1")
+GET(long, jpatchline_get_outletnum, long, "outletnum")
+GET(_jbox*, jpatchline_get_box2, obj, "box2")
+GET(long, jpatchline_get_inletnum, long, "inletnum")
+GET(double, jpatchline_get_straightthresh, float, "straightthresh")
+SET(double, jpatchline_set_straightthresh, float, "straightthresh")
+GET(char, jpatchline_get_straightstart, char, "straightstart")
+SET(char, jpatchline_set_straightstart, char, "straightstart")
+GET(char, jpatchline_get_straightend, char, "straightend")
+SET(char, jpatchline_set_straightend, char, "straightend")
+GET(_jpatchline*, jpatchline_get_nextline, obj, "nextline")
+GET(object*, jpatchline_get_wiretap, obj, "wiretap")
+GET(long, wiretap_get_id, long, "id")
+GET(long, wiretap_get_flags, long, "flags")
+SET(long, wiretap_set_flags, long, "flags")
+#undef GET
+#undef SET

@@ -1,0 +1,621 @@
+#include "patcher/defaults/defaults.h"
+
+#include "files/filetags.h"
+#include "files/preferencefolder.h"
+#include "kernel/attributes/attributes.h"
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
+#include "patcher/attributevalue.h"
+#include "patcher/pending.h"
+#include "zub/atomlist.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
+#include "zub/format.h"
+#include "zub/hashtab.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/preferences.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+using atomlist = std::vector<atom>;
+
+namespace {
+
+struct change {
+    atomlist before, after;
+};
+
+// By class name and attribute name.
+using place = std::pair<symbol*, symbol*>;
+
+struct store {
+    std::map<place, void*> definitions; // attributes of the object
+    std::map<place, change> changes;    // while they are collected
+    bool collecting = false;
+};
+
+struct defaults {
+    object ob;
+    void* obex;
+    store* data;
+};
+
+} // namespace
+
+static zubclass* s_defaults_class;
+static bool s_changed; // the user's own defaults, since the program started
+
+static store& store_of(void* x) {
+    return *((defaults*)x)->data;
+}
+
+symbol* defaults_sym(symbol* classname, symbol* attrname) {
+    return gensym((std::string(classname->name) + "_" + attrname->name).c_str());
+}
+
+static atomlist value_of(void* x, symbol* name) {
+    const AttributeValue value(x, name);
+    return atomlist(value.atoms, value.atoms + value.count);
+}
+
+static bool same(const atomlist& a, const atomlist& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](const atom& p, const atom& q) { return atom_equal(&p, &q); });
+}
+
+// From the value before the first change to the one after the last.
+static void defaults_update_transaction_record(void* x, const t_defaultvaluechange* c) {
+    const atomlist after(c->atoms, c->atoms + c->count);
+    const auto [known, fresh] = store_of(x).changes.try_emplace(
+        {c->classname, c->attrname}, change{{c->previous, c->previous + c->previouscount}, after});
+    if (!fresh)
+        known->second.after = after;
+}
+
+// Definitions.
+
+static long defaults_attr_get(void*, void* definition, long* count, atom** atoms) {
+    const atomlist value = value_of(definition, "value"_sym);
+    if (value.empty())
+        return KERR_GENERIC;
+    return give_atoms((long)value.size(), count, atoms,
+                      [&](atom* a) { std::copy_n(value.begin(), *count, a); });
+}
+
+// Listeners hear of the change first, and can still read the value that was.
+static long defaults_attr_set(void* x, void* definition, long count, atom* atoms) {
+    atomlist before = value_of(definition, "value"_sym);
+    if (before.empty() || count < 1)
+        return 0;
+    atomlist after(atoms, atoms + count);
+    t_defaultvaluechange message{x,
+                                 (long)before.size(),
+                                 before.data(),
+                                 object_attr_getsym(definition, "attrname"_sym),
+                                 object_attr_getsym(definition, "classname"_sym),
+                                 count,
+                                 after.data(),
+                                 ((_attr*)definition)->name};
+    if (store_of(x).collecting)
+        defaults_update_transaction_record(x, &message);
+    else
+        object_notify(x, "defaultvaluechanged"_sym, &message);
+    object_attr_setvalueof(definition, "value"_sym, count, after.data());
+    s_changed |= x == "defs"_sym->thing;
+    return 0;
+}
+
+static symbol* category_of(symbol* classname) {
+    return classname == "jpatcher"_sym ? "Patcher"_sym : classname;
+}
+
+static void describe(void* definition, const char* key, symbol* value) {
+    atom a;
+    atom_setsym(&a, value ? value : ps_);
+    object_addattr_atoms(definition, key, "symbol"_sym, 0, 1, &a);
+}
+
+static void* define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
+                    symbol* category, const atomlist& enumvals, atomlist value) {
+    symbol* const name = defaults_sym(classname, attrname);
+    void* const definition = attribute_new(name->name, "atom"_sym, 0, (method)defaults_attr_get,
+                                           (method)defaults_attr_set);
+    if (!definition)
+        return nullptr;
+    object_addattr_atoms(definition, "value", "atom"_sym, 0, (long)value.size(), value.data());
+    describe(definition, "label", label && label != ps_ ? g_upcalls.gensym_tr(label->name) : ps_);
+    describe(definition, "style", style);
+    describe(definition, "classname", classname);
+    describe(definition, "attrname", attrname);
+    if (!enumvals.empty())
+        object_addattr_atoms(definition, "enumvals", "atom"_sym, 0, (long)enumvals.size(),
+                             (atom*)enumvals.data());
+    category = category_of(category && category != ps_ ? category : classname);
+    describe(definition, "category", category);
+    if (category == "Patcher"_sym)
+        object_addattr_parse(definition, "category_first", "long"_sym, 0, "1");
+    dictionary_appendatoms(dictionary_prototypefromclass(s_defaults_class), name,
+                           (long)value.size(), value.data());
+    return definition;
+}
+
+void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol* style,
+                      symbol* category, long enumcount, atom* enumvals, atom* value) {
+    defaults_getinstance();
+    atomlist values{*value};
+    if (atomisatomarray(value)) {
+        auto* const list = (_atomarray*)value->value.as_obj;
+        values.assign(list->av, list->av + list->ac);
+    }
+    return define(classname, attrname, label, style, category,
+                  enumvals ? atomlist(enumvals, enumvals + enumcount) : atomlist(), values);
+}
+
+void defaults_class_addattr(void* x, symbol* classname, void* definition) {
+    if (!x || !classname || !definition)
+        return;
+    store_of(x).definitions[{classname, object_attr_getsym(definition, "attrname"_sym)}] =
+        definition;
+    object_addattr(x, definition);
+}
+
+void* defaults_class_attr_get(void* x, symbol* classname, symbol* attrname) {
+    if (!x || !classname || !attrname)
+        return nullptr;
+    const auto& definitions = store_of(x).definitions;
+    const auto found = definitions.find({classname, attrname});
+    return found == definitions.end() ? nullptr : found->second;
+}
+
+static atomlist prototype_value(zubclass* c, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(dictionary_prototypefromclass(c), name, &count, &atoms))
+        return {};
+    return {atoms, atoms + count};
+}
+
+static void* defaults_fromclass(zubclass* c, symbol* name) {
+    void* const attribute = class_attr_get(c, name);
+    atomlist value = prototype_value(c, name);
+    if (value.empty())
+        atom_setlong(&value.emplace_back(), 0);
+    if (!attribute)
+        return define(c->name, name, ps_, ps_, ps_, {}, value);
+    if (object_attr_getlong(attribute, "nodefaultname"_sym))
+        return nullptr;
+    return define(c->name, name, object_attr_getsym(attribute, "label"_sym),
+                  object_attr_getsym(attribute, "style"_sym), c->name,
+                  value_of(attribute, "enumvals"_sym), value);
+}
+
+// A definition that came from a file before the class was there.
+static void defaults_update(void* definition, zubclass* c, void* attribute, symbol* name) {
+    symbol* const label = object_attr_getsym(definition, "label"_sym);
+    symbol* const classlabel = object_attr_getsym(attribute, "label"_sym);
+    if ((!label || label == ps_) && classlabel)
+        object_attr_setsym(
+            definition, "label"_sym,
+            gensym((std::string(classlabel->name) + " (" + c->name->name + ")").c_str()));
+    if (symbol* const style = object_attr_getsym(attribute, "style"_sym))
+        object_attr_setsym(definition, "style"_sym, style);
+    object_attr_setsym(definition, "category"_sym, category_of(c->name));
+    atomlist value = prototype_value(c, name);
+    if (!value.empty() && value.size() != value_of(definition, "value"_sym).size())
+        object_attr_setvalueof(definition, "value"_sym, (long)value.size(), value.data());
+}
+
+void defaults_register(zubclass* c, void* attribute) {
+    void* const x = defaults_getinstance();
+    symbol* const name = ((_attr*)attribute)->name;
+    if (void* const known = defaults_class_attr_get(x, c->name, name))
+        defaults_update(known, c, attribute, name);
+    else
+        defaults_class_addattr(x, c->name, defaults_fromclass(c, name));
+}
+
+static void* defaults_initnameddefault(void* x, symbol* classname, symbol* attrname) {
+    if (void* const known = defaults_class_attr_get(x, classname, attrname))
+        return known;
+    void* const shared = defaults_class_attr_get(defaults_getinstance(), classname, attrname);
+    void* const own = shared ? object_clone(shared) : nullptr;
+    defaults_class_addattr(x, classname, own);
+    return own;
+}
+
+// Values.
+
+static void* definition_for(void* x, symbol* name) {
+    symbol* const classname = object_classname(x);
+    void* own = nullptr;
+    object_obex_lookup(x, "defaults"_sym, &own);
+    if (!own) {
+        void* patcher = nullptr;
+        object_obex_lookup(x, common_sym(hash_P), &patcher);
+        if (patcher)
+            object_obex_lookup(patcher, "defaults"_sym, &own);
+    }
+    void* const definition = defaults_class_attr_get(own, classname, name);
+    return definition ? definition
+                      : defaults_class_attr_get(defaults_getinstance(), classname, name);
+}
+
+long defaults_attr_getvalueof(void* x, symbol* name, long* count, atom** atoms, char* allocated) {
+    void* const definition = x ? definition_for(x, name) : nullptr;
+    if (!definition || !count || !atoms || !allocated)
+        return KERR_GENERIC;
+    *count = 0;
+    *atoms = nullptr;
+    const long result = object_attr_getvalueof(definition, "value"_sym, count, atoms);
+    *allocated = *atoms != nullptr;
+    return result || !*atoms ? (long)KERR_GENERIC : (long)KERR_NONE;
+}
+
+long defaults_comparevalue(void* x, symbol* name) {
+    void* const definition = x ? definition_for(x, name) : nullptr;
+    if (!definition)
+        return 0;
+    const atomlist value = value_of(definition, "value"_sym);
+    return !value.empty() && AttributeValue(x, name).equals((long)value.size(), value.data());
+}
+
+static void apply(void* x, symbol* name, const atomlist& before, const atomlist& after) {
+    if (same(value_of(x, name), before))
+        object_attr_setvalueof(x, name, (long)after.size(), (atom*)after.data());
+}
+
+void defaults_setdefaultvalue(void* x, t_defaultvaluechange* c) {
+    if (x && c)
+        apply(x, c->attrname, {c->previous, c->previous + c->previouscount},
+              {c->atoms, c->atoms + c->count});
+}
+
+// Changes that are announced together.
+
+void defaults_update_transaction_begin(void* x) {
+    store_of(x).collecting = true;
+}
+
+long defaults_update_transaction_object_apply(void* x, void* target) {
+    symbol* const classname = object_classname(target);
+    for (const auto& [where, c] : store_of(x).changes)
+        if (where.first == classname)
+            apply(target, where.second, c.before, c.after);
+    return 0;
+}
+
+void defaults_update_transaction_end(void* x) {
+    object_notify(x, "defaultupdatetransaction"_sym, nullptr);
+    store_of(x).changes.clear();
+    store_of(x).collecting = false;
+}
+
+// Definitions from files: {"class": ..., "attr": ..., "default": ...}.
+
+void defaults_fromdictionary(void* x, _dictionary* d) {
+    symbol *classname = ps_, *attrname = ps_, *label = ps_, *style = ps_;
+    dictionary_getdefsym(d, "class"_sym, &classname, ps_);
+    dictionary_getdefsym(d, "attr"_sym, &attrname, ps_);
+    if (classname == ps_ || attrname == ps_)
+        return;
+    dictionary_getdefsym(d, "label"_sym, &label, ps_);
+    dictionary_getdefsym(d, "style"_sym, &style, ps_);
+    const auto list = [d](symbol* key) {
+        long count = 0;
+        atom* atoms = nullptr;
+        return dictionary_getatoms(d, key, &count, &atoms) ? atomlist()
+                                                           : atomlist(atoms, atoms + count);
+    };
+    atomlist value = list("default"_sym);
+    if (value.empty())
+        atom_setlong(&value.emplace_back(), 0);
+    if (!defaults_class_attr_get(x, classname, attrname))
+        defaults_class_addattr(
+            x, classname,
+            define(classname, attrname, label, style, classname, list("enumvals"_sym), value));
+}
+
+void defaults_defineall(void* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "definitions"_sym, &count, &atoms))
+        return;
+    for (long i = 0; i < count; ++i)
+        if (atomisdictionary(atoms + i))
+            defaults_fromdictionary(x, (_dictionary*)atoms[i].value.as_obj);
+}
+
+// The object.
+
+static void* defaults_new() {
+    auto* const x = (defaults*)object_alloc(s_defaults_class);
+    if (!x)
+        return nullptr;
+    x->data = new store;
+    return object_register("nobox"_sym, nullptr, x);
+}
+
+static void defaults_free(defaults* x) {
+    if ("defs"_sym->thing == x)
+        "defs"_sym->thing = nullptr;
+    delete x->data;
+}
+
+static long defaults_defaultdefaults(void* x, symbol*, long, atom*, atom*) {
+    const auto definitions = store_of(x).definitions;
+    for (const auto& [where, definition] : definitions) {
+        symbol* const name = ((_attr*)definition)->name;
+        atomlist value = prototype_value(s_defaults_class, name);
+        if (!value.empty())
+            object_attr_setvalueof(x, name, (long)value.size(), value.data());
+    }
+    return 0;
+}
+
+static void* defaults_createoverriddenprototype(void* x, zubclass* c) {
+    auto* const d = (_dictionary*)class_cloneprototype(c);
+    for (const auto& [where, definition] : store_of(x).definitions)
+        if (d && where.first == c->name) {
+            atomlist value = value_of(definition, "value"_sym);
+            dictionary_appendatoms(d, where.second, (long)value.size(), value.data());
+        }
+    return d;
+}
+
+static void* defaults_notify() {
+    return nullptr;
+}
+
+// What the window "Object Defaults" asks.
+
+static void* inspector_title() {
+    return g_upcalls.gensym_tr("Object Defaults");
+}
+
+static void inspector_color(void*, _jrgba* color) {
+    *color = {0.9, 0.9, 0.9, 1};
+}
+
+static void inspector_rect(void*, _rect* rect) {
+    rect->width = 500;
+    rect->height = 400;
+}
+
+static void* inspector_clueclass() {
+    return "defaults"_sym;
+}
+
+static long inspector_tabheight() {
+    return 30;
+}
+
+static const char* inspector_tabextras() {
+    return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1.";
+}
+
+static void* inspector_toolbarid() {
+    return "defaultswindow"_sym;
+}
+
+static void inspector_customize(void*, void* inspector) {
+    object_attr_setlong(inspector, "name_width"_sym, 240);
+}
+
+static void* inspector_getcommontabname() {
+    return g_upcalls.gensym_tr("Patcher");
+}
+
+static long is_common(void*, void* attribute) {
+    return object_attr_getsym(attribute, "category"_sym) == "Patcher"_sym;
+}
+
+static void* inspector_getcommontabfiltermethod() {
+    return (void*)is_common;
+}
+
+// Files: what packages define, and what the user chose.
+
+static constexpr char FILE_NAME[] = "defaults.zubdefaults";
+static _dictionary *s_file, *s_values;            // as they were restored
+static std::vector<t_pathid> s_definitionfolders; // of packages
+
+static void read_definitions(void* x, t_pathid folder) {
+    folderstate* const state = path_openfolder(folder);
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE];
+    while (state && path_foldernextfile(state, &type, name, 0)) {
+        _dictionary* d = nullptr;
+        // Packages arrive without the types of their files.
+        if ((type != filetype("JSON") && !std::string_view(name).ends_with(".zubdefines")) ||
+            dictionary_read(name, folder, &d) || !d)
+            continue;
+        defaults_defineall(x, d);
+        object_free(d);
+    }
+    if (state)
+        path_closefolder(state);
+}
+
+static void defaults_getdefinitions(void* x) {
+    s_definitionfolders.clear();
+    if (_linklist* folders = g_upcalls.packages_createsubpathlist("default-definitions", 0)) {
+        for (const linklistelem* e = folders->head; e; e = e->next)
+            s_definitionfolders.push_back((t_pathid)(intptr_t)e->thing);
+        object_free(folders);
+    }
+    for (const t_pathid folder : s_definitionfolders)
+        read_definitions(x, folder);
+}
+
+void defaults_startup() {
+    void* const x = defaults_getinstance();
+    defaults_getdefinitions(x);
+    if (const mobex* const extension = object_mobex_get(x); extension && extension->attributes)
+        hashtab_readonly(extension->attributes, 1); // only the main thread uses them
+    t_pathid folder = 0;
+    if (!preferences_path(nullptr, 1, &folder))
+        preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
+}
+
+void defaults_shutdown() {
+    t_pathid folder = 0;
+    if (void* const x = "defs"_sym->thing; x && s_changed && !preferences_path(nullptr, 1, &folder))
+        preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
+                             PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
+    if (s_file)
+        object_free(s_file);
+    s_file = s_values = nullptr;
+}
+
+// The definitions of a class, for a package to bring them.
+
+static _dictionary* describe_default(zubclass* c, void* attribute) {
+    _dictionary* const d =
+        value_of(attribute, "defaultname"_sym).empty() ? nullptr : dictionary_new();
+    if (!d)
+        return nullptr;
+    dictionary_appendattribute(d, "default"_sym, "defaultname"_sym, attribute);
+    dictionary_appendsym(d, "class"_sym, c->name);
+    dictionary_appendsym(d, "attr"_sym, ((_attr*)attribute)->name);
+    for (symbol* key : {"label"_sym, "style"_sym, "enumvals"_sym})
+        if (object_attr_get(attribute, key))
+            dictionary_appendattribute(d, key, key, attribute);
+    return d;
+}
+
+static atomlist describe_defaults(zubclass* c) {
+    std::map<std::string, void*> attributes; // in the same order each time
+    if (c->attributes)
+        hashtab_funall(
+            c->attributes,
+            (method) + [](_hashtab_entry* e, std::map<std::string, void*>* all) -> long {
+                (*all)[((symbol*)e->key)->name] = e->value;
+                return 0;
+            },
+            &attributes);
+    atomlist definitions;
+    for (const auto& [name, attribute] : attributes)
+        if (_dictionary* const d = describe_default(c, attribute))
+            atom_setobj(&definitions.emplace_back(), d);
+    return definitions;
+}
+
+static void defaults_dumpclass(void*, symbol* name, symbol* name_space) {
+    zubclass* const c =
+        class_findbyname(name_space && name_space != ps_ ? name_space : "box"_sym, name);
+    if (!c) {
+        error("defaults dump: unknown class %s", name->name);
+        return;
+    }
+    if (s_definitionfolders.empty()) // a package may have come
+        defaults_getdefinitions(defaults_getinstance());
+    if (s_definitionfolders.empty()) {
+        error("defaults dump: no default-definitions folder");
+        return;
+    }
+    atomlist definitions = describe_defaults(c);
+    _dictionary* const d = definitions.empty() ? nullptr : dictionary_new();
+    if (!d)
+        return;
+    dictionary_appendatoms(d, "definitions"_sym, (long)definitions.size(), definitions.data());
+    const std::string filename = std::string(c->name->name) + ".zubdefines";
+    dictionary_write(d, filename.c_str(), s_definitionfolders.front()); // says when it can't
+    object_free(d);
+}
+
+// Skins: sets of defaults that the user keeps under a name.
+
+static t_pathid skin_folder() {
+    static t_pathid folder;
+    if (!folder && nameinpath("default-settings", &folder))
+        folder = 0;
+    return folder;
+}
+
+static std::string skin_file(const char* name) {
+    return std::string(name) + ".zubdefaults";
+}
+
+static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
+    const t_pathid folder = argc > 0 && argv->type == ATYPE_SYM ? skin_folder() : 0;
+    _dictionary *file = nullptr, *values = nullptr;
+    if (folder)
+        preferences_restore(x, skin_file(argv->value.as_sym->name).c_str(), "defaults"_sym, folder,
+                            &file, &values);
+    if (file)
+        object_free(file);
+    return 0;
+}
+
+static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
+    const t_pathid folder = skin_folder();
+    const char* name = nullptr;
+    if (!folder ||
+        jdialog_showtext(g_upcalls.str_tr("Settings Filename"), "untitled", 0, &name) != 1 ||
+        !name || !*name)
+        return 0;
+    preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder, PREFERENCES_SAVE_ALL);
+    jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
+    return 0;
+}
+
+// The class.
+
+static void make_class() {
+    zubclass* const c = class_new("defaults", (method)defaults_new, (method)defaults_free,
+                                  sizeof(defaults), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(defaults, obex));
+    class_addmethod(c, (method)defaults_dumpclass, "dumpclass", ATYPE_SYM, ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)defaults_loadskin, "loadskin", ATYPE_GIMMEBACK, 0);
+    class_addmethod(c, (method)defaults_saveskin, "saveskin", ATYPE_GIMMEBACK, 0);
+    class_addmethod(c, (method)defaults_defaultdefaults, "defaultdefaults", ATYPE_GIMMEBACK, 0);
+    const struct {
+        const char* name;
+        method function;
+    } direct[] = {
+        {"initnameddefault", (method)defaults_initnameddefault},
+        {"createoverriddenprototype", (method)defaults_createoverriddenprototype},
+        {"notify", (method)defaults_notify},
+        {"command_enable", method_true},
+        {"inspector_title", (method)inspector_title},
+        {"inspector_color", (method)inspector_color},
+        {"inspector_rect", (method)inspector_rect},
+        {"inspector_clueclass", (method)inspector_clueclass},
+        {"inspector_tabheight", (method)inspector_tabheight},
+        {"inspector_tabextras", (method)inspector_tabextras},
+        {"inspector_toolbarid", (method)inspector_toolbarid},
+        {"inspector_customize", (method)inspector_customize},
+        {"inspector_getcommontabname", (method)inspector_getcommontabname},
+        {"inspector_getcommontabfiltermethod", (method)inspector_getcommontabfiltermethod},
+    };
+    for (const auto& m : direct)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_defaults_class = c;
+}
+
+void* defaults_getinstance() {
+    if (!s_defaults_class)
+        make_class();
+    if (!"defs"_sym->thing)
+        "defs"_sym->thing = defaults_new();
+    return "defs"_sym->thing;
+}

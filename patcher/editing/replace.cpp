@@ -1,0 +1,175 @@
+// Joins, removes and replaces boxes, for scripts and for the text that users type.
+
+#include "kernel/containers/dictionary.h"
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchline.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/sysmem.h"
+
+#include <initializer_list>
+
+_jpatchline* jpatcher_doconnectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet) {
+    if (!from || !to || jpatcher_getpatchline(x, from, outlet, to, inlet))
+        return nullptr;
+    atom arguments[5];
+    atom_setobj(arguments, x);
+    atom_setobj(arguments + 1, from);
+    atom_setlong(arguments + 2, outlet);
+    atom_setobj(arguments + 3, to);
+    atom_setlong(arguments + 4, inlet);
+    return (_jpatchline*)object_new_typed("nobox"_sym, "jpatchline"_sym, 5, arguments);
+}
+
+long jpatcher_connectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet, void*,
+                         long color, long hidden) {
+    _jpatchline* const line = jpatcher_doconnectobj(x, from, outlet, to, inlet);
+    if (!line)
+        return KERR_GENERIC;
+    if (color) {
+        _jrgba value;
+        set_jrgba_from_boxcolor_index(color, &value);
+        jpatchline_setcolor(line, &value);
+    }
+    if (hidden)
+        jpatchline_set_hidden(line, 1);
+    return KERR_NONE;
+}
+
+static _jbox* box_from(_jpatcher* x, const atom* a) {
+    return a->type == ATYPE_LONG ? jpatcher_getnthobject(x, a->value.as_long)
+                                 : jpatcher_boxfromatom(x, a);
+}
+
+long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 4 || atoms[1].type != ATYPE_LONG || atoms[3].type != ATYPE_LONG ||
+        (count > 4 && atoms[4].type != ATYPE_LONG)) {
+        post("patcher: connect: invalid arguments");
+        return KERR_GENERIC;
+    }
+    _jbox *const from = box_from(x, atoms), *const to = box_from(x, atoms + 2);
+    const long outlet = atoms[1].value.as_long, inlet = atoms[3].value.as_long;
+    if (count == 4)
+        return jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, 0, x->hidenewboxes);
+    const long color = atoms[4].value.as_long;
+    return color >= 0 ? jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, color, 0)
+                      : jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, 0, 1);
+}
+
+extern "C" void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
+    jpatcher_boxnotify(x, box, "free"_sym);
+    object_free(box);
+}
+
+long jpatcher_remove(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (count < 1 || !atoms || g_msg_debug_intraceloop)
+        return KERR_GENERIC;
+    for (long i = 0; i < count; ++i)
+        if (_jbox* const box = jpatcher_boxfromatom(x, atoms + i))
+            jpatcher_deleteobj(x, box);
+    return KERR_NONE;
+}
+
+// Replacing.
+
+static _size size_in(_dictionary* d, symbol* key) {
+    _rect rect{};
+    dictionary_gettrect(d, key, &rect);
+    return {rect.width, rect.height};
+}
+
+// The old box's corner, with the new box's size where that is known.
+static void place(_dictionary* d, symbol* rectname, symbol* positionname, const _rect& old,
+                  const _size& size) {
+    const _rect rect{old.x, old.y, size.width, size.height};
+    const _pt corner{old.x, old.y};
+    forget_entries(d, {rectname, positionname});
+    if (size.width != 0 && size.height != 0)
+        dictionary_appendtrect(d, rectname, &rect);
+    else
+        dictionary_appendtpt(d, positionname, &corner);
+}
+
+static void take_place(_dictionary* d, _jbox* old, const _size& patching, const _size& presentation,
+                       bool keep) {
+    dictionary_appendsym(d, "id"_sym, old->id);
+    if (old->varname && old->varname != ps_)
+        dictionary_appendsym(d, "varname"_sym, old->varname);
+    if (keep) {
+        if (old->annotation && *old->annotation)
+            dictionary_appendstring(d, "annotation"_sym, old->annotation);
+        if (old->hint && *old->hint)
+            dictionary_appendstring(d, "hint"_sym, old->hint);
+        for (symbol* name : {"background"_sym, "hidden"_sym, "ignoreclick"_sym})
+            dictionary_appendattribute(d, name, name, old);
+    }
+    place(d, "patching_rect"_sym, "patching_position"_sym, old->patching_rect, patching);
+    if (old->presentation) {
+        place(d, "presentation_rect"_sym, "presentation_position"_sym, old->presentation_rect,
+              presentation);
+        dictionary_appendlong(d, "presentation"_sym, 1);
+    } else {
+        forget_entries(d, {"presentation"_sym, "presentation_rect"_sym});
+    }
+    forget_entries(d, {"orderbefore"_sym, "orderfront"_sym});
+    void* above = nullptr;
+    linklist_next(((_jpatcher*)old->patcher)->boxes, old, &above);
+    if (above)
+        dictionary_appendsym(d, "orderbefore"_sym, ((_jbox*)above)->id);
+    else
+        dictionary_appendlong(d, "orderfront"_sym, 1);
+}
+
+static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, _dictionary* record,
+                        const _size& patching, const _size& presentation, bool keep) {
+    atom box;
+    atom_setobj(&box, old);
+    long count = 0;
+    atom *lines = nullptr, *cords = nullptr;
+    jpatcher_getsemiconnectedlines(x, 1, &box, &count, &lines);
+    const long result = count ? jpatcher_linestodictionaries(x, count, lines, &cords) : 0;
+    if (lines)
+        sysmem_freeptr(lines);
+    if (result) // without its cords the box is better left alone
+        return result;
+    take_place(record, old, patching, presentation, keep);
+    jpatcher_deleteobj(x, old);
+    if (cords) {
+        dictionary_appendatoms(container, "lines"_sym, count, cords);
+        sysmem_freeptr(cords);
+    }
+    jpatcher_pastefromdictionary(x, container);
+    forget_entries(container, {"lines"_sym});
+    return KERR_NONE;
+}
+
+long jpatcher_replace(_jpatcher* x, symbol*, long count, atom* atoms) {
+    if (!x || !atoms || count < 2 || !atomisdictionary(atoms) || g_msg_debug_intraceloop)
+        return KERR_GENERIC;
+    auto* const container = (_dictionary*)atoms->value.as_obj;
+    long size = 0, result = 0;
+    atom* boxes = nullptr;
+    void* record = nullptr;
+    if ((result = dictionary_getatoms(container, "boxes"_sym, &size, &boxes)))
+        return result;
+    if (size < 1 || !atomisdictionary(boxes))
+        return KERR_GENERIC;
+    if ((result = dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record)))
+        return result;
+    const _size patching = size_in((_dictionary*)record, "patching_rect"_sym);
+    _size presentation = size_in((_dictionary*)record, "presentation_rect"_sym);
+    if (presentation.width == 0 || presentation.height == 0)
+        presentation = patching;
+    const bool flag = atoms[1].type == ATYPE_LONG;
+    for (long i = 1 + flag; i < count; ++i)
+        if (_jbox* const old = jpatcher_boxfromatom(x, atoms + i))
+            result = replace_box(x, old, container, (_dictionary*)record, patching, presentation,
+                                 flag && atoms[1].value.as_long);
+    return result;
+}

@@ -1,0 +1,279 @@
+// What the program doesn't read from files goes back into them: entries of later versions, and of
+// what isn't running.
+
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <unordered_set>
+
+using names = std::unordered_set<symbol*>;
+
+static _dictionary* kept_by(void* x) {
+    void* kept = nullptr;
+    object_obex_lookup(x, "##keptentries##"_sym, &kept);
+    return (_dictionary*)kept;
+}
+
+// Copies the entries for which wanted(key) is true into a dictionary, which is made for the first.
+template <class Wanted>
+static void copy_entries(_dictionary* from, _dictionary*& to, Wanted wanted) {
+    for (const linklistelem* e = from->order->head; e; e = e->next) {
+        auto* const entry = (_dictionary_entry*)e->thing;
+        atom& value = entry->value;
+        // Other objects never come from a file.
+        const bool plain = value.type != ATYPE_OBJ || atomisstring(&value) ||
+                           atomisatomarray(&value) || atomisdictionary(&value);
+        if (plain && wanted(entry->key) && (to || (to = new_record())))
+            dictionary_appendatom_flags(to, entry->key, &value, KFLAG_CLONE);
+    }
+}
+
+static void keep(void* x, _dictionary* kept) {
+    if (kept)
+        object_obex_store(x, "##keptentries##"_sym, kept);
+}
+
+static void copy_missing(_dictionary* from, _dictionary* to) {
+    copy_entries(from, to, [to](symbol* key) { return !dictionary_hasentry(to, key); });
+}
+
+// Patchers.
+
+// Entries that the patcher itself writes, or that only matter while it is made.
+static const names& own_entries() {
+    static const names all{"fileversion"_sym,
+                           "appversion"_sym,
+                           "classnamespace"_sym,
+                           "rect"_sym,
+                           "openrect"_sym,
+                           "bglocked"_sym,
+                           "openinpresentation"_sym,
+                           "default_fontsize"_sym,
+                           "default_fontface"_sym,
+                           "default_fontname"_sym,
+                           "gridonopen"_sym,
+                           "gridsize"_sym,
+                           "gridsnaponopen"_sym,
+                           "objectsnaponopen"_sym,
+                           "statusbarvisible"_sym,
+                           "toolbarvisible"_sym,
+                           "lefttoolbarpinned"_sym,
+                           "toptoolbarpinned"_sym,
+                           "righttoolbarpinned"_sym,
+                           "bottomtoolbarpinned"_sym,
+                           "toolbars_unpinned_last_save"_sym,
+                           "tallnewobj"_sym,
+                           "boxanimatetime"_sym,
+                           "enablehscroll"_sym,
+                           "enablevscroll"_sym,
+                           "devicewidth"_sym,
+                           "description"_sym,
+                           "digest"_sym,
+                           "tags"_sym,
+                           "subpatcher_template"_sym,
+                           "helpsidebarclosed"_sym,
+                           "workspacedisabled"_sym,
+                           "isolateaudio"_sym,
+                           "assistshowspatchername"_sym,
+                           "dependencies"_sym,
+                           "globalpatchername"_sym,
+                           "defaultfocusbox"_sym,
+                           "title"_sym,
+                           "visible"_sym,
+                           "boxes"_sym,
+                           "lines"_sym,
+                           "dependency_cache"_sym,
+                           "snippetinfo"_sym,
+                           "toolbaradditions"_sym,
+                           "toolbarexclusions"_sym,
+                           "default_bgcolor"_sym,
+                           "color"_sym,
+                           "elementcolor"_sym,
+                           "accentcolor"_sym,
+                           "selectioncolor"_sym,
+                           "textcolor"_sym,
+                           "textcolor_inverse"_sym,
+                           "patchlinecolor"_sym,
+                           "clearcolor"_sym,
+                           "bgcolor"_sym,
+                           "editing_bgcolor"_sym,
+                           "stripecolor"_sym,
+                           "darkcolor"_sym,
+                           "lightcolor"_sym,
+                           "locked_bgcolor"_sym,
+                           "arguments"_sym,
+                           "filename"_sym,
+                           "vol"_sym,
+                           "defrect"_sym,
+                           "noedit"_sym,
+                           "imprint"_sym,
+                           "name"_sym,
+                           "toolbarid"_sym,
+                           "undo"_sym,
+                           "###box###"_sym,
+                           "locked"_sym,
+                           "newobj_subpatcher_template"_sym};
+    return all;
+}
+
+// Whether somebody else writes the entry now, or has nothing to write.
+static bool has_writer(_jpatcher* x, symbol* key) {
+    void* snapshots = nullptr;
+    object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
+    const struct {
+        const char* name;
+        bool written;
+    } others[] = {
+        {"style", class_attr_get(object_class(x), "style"_sym) != nullptr},
+        {"enabletransparentbgwithtitlebar",
+         class_attr_get(object_class(x), "enabletransparentbgwithtitlebar"_sym) != nullptr},
+        {"showontab", x->tabimpl != nullptr},
+        {"showrootpatcherontab", x->tabimpl != nullptr}, // nobody sets it while there are no tabs
+        {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
+        {"project", x->ownsproject != 0},
+        {"autosave", snapshots != nullptr},
+        {"snapshot", snapshots != nullptr},
+        {"boxgroups", class_getifloaded("nobox"_sym, "jboxgroup"_sym) != nullptr},
+        {"styles", class_getifloaded("nobox"_sym, "style"_sym) != nullptr},
+    };
+    for (const auto& other : others)
+        if (key == gensym(other.name))
+            return other.written;
+    return false;
+}
+
+void jpatcher_keepentries(_jpatcher* x, _dictionary* d) {
+    _dictionary* kept = nullptr;
+    copy_entries(d, kept, [](symbol* key) { return !own_entries().count(key); });
+    keep(x, kept);
+}
+
+void jpatcher_appendkeptentries(_jpatcher* x, _dictionary* d) {
+    if (_dictionary* const kept = kept_by(x))
+        copy_entries(kept, d, [=](symbol* key) {
+            return !dictionary_hasentry(d, key) && !has_writer(x, key);
+        });
+}
+
+// Cords.
+
+void jpatchline_keepentries(_jpatchline* x, _dictionary* d) {
+    static const names own{"source"_sym, "destination"_sym,   "hidden"_sym,
+                           "color"_sym,  "midpoints"_sym,     "disabled"_sym,
+                           "order"_sym,  "watchpoint_id"_sym, "watchpoint_flags"_sym};
+    _dictionary* kept = nullptr;
+    copy_entries(d, kept, [](symbol* key) { return !own.count(key); });
+    keep(x, kept);
+}
+
+void jpatchline_appendkeptentries(_jpatchline* x, _dictionary* d) {
+    if (_dictionary* const kept = kept_by(x))
+        copy_missing(kept, d);
+}
+
+// Boxes.
+
+// Those of services that aren't there yet. No class reads them itself.
+static bool belongs_to_service(symbol* key) {
+    static const names all{"style"_sym, "valueof"_sym, "parameter_enable"_sym,
+                           "parameter_mappable"_sym};
+    return all.count(key) != 0;
+}
+
+// Entries that make a box, or that its record has only now and then.
+static bool makes_box(symbol* key) {
+    static const names all{"zubclass"_sym,
+                           "#P"_sym,
+                           "###box###"_sym,
+                           "arguments"_sym,
+                           "legacyarguments"_sym,
+                           "realclass"_sym,
+                           "donewobj"_sym,
+                           "noeval"_sym,
+                           "replaced_args"_sym,
+                           "boxtext"_sym,
+                           "text"_sym,
+                           "textfield"_sym,
+                           "linecount"_sym,
+                           "presentation_linecount"_sym,
+                           "fixwidth"_sym,
+                           "rect"_sym,
+                           "patching_position"_sym,
+                           "presentation_rect"_sym,
+                           "presentation_position"_sym,
+                           "orderfront"_sym,
+                           "orderbefore"_sym,
+                           "hint"_sym,
+                           "annotation"_sym,
+                           "varname"_sym,
+                           "prototypename"_sym,
+                           "instance_attributes"_sym,
+                           "frozen_box_attributes"_sym,
+                           "jspainterfile"_sym,
+                           "patcher"_sym,
+                           "save"_sym,
+                           "save2"_sym};
+    return all.count(key) != 0;
+}
+
+// Whether the class has entries of its own, and may leave one out as it means nothing now.
+static bool writes_itself(_jbox* x) {
+    if (object_classname(x) == "inlet"_sym || object_classname(x) == "outlet"_sym)
+        return false; // they write all of theirs each time
+    void* const held = jbox_getheldobject(x);
+    return held ? !jpatcher_is_patcher(held) && zgetfn(held, "appendtodictionary"_sym)
+                : zgetfn(x, "jsave"_sym) != nullptr;
+}
+
+// Settings of the object that the box shows, by their names.
+static const names& settings() {
+    static const names all{"saved_object_attributes"_sym, "frozen_object_attributes"_sym,
+                           "saved_attribute_attributes"_sym};
+    return all;
+}
+
+void jbox_keepentries(_jbox* x, _dictionary* d) {
+    const bool itself = writes_itself(x);
+    _dictionary* kept = nullptr;
+    copy_entries(d, kept, [=](symbol* key) {
+        return !makes_box(key) && !settings().count(key) && (!itself || belongs_to_service(key)) &&
+               !object_attr_get(x, key);
+    });
+    for (symbol* key : settings()) {
+        void* all = nullptr;
+        _dictionary* unread = nullptr;
+        if (!dictionary_getdictionary(d, key, &all))
+            copy_entries((_dictionary*)all, unread, [shown = jbox_get_object(x)](symbol* name) {
+                return !object_attr_get(shown, name);
+            });
+        if (unread && (kept || (kept = new_record())))
+            add_record(kept, key, unread);
+    }
+    keep(x, kept);
+}
+
+void jbox_appendkeptentries(_jbox* x, _dictionary* d) {
+    _dictionary* const kept = kept_by(x);
+    if (!kept)
+        return;
+    copy_missing(kept, d);
+    for (symbol* key : settings()) {
+        void *unread = nullptr, *all = nullptr;
+        if (!dictionary_getdictionary(kept, key, &unread) &&
+            !dictionary_getdictionary(d, key, &all))
+            copy_missing((_dictionary*)unread, (_dictionary*)all);
+    }
+}

@@ -1,0 +1,545 @@
+// Turns dictionaries into patchers and boxes.
+
+#include "kernel/containers/atomlist.h"
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/eachview.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/hashtab.h"
+#include "zub/jgraphics.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_getdefault()) {
+    common_sym(hash_P)->thing = x;
+    const long wanted = x->path || jpatcher_getparentpatcher(x) ? x->path : path_getapppath();
+    if (wanted && wanted != folder)
+        path_setdefault((t_pathid)wanted, 0);
+}
+
+Making::~Making() {
+    common_sym(hash_P)->thing = patcher;
+    if (path_getdefault() != folder)
+        path_setdefault(folder, 0);
+}
+
+// Values of the patcher itself.
+
+static void take(_jpatcher* x, _dictionary* d, std::initializer_list<symbol*> names) {
+    for (symbol* name : names)
+        if (dictionary_hasentry(d, name))
+            dictionary_getattribute(d, name, name, x);
+}
+
+static void take_as(_jpatcher* x, _dictionary* d, symbol* key, symbol* attribute) {
+    if (dictionary_hasentry(d, key))
+        dictionary_getattribute(d, key, attribute, x);
+}
+
+static symbol* text_at(_dictionary* d, symbol* key) {
+    symbol* text = ps_;
+    dictionary_getdefsym(d, key, &text, ps_);
+    return text ? text : ps_;
+}
+
+// Before version 1, files had sizes in points of another kind.
+static void take_fontsize(_jpatcher* x, _dictionary* d) {
+    double size = 0;
+    if (x->fileversion > 0) {
+        take_as(x, d, "default_fontsize"_sym, "fontsize"_sym);
+    } else if (!dictionary_getfloat(d, "default_fontsize"_sym, &size)) {
+        size *= 1.333333333333;
+        if (t_jfont* const font = jfont_create(x->fontname->name, 0, 0, size)) {
+            const double ratio = jfont_get_heighttocharheightratio(font);
+            x->fontsize = ratio > 0 ? size / ratio : size;
+            jfont_destroy(font);
+        } else {
+            dictionary_getfloat(d, "default_fontsize"_sym, &x->fontsize);
+        }
+    }
+}
+
+static int8_t is_on(_dictionary* d, symbol* key) {
+    long value = 0;
+    dictionary_getdeflong(d, key, &value, 0);
+    return value == 2;
+}
+
+static void take_arguments(_jpatcher* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "arguments"_sym, &count, &atoms) || count < 1 ||
+        std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return; // records in a file are no arguments
+    object_addattr_atoms(x, "arguments", "atom"_sym, 0, count, atoms);
+    object_attr_addattr_parse(x, "arguments", "invisible", "long"_sym, 0, "1");
+}
+
+static void take_identity(_jpatcher* x, _dictionary* d) {
+    symbol* filename = nullptr;
+    long path = 0;
+    if (dictionary_getsym(d, "filename"_sym, &filename))
+        object_obex_lookupsym(x, "filename"_sym, &filename);
+    const bool placed =
+        !dictionary_getlong(d, "vol"_sym, &path) || !object_obex_lookuplong(x, "vol"_sym, &path);
+    if (filename && filename != ps_ && placed)
+        jpatcher_filename(x, filename->name, (short)path);
+    else
+        x->path = (short)path;
+}
+
+static void take_snippetinfo(_jpatcher* x, _dictionary* d) {
+    void* info = nullptr;
+    if (!dictionary_getdictionary(d, "snippetinfo"_sym, &info)) {
+        if (x->snippetinfo)
+            object_free(x->snippetinfo);
+        x->snippetinfo = dictionary_clone((_dictionary*)info);
+        return;
+    }
+    if (x->snippetinfo || !std::string_view(x->filename->name).ends_with(".zubsnip"))
+        return;
+    x->snippetinfo = dictionary_new();
+    if (x->snippetinfo)
+        dictionary_appendsym(x->snippetinfo, "name"_sym, x->name);
+}
+
+// Only code hands over the box that the patcher is made for.
+static object* holder_in(_dictionary* d) {
+    void* box = nullptr;
+    if (dictionary_getobject(d, "###box###"_sym, &box) || object_isnogood(box))
+        return nullptr;
+    return class_is_ui(object_class(box)) ? (object*)box : nullptr;
+}
+
+static void set_defaults(_jpatcher* x) {
+    long count = 0;
+    atom* boxes = nullptr;
+    if (!jpatcher_getboxes(x, &count, &boxes) && boxes) {
+        jpatchercontroller_setdefaults(x->controller, count, boxes);
+        sysmem_freeptr(boxes);
+    }
+}
+
+long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
+    auto* const x = (_jpatcher*)patcher;
+    jpatcher_initdefaults(x);
+    if (!d)
+        return 0;
+    if (object* const holder = holder_in(d))
+        object_obex_storeflags(x, "###box###"_sym, holder, KFLAG_REF);
+    void* device = nullptr;
+    if (!object_obex_lookup(x, "##kdev##"_sym, &device) && device)
+        x->toolbarid = "projectpatcher"_sym;
+    take_arguments(x, d);
+    dictionary_getdeflong(d, "fileversion"_sym, &x->fileversion, 0);
+    x->classnamespace = text_at(d, "classnamespace"_sym);
+    if (x->classnamespace == ps_)
+        x->classnamespace = "box"_sym;
+    take(x, d, {"rect"_sym, "defrect"_sym, "openrect"_sym});
+    take_as(x, d, "bgcolor"_sym, "locked_bgcolor"_sym);
+    take(x, d, {"editing_bgcolor"_sym});
+    take_as(x, d, "default_fontname"_sym, "fontname"_sym);
+    take_as(x, d, "default_fontface"_sym, "fontface"_sym);
+    take_fontsize(x, d);
+    take(x, d,
+         {"subpatcher_template"_sym, "bglocked"_sym, "boxanimatetime"_sym, "openinpresentation"_sym,
+          "globalpatchername"_sym, "toolbarid"_sym, "tallnewobj"_sym});
+    x->gridonopen = is_on(d, "gridonopen"_sym);
+    x->gridsnaponopen = is_on(d, "gridsnaponopen"_sym);
+    take(x, d,
+         {"objectsnaponopen"_sym, "statusbarvisible"_sym, "toolbarvisible"_sym,
+          "lefttoolbarpinned"_sym, "toptoolbarpinned"_sym, "righttoolbarpinned"_sym,
+          "bottomtoolbarpinned"_sym, "toolbars_unpinned_last_save"_sym, "enablehscroll"_sym,
+          "enablevscroll"_sym, "defaultfocusbox"_sym});
+    long imprint = 0;
+    dictionary_getdeflong(d, "imprint"_sym, &imprint, 0);
+    take(x, d,
+         {"devicewidth"_sym, "showrootpatcherontab"_sym, "showontab"_sym, "workspacedisabled"_sym,
+          "helpsidebarclosed"_sym, "description"_sym, "digest"_sym, "tags"_sym,
+          "assistshowspatchername"_sym, "isolateaudio"_sym, "enabletransparentbgwithtitlebar"_sym,
+          "style"_sym});
+    jpatcher_restoredependencies(x, d);
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!dictionary_getatoms(d, "gridsize"_sym, &count, &atoms) && count == 2)
+        object_attr_setvalueof(x, "gridsize"_sym, 2, atoms);
+    if (symbol* const name = text_at(d, "name"_sym); name != ps_)
+        x->name = name;
+    take(x, d, {"title"_sym, "noedit"_sym});
+    if (x->openrect.x != 0 && x->openrect.y != 0) {
+        x->defrect.x = x->openrect.x;
+        x->defrect.y = x->openrect.y;
+    }
+    if (x->openrect.width != 0 && x->openrect.height != 0) {
+        x->defrect.width = x->openrect.width;
+        x->defrect.height = x->openrect.height;
+    }
+    void* undo = nullptr;
+    if (!dictionary_getdictionary(d, "undo"_sym, &undo))
+        jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
+    if (void* const view = first_view(x))
+        patcherview_set_rect(view, &x->defrect);
+    take_identity(x, d);
+    take_snippetinfo(x, d);
+    jpatcher_stylecolors_fromdictionary(x, d);
+    jpatcher_toolbarmods_fromdictionary(x, d);
+    jpatcher_keepentries(x, d);
+    jpatcher_pastefromdictionary(x, d);
+    if (imprint && g_upcalls.preferences_getlong("imprint_setdefaults"))
+        set_defaults(x);
+    object_obex_chuck(x, "###box###"_sym);
+    x->fileversion = 1;
+    return 0;
+}
+
+static void take_symbols(_dictionary* d, symbol* key, _linklist*& list) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, key, &count, &atoms))
+        return;
+    for (long i = 0; i < count; ++i) {
+        symbol* const name = atom_getsym(atoms + i);
+        if (name == ps_)
+            continue;
+        if (!list) {
+            list = linklist_new();
+            if (!list)
+                return;
+            linklist_flags(list, KFLAG_DATA);
+        }
+        linklist_append(list, name);
+    }
+}
+
+void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d) {
+    take_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
+    take_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
+}
+
+static void add_to_project(object* project, symbol* name, symbol* type) {
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, name->name, sizeof(found));
+    t_pathid folder = 0;
+    uint32_t kind = 0;
+    if (type == "fold"_sym) {
+        if (!nameinpath(found, &folder))
+            object_method(project, "addfolder"_sym, (long)folder);
+    } else if (!locatefile_extended(found, &folder, &kind, nullptr, 0)) {
+        object_method(project, "add"_sym, found, (long)folder);
+    }
+}
+
+void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "dependencies"_sym, &count, &atoms)) {
+        if (x->dependencies)
+            object_free(x->dependencies);
+        x->dependencies = nullptr;
+        return;
+    }
+    for (long i = 0; i < count; ++i) {
+        if (!atomisdictionary(atoms + i))
+            continue;
+        auto* const entry = (_dictionary*)atoms[i].value.as_obj;
+        symbol *const name = text_at(entry, "name"_sym), *const type = text_at(entry, "type"_sym);
+        if (name == ps_)
+            continue;
+        if (x->project)
+            add_to_project(x->project, name, type);
+        else
+            jpatcher_adddependency(x, name, type);
+    }
+    if (x->project)
+        object_method(x->project, "update"_sym);
+}
+
+// The contents.
+
+// Styles that came with the paste and mean something else here. By name.
+static _hashtab* s_styleconflicts;
+
+void jpatcher_definestylesfromdictionary(_jpatcher* x, _dictionary* d, long* conflicts) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "styles"_sym, &count, &atoms))
+        return;
+    for (long i = 0; i < count; ++i) {
+        if (!atomisdictionary(atoms + i))
+            continue;
+        auto* const style = (_dictionary*)atoms[i].value.as_obj;
+        long conflict = 0;
+        style_mergetopatcher(x, style, &conflict);
+        if (!conflict)
+            continue;
+        if (!s_styleconflicts && (s_styleconflicts = hashtab_new(5)))
+            hashtab_flags(s_styleconflicts, KFLAG_REF);
+        if (s_styleconflicts)
+            hashtab_store(s_styleconflicts, text_at(style, "name"_sym), style);
+        *conflicts = 1;
+    }
+}
+
+void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
+    symbol* const name = object_attr_getsym(box, "style"_sym);
+    void* incoming = nullptr;
+    if (name && name != ps_ && s_styleconflicts &&
+        !hashtab_lookup(s_styleconflicts, name, &incoming))
+        style_applydifferences(x, box, name, (_dictionary*)incoming);
+}
+
+static void paste_parameters(_jpatcher* x, _dictionary* d) {
+    void* saved = nullptr;
+    if (dictionary_getdictionary(d, "parameters"_sym, &saved) || jpatcher_get_hubholder(x) != x)
+        return;
+    void* const hub = parameter_get_hub_for_patcher(x, 1);
+    _dictionary* const copy = hub ? dictionary_clone((_dictionary*)saved) : nullptr;
+    if (!copy)
+        return;
+    replace_placeholders(copy, x);
+    object_method(hub, "restorefromdictionary"_sym, copy);
+    parameter_map_fromdictionary_direct(x, d, 0);
+    object_free(copy);
+}
+
+// Calls use(dictionary) for the dictionaries in a list. It may change meanwhile: a class may do
+// anything with the dictionary it is made from.
+template <class Use> static void each_dictionary(_dictionary* d, symbol* key, Use use) {
+    long count = 0;
+    atom* atoms = nullptr;
+    for (long i = 0; !dictionary_getatoms_ext(d, key, 0, &count, &atoms) && i < count; ++i)
+        if (atomisdictionary(atoms + i))
+            use((_dictionary*)atoms[i].value.as_obj);
+}
+
+static void paste(_jpatcher* x, _dictionary* d) {
+    if (!dictionary_hasentry(d, "appversion"_sym))
+        if (_dictionary* const version = jpatcher_fallback_version())
+            add_record(d, "appversion"_sym, version);
+    long conflicts = 0;
+    jpatcher_definestylesfromdictionary(x, d, &conflicts);
+    paste_parameters(x, d);
+    {
+        const Making making(x); // once for all boxes
+        each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
+            atom argument, made;
+            atom_setobj(&argument, record);
+            jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
+            if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
+                jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
+        });
+    }
+    if (s_styleconflicts)
+        hashtab_chuck(std::exchange(s_styleconflicts, nullptr));
+    jpatchline_beginsort();
+    each_dictionary(d, "lines"_sym, [=](_dictionary* record) {
+        atom argument, made;
+        atom_setobj(&argument, record);
+        jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
+    });
+    jpatchline_endsort();
+    jboxgroup_restorefromdictionary(x, d);
+}
+
+long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
+    auto* const x = (_jpatcher*)patcher;
+    if (!x || !d)
+        return KERR_GENERIC;
+    const bool context =
+        x->path > 0 && eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, x);
+    const bool outermost = !x->namechanges;
+    if (outermost)
+        x->namechanges = dictionary_new();
+    void* inner = nullptr;
+    if (!dictionary_getdictionary(d, "patcher"_sym, &inner))
+        d = (_dictionary*)inner;
+    void* const before = std::exchange("#PD"_sym->thing, (void*)d);
+    paste(x, d);
+    "#PD"_sym->thing = before;
+    if (outermost && x->namechanges)
+        object_free(std::exchange(x->namechanges, nullptr));
+    if (context)
+        eventcontext_end();
+    return 0;
+}
+
+long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {
+    *result = {};
+    void* line = nullptr;
+    if (argc < 1 || !atomisdictionary(argv) ||
+        dictionary_getdictionary((_dictionary*)argv->value.as_obj, "patchline"_sym, &line))
+        return 0;
+    atom arguments[2];
+    atom_setobj(arguments, patcher);
+    atom_setobj(arguments + 1, line);
+    atom_setobj(result, object_new_typed("nobox"_sym, "jpatchline"_sym, 2, arguments));
+    return 0;
+}
+
+// One box.
+
+void jpatcher_offsetobject(_jpatcher* x, _jbox* box) {
+    const _pt by = x->pasteoffset;
+    if (by.x == 0 && by.y == 0)
+        return;
+    _pt place{box->patching_rect.x + by.x, box->patching_rect.y + by.y};
+    jbox_set_patching_position(box, &place);
+    if (box->presentation_rect.width == 0 || box->presentation_rect.height == 0)
+        return;
+    place = {box->presentation_rect.x + by.x, box->presentation_rect.y + by.y};
+    jbox_set_presentation_position(box, &place);
+}
+
+void jpatcher_finishnewbox(_jpatcher* x, _jbox* box) {
+    if (x->lastnewbox == box)
+        return;
+    jpatcher_offsetobject(x, box);
+    x->lastnewbox = box;
+    jpatcher_appendnewobject(x, box);
+    if (x->hidenewboxes)
+        jbox_set_hidden(box, 1);
+    long index = 0;
+    while (void* inner = zubworkspace_getglobal()
+                             ? object_subpatcher(jbox_get_object(box), &index, nullptr)
+                             : nullptr)
+        object_method(inner, "restorefromzubworkspace_initsubpatcher"_sym);
+}
+
+_jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* record) {
+    _dictionary* const d = record ? dictionary_clone(record) : dictionary_new();
+    if (!d)
+        return nullptr;
+    dictionary_readonly(d, 1);
+    dictionary_appendobject_flags(d, common_sym(hash_P), x, KFLAG_REF);
+    dictionary_appendsym(d, "realclass"_sym, classname);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* const box = (_jbox*)object_new_typed("box"_sym, "juibogus"_sym, 1, &argument);
+    object_free(d);
+    if (box)
+        object_error(box, g_upcalls.format_tr("%s: no such object"), classname->name);
+    return box;
+}
+
+void restore_placeholders(_dictionary* d) {
+    void* replaced = nullptr;
+    if (dictionary_getdictionary(d, "replaced_args"_sym, &replaced))
+        return;
+    for (const linklistelem* e = ((_dictionary*)replaced)->order->head; e; e = e->next) {
+        symbol* const key = ((_dictionary_entry*)e->thing)->key;
+        long count = 0, now = 0;
+        atom *before = nullptr, *atoms = nullptr;
+        if (!dictionary_getatoms((_dictionary*)replaced, key, &count, &before) &&
+            !dictionary_getatoms(d, key, &now, &atoms) && now == count)
+            std::copy_n(before, count, atoms);
+    }
+    dictionary_deleteentry(d, "replaced_args"_sym);
+}
+
+static _jbox* construct(_jpatcher* x, zubclass* c, _dictionary* record) {
+    std::vector<atom> arguments(2);
+    atom_setobj(arguments.data(), x);
+    atom_setobj(arguments.data() + 1, record);
+    if (!(c->flags & CLASS_FLAG_NEWDICTIONARY))
+        return (_jbox*)object_new_typed(x->classnamespace, c->name, 2, arguments.data());
+    arguments.erase(arguments.begin());
+    // Of a box in an old text file whose class was missing then.
+    long count = 0;
+    atom* old = nullptr;
+    if (!dictionary_getatoms(record, "legacyarguments"_sym, &count, &old))
+        arguments.insert(arguments.end(), old, old + count);
+    dictionary_appendobject_flags(record, common_sym(hash_P), x, KFLAG_REF);
+    auto* const box = (_jbox*)object_new_typed(x->classnamespace, c->name, (long)arguments.size(),
+                                               arguments.data());
+    dictionary_deleteentry(record, common_sym(hash_P));
+    restore_placeholders(record);
+    return box;
+}
+
+static void place_placeholder(_dictionary* record) {
+    _pt place{};
+    if (!dictionary_hasentry(record, "patching_rect"_sym) &&
+        !dictionary_gettpt(record, "patching_position"_sym, &place)) {
+        const _rect rect{place.x, place.y, 100, 20};
+        dictionary_appendtrect(record, "patching_rect"_sym, &rect);
+    }
+}
+
+static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
+    void* inner = nullptr;
+    if (!dictionary_getdictionary(record, "box"_sym, &inner))
+        record = (_dictionary*)inner;
+    symbol* name = nullptr;
+    if (const long missing = dictionary_getsym(record, "zubclass"_sym, &name))
+        return missing;
+    if (name == ps_)
+        return KERR_GENERIC;
+    // What only code says about a box that is being made. In a file it would claim other objects.
+    forget_entries(record, {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym});
+    zubclass* const c = class_findbyname_casefree(x->classnamespace, name);
+    // Only classes of boxes begin with the record of a box.
+    _jbox* box = c && class_is_ui(c) ? construct(x, c, record) : nullptr;
+    if (!box) {
+        place_placeholder(record);
+        box = jpatcher_makejuibogus(x, name, record);
+    }
+    if (box) {
+        if (!box->bogus && object_class(box) == c)
+            jbox_keepentries(box, record);
+        jpatcher_finishnewbox(x, box);
+    }
+    atom_setobj(result, box);
+    return 0;
+}
+
+long jpatcher_newobject(void* patcher, symbol*, long argc, atom* argv, atom* result) {
+    auto* const x = (_jpatcher*)patcher;
+    atom unused;
+    if (!result)
+        result = &unused;
+    *result = {};
+    if (!x || argc < 1 || !argv)
+        return KERR_GENERIC;
+    const Making making(x);
+    loadbang_suspend();
+    long answer = 0;
+    if (atomisdictionary(argv)) {
+        answer = make_box(x, (_dictionary*)argv->value.as_obj, result);
+    } else {
+        void* const box = argv->type == ATYPE_SYM
+                              ? typedmess(x, argv->value.as_sym, (short)(argc - 1), argv + 1)
+                              : nullptr;
+        atom_setobj(result, box);
+        answer = box ? 0 : -1;
+    }
+    loadbang_resume();
+    return answer;
+}

@@ -1,0 +1,313 @@
+// Turns patchers into dictionaries.
+
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/eachview.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <initializer_list>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+static _jpatcher* s_top; // the patcher that is being saved, with those inside it
+static long s_failures;  // of this thread's memory, before the save
+
+static void append(_jpatcher* x, _dictionary* d, std::initializer_list<symbol*> names) {
+    for (symbol* name : names)
+        dictionary_appendattribute(d, name, name, x);
+}
+
+// Boxes and cords.
+
+// Every element is {key: record}.
+static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key, _linklist* list,
+                        bool backward, bool (*wanted)(_jpatcher*, void*)) {
+    const long size = list ? list->count : 0;
+    appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
+    for (const linklistelem* e = !size      ? nullptr
+                                 : backward ? list->tail
+                                            : list->head;
+         e; e = backward ? e->prev : e->next)
+        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
+            jpatcher_appendobjtoatomarray(e->thing, &context);
+    const long result =
+        add_records(d, name, context.count, context.atoms) ? KERR_NONE : KERR_GENERIC;
+    if (context.atoms)
+        sysmem_freeptr(context.atoms);
+    return result;
+}
+
+long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+    const auto marked = [](_jpatcher* x, void* box) {
+        return (((_jbox*)box)->marks & (uint64_t)x->tempmark) != 0;
+    };
+    return append_list(x, d, "boxes"_sym, "box"_sym, x->boxes, true,
+                       markedonly ? +marked : nullptr);
+}
+
+long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+    const auto marked = [](_jpatcher*, void* line) { return ((_jpatchline*)line)->tempmark != 0; };
+    const auto joined = [](_jpatcher*, void* line) {
+        return ((_jpatchline*)line)->box1 && ((_jpatchline*)line)->box2;
+    };
+    return append_list(x, d, "lines"_sym, "patchline"_sym, x->lines, false,
+                       markedonly ? +marked : +joined);
+}
+
+long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes) {
+    jpatcher_box_pushtemp(x);
+    jpatcher_box_cleartemp(x);
+    jpatcher_box_marktemp(x, count, boxes);
+    const long result = jpatcher_doappendboxestodictionary(x, d, 1);
+    jpatcher_box_poptemp(x);
+    return result;
+}
+
+long jpatcher_appendlinestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes) {
+    if (x->lines)
+        linklist_funall(x->lines, (method)jpatchline_cleartemp, nullptr);
+    long linecount = 0;
+    atom* lines = nullptr;
+    jpatcher_getfullyconnectedlines(x, count, boxes, &linecount, &lines);
+    jpatcher_patchline_marktemp(x, linecount, lines);
+    if (lines)
+        sysmem_freeptr(lines);
+    return jpatcher_doappendlinestodictionary(x, d, 1);
+}
+
+// The files and plug-ins that the patcher needs.
+
+static long jpatcher_unique3rdpartyexternslist(std::set<std::string>* names, void* x) {
+    zubclass* const c = x ? object_class(x) : nullptr;
+    const auto is = [c](symbol* property) { return class_getproperty(c, property) == "yes"_sym; };
+    if (c && class_getpath(c) && !is("vx9factoryexternal"_sym) &&
+        !is("vx9excludefromcollectives"_sym))
+        names->insert(c->name->name);
+    return 0;
+}
+
+long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, long) {
+    if (jpatcher_getparentpatcher(x))
+        return 0;
+    std::vector<atom> entries;
+    {
+        const Making inside(x); // its folder is searched first
+        for (long i = 0; i < jpatcher_getnumdependencies(x); ++i) {
+            _dictionary* const entry = new_record();
+            if (entry && !jpatcher_finddependencyat(x, i, entry))
+                atom_setobj(&entries.emplace_back(), entry);
+            else
+                object_free(entry);
+        }
+    }
+    std::set<std::string> names;
+    if (jpatcher_is_box_namespace(x))
+        jpatcher_iterate(x, (method)jpatcher_unique3rdpartyexternslist, &names,
+                         PI_DEEP | PI_BOXNAMESPACE, nullptr);
+    for (const std::string& name : names)
+        if (_dictionary* const entry = new_record()) {
+            dictionary_appendsym(entry, "name"_sym, gensym((name + ".zbo").c_str()));
+            dictionary_appendsym(entry, "type"_sym, "iLaX"_sym);
+            atom_setobj(&entries.emplace_back(), entry);
+        }
+    add_records(d, "dependency_cache"_sym, (long)entries.size(), entries.data());
+    return 0;
+}
+
+// Styles and toolbars.
+
+long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* result) {
+    void* const style = style_lookup(x, name);
+    _dictionary* const d = style ? new_record() : nullptr;
+    if (!d)
+        return KERR_GENERIC;
+    dictionary_appendsym(d, "name"_sym, name);
+    object_method(style, "appendtodictionary"_sym, d);
+    atom_setobj(result, d);
+    return KERR_NONE;
+}
+
+void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d) {
+    long count = 0;
+    symbol** names = nullptr;
+    style_getnames(x, &count, &names);
+    std::vector<atom> styles;
+    atom style;
+    for (long i = 0; names && i < count; ++i)
+        if (!jpatcher_appendboxstyletodictionary(x, names[i], &style))
+            styles.push_back(style);
+    if (names)
+        sysmem_freeptr(names);
+    if (count > 0)
+        dictionary_appendatoms(d, "styles"_sym, (long)styles.size(), styles.data());
+}
+
+static void append_symbols(_dictionary* d, symbol* key, const _linklist* list) {
+    std::vector<atom> names;
+    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
+        atom_setsym(&names.emplace_back(), (symbol*)e->thing);
+    if (!names.empty())
+        dictionary_appendatoms(d, key, (long)names.size(), names.data());
+}
+
+void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d) {
+    append_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
+    append_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
+}
+
+// The whole patcher.
+
+static void* root_view(_jpatcher* x) {
+    if (x->savingview)
+        return std::exchange(x->savingview, nullptr);
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next) {
+        void* root = nullptr;
+        if (e->thing && zgetfn(e->thing, "rootpatcherview"_sym))
+            object_method(e->thing, "rootpatcherview"_sym, &root);
+        if (root == e->thing)
+            return root;
+    }
+    return nullptr;
+}
+
+static void append_window(_jpatcher* x, _dictionary* d) {
+    const _rect& open = x->openrect;
+    const bool placed = open.x != 0 && open.y != 0, sized = open.width != 0 && open.height != 0;
+    if (!placed || !sized) {
+        _rect rect = x->defrect;
+        jpatcher_getrect_imp(x, &rect, 1);
+        dictionary_appendtrect(d, "rect"_sym, &rect);
+    }
+    if (placed || sized)
+        dictionary_appendtrect(d, "openrect"_sym, &open);
+}
+
+static void append_text(_jpatcher* x, _dictionary* d, symbol* name, symbol* text) {
+    if (text && text != ps_)
+        dictionary_appendattribute(d, name, name, x);
+}
+
+static void append_settings(_jpatcher* x, _dictionary* d) {
+    dictionary_appendattribute(d, "fileversion"_sym, "fileversion"_sym, x);
+    jpatcher_appendappversiontodictionary(d);
+    jpatcher_appendclassnamespacetodictionary(x, d);
+    append_window(x, d);
+    append(x, d, {"bglocked"_sym, "openinpresentation"_sym});
+    dictionary_appendattribute(d, "default_fontsize"_sym, "fontsize"_sym, x);
+    dictionary_appendattribute(d, "default_fontface"_sym, "fontface"_sym, x);
+    dictionary_appendattribute(d, "default_fontname"_sym, "fontname"_sym, x);
+    dictionary_appendlong(d, "gridonopen"_sym, x->gridonopen ? 2 : 1);
+    append(x, d, {"gridsize"_sym});
+    dictionary_appendlong(d, "gridsnaponopen"_sym, x->gridsnaponopen ? 2 : 1);
+    if (void* const view = first_view(x))
+        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
+    append(x, d,
+           {"objectsnaponopen"_sym, "statusbarvisible"_sym, "toolbarvisible"_sym,
+            "lefttoolbarpinned"_sym, "toptoolbarpinned"_sym, "righttoolbarpinned"_sym,
+            "bottomtoolbarpinned"_sym, "toolbars_unpinned_last_save"_sym, "tallnewobj"_sym,
+            "boxanimatetime"_sym, "enablehscroll"_sym, "enablevscroll"_sym, "devicewidth"_sym,
+            "description"_sym, "digest"_sym, "tags"_sym, "style"_sym, "subpatcher_template"_sym});
+    if (!x->showrootpatcherontab)
+        append(x, d, {"showrootpatcherontab"_sym});
+    if (x->tabimpl && patchertabimpl_getshowontab(x->tabimpl))
+        append(x, d, {"showontab"_sym});
+    const struct {
+        symbol* name;
+        int8_t on;
+    } flags[] = {
+        {"helpsidebarclosed"_sym, x->helpsidebarclosed},
+        {"workspacedisabled"_sym, x->workspacedisabled},
+        {"isolateaudio"_sym, x->isolateaudio},
+        {"assistshowspatchername"_sym, 1}, // always
+        {"enabletransparentbgwithtitlebar"_sym, x->enabletransparentbgwithtitlebar},
+    };
+    for (const auto& flag : flags)
+        if (flag.on)
+            append(x, d, {flag.name});
+    jpatcher_savedependencies(x, d);
+    append_text(x, d, "globalpatchername"_sym, x->globalpatchername);
+    append_text(x, d, "defaultfocusbox"_sym, x->defaultfocusbox);
+    append_text(x, d, "title"_sym, x->title);
+}
+
+static void append_snippetinfo(_jpatcher* x, _dictionary* d) {
+    if (!x->snippetinfo)
+        return;
+    for (symbol* name : {"tags"_sym, "description"_sym}) {
+        const char *own = nullptr, *text = nullptr;
+        if ((dictionary_getstring(d, name, &own) || !own || !*own) &&
+            !dictionary_getstring(x->snippetinfo, name, &text) && text)
+            dictionary_appendstring(d, name, text);
+    }
+    if (_dictionary* const copy = dictionary_clone(x->snippetinfo))
+        add_record(d, "snippetinfo"_sym, copy);
+}
+
+static void append_services(_jpatcher* x, _dictionary* d) {
+    if (void* const hub = parameter_get_hub_for_patcher(x, 0)) {
+        object_method(hub, "appendtodictionary"_sym, d);
+        parameter_map_appendtodictionary(x, d);
+    }
+    jpatcher_doappenddependencycachetodictionary(x, d, 1);
+    void* definer = nullptr;
+    object_obex_lookup(x, "##attributedefiner##"_sym, &definer);
+    if (const method save = definer ? zgetfn(definer, "saveattributes"_sym) : nullptr)
+        save(definer, x, d);
+    if (x->ownsproject && x->project)
+        if (void* const project = object_method(x->project, "serialize"_sym))
+            add_record(d, "project"_sym, (_dictionary*)project);
+    append_snippetinfo(x, d);
+    void* snapshots = nullptr;
+    object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
+    if (snapshots)
+        object_method(snapshots, "appendtodictionary"_sym, d);
+    jboxgroup_appendtodictionary(x, d);
+    jpatcher_boxstyles_appendtodictionary(x, d);
+    jpatcher_toolbarmods_appendtodictionary(x, d);
+    jpatcher_stylecolors_appendtodictionary(x, d);
+}
+
+static bool shown_inside_its_box(_jpatcher* x) {
+    const method ask = zgetfn(x->box, "displaycontainingview"_sym);
+    return ask && ask(x->box);
+}
+
+long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
+    auto* const x = (_jpatcher*)patcher;
+    _dictionary* const d = x && target ? new_record() : nullptr;
+    if (!d || !add_record(target, "patcher"_sym, d))
+        return KERR_GENERIC;
+    const bool top = !s_top;
+    if (top) {
+        s_top = x;
+        s_failures = sysmem_failures();
+    }
+    void* const view = root_view(x);
+    const bool visible = view && patcherview_get_visible(view);
+    append_settings(x, d);
+    if (visible && x != s_top && x->box && !shown_inside_its_box(x))
+        dictionary_appendlong(d, "visible"_sym, 1);
+    jpatcher_doappendboxestodictionary(x, d, 0);
+    jpatcher_doappendlinestodictionary(x, d, 0);
+    append_services(x, d);
+    jpatcher_appendkeptentries(x, d);
+    if (top)
+        s_top = nullptr;
+    // An incomplete record must not replace a whole file.
+    return sysmem_failures() == s_failures ? KERR_NONE : KERR_OUT_OF_MEMORY;
+}

@@ -1,0 +1,334 @@
+// Patcher files: what a patcher's file is called, and writing it.
+
+#include "files/pathfiles.h"
+#include "files/replacetext.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/eachview.h"
+#include "patcher/pending.h"
+#include "patcher/saving/patcherfile.h"
+#include "system/diskfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/fileformat.h"
+#include "zub/jbox.h"
+#include "zub/json.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+#include <string>
+
+// Names and places.
+
+static symbol* without_suffix(const char* filename, const uint32_t* types, short count) {
+    char name[FILE_NAME_SIZE];
+    strncpy_zero(name, filename, sizeof(name));
+    fileformat_stripsuffix(name, types, count);
+    return gensym(name);
+}
+
+static void watch_file(_jpatcher* x, symbol* key) {
+    symbol* watched = nullptr;
+    object_obex_lookupsym(x, "##watchedfile##"_sym, &watched);
+    if (x->filewatcher && watched != key) {
+        object_free(x->filewatcher);
+        x->filewatcher = nullptr;
+    }
+    if (!x->filewatcher && x->path < 0 && x->filename != ps_) {
+        x->filewatcher = (object*)filewatcherclient_new(x, x->path, x->filename->name);
+        if (x->filewatcher)
+            object_obex_storesym(x, "##watchedfile##"_sym, key);
+    }
+    if (x->filewatcher)
+        filewatcherclient_start(x->filewatcher);
+}
+
+void jpatcher_filename(void* patcher, const char* filename, short path) {
+    auto* const x = (_jpatcher*)patcher;
+    if (!x || !filename)
+        return;
+    x->path = path;
+    const uint32_t type = jpatcher_filetype(x);
+    if (x->importingname) {
+        uint32_t types[TYPELIST_MOST];
+        short count = 0;
+        typelist_make(types, TYPELIST_PATCHERS, &count);
+        x->name = without_suffix(without_suffix(filename, &type, 1)->name, types, count);
+        x->displayname = gensym(filename);
+    } else {
+        x->name = without_suffix(filename, &type, 1);
+        x->filename = gensym(filename);
+    }
+    watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
+    jpatcher_patchernotify(x, "filepath"_sym);
+    jpatcher_patchernotify(x, "title"_sym);
+}
+
+static symbol* path_name(long path, const char* filename) {
+    char text[PATH_NAME_SIZE];
+    return path < 0 && !path_topathname((t_pathid)path, filename, text) ? gensym(text) : nullptr;
+}
+
+// The folder and file of the device that the patcher belongs to.
+static bool device_place(_jpatcher* x, long* folder, symbol** filename) {
+    return (jpatcher_filetype(x) == TYPE_DEVICE || jpatcher_is_in_zubtilde(x)) &&
+           !object_obex_lookuplong(x, "###pluginvol###"_sym, folder) &&
+           !object_obex_lookupsym(x, "###pluginfilename###"_sym, filename) && *filename;
+}
+
+symbol* jpatcher_getfilepath(void* patcher) {
+    auto* const x = (_jpatcher*)patcher;
+    if (!x)
+        return ps_;
+    symbol* const filename = x->filename ? x->filename : ps_;
+    if (filename == ps_ && x->path < 0)
+        return ps_; // only its folder is known
+    symbol *found = path_name(x->path, filename->name), *name = nullptr;
+    long folder = 0;
+    if (x->path >= 0 && device_place(x, &folder, &name))
+        found = path_name(folder, name->name);
+    return found ? found : filename;
+}
+
+symbol* jpatcher_getpathname(void* patcher) {
+    auto* const x = (_jpatcher*)patcher;
+    if (!x)
+        return ps_;
+    long folder = x->path;
+    symbol* name = nullptr;
+    if (folder >= 0 && !device_place(x, &folder, &name) && x->collective)
+        folder = object_attr_getlong(x->collective, "folder"_sym);
+    symbol* const found = path_name(folder, "");
+    return found ? found : ps_;
+}
+
+void jpatcher_parentpatcher_changed(_jpatcher* x, void* project) {
+    object_obex_storelong(x, "vol"_sym,
+                          x->collective ? object_attr_getlong(x->collective, "vol"_sym) : x->path);
+    object_method(project, "parentpatcher_changed"_sym, x);
+}
+
+void jpatcher_unfreeze(_jpatcher* x) {
+    auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x);
+    if (!x->collective || !top || !top->project)
+        return;
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, top->project);
+    xpcoll_unfreezedevice(x->collective, x, top->project);
+    jpatcher_parentpatcher_changed(x, top->project);
+    eventcontext_end();
+}
+
+// Writing.
+
+static long append_text(_jpatcher* x, sysmem_handle text) {
+    const long failures = sysmem_failures();
+    _dictionary* const d = dictionary_new();
+    jsonwriter* const writer = jsonwriter_new();
+    sysmem_handle output = nullptr;
+    long result = KERR_OUT_OF_MEMORY;
+    if (d && writer && !jpatcher_appendtodictionary(x, d)) {
+        jsonwriter_writedictionary(writer, d); // substitutes what JSON has no form for
+        result = jsonwriter_getoutput(writer, &output);
+    }
+    if (sysmem_failures() != failures)
+        result = KERR_OUT_OF_MEMORY;
+    if (!result) {
+        const long size = sysmem_handlesize(output);
+        result = sysmem_resizehandle(text, size) ? (long)KERR_OUT_OF_MEMORY : (long)KERR_NONE;
+        if (!result)
+            memcpy(*text, *output, size);
+    }
+    if (writer)
+        object_free(writer);
+    if (d)
+        object_free(d);
+    return result;
+}
+
+static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
+    post("freezing device...");
+    const long result = x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes)
+                                   : (long)KERR_GENERIC;
+    if (result)
+        return result;
+    if (!sysmem_handlesize(bytes))
+        return KERR_GENERIC; // an empty file would replace the device
+    post("freeze complete");
+    return KERR_NONE;
+}
+
+static long write_file(const char* filename, short path, uint32_t type, sysmem_handle content) {
+    if (type != TYPE_DEVICE) {
+        bool created = false;
+        return replace_textfile(filename, path, type, content, TEXT_LF, &created);
+    }
+    return path_replacecontent(filename, path, type, [content](int file) {
+        size_t written;
+        return disk_write(file, *content, sysmem_handlesize(content), 0, &written);
+    });
+}
+
+static void announce_device(_jpatcher* x, const char* filename, short path) {
+    void* const application = "zub"_sym->thing;
+    if (!application || !x->project)
+        return;
+    const auto type = (long)object_method(x->project, "getkdevtype"_sym);
+    symbol* const text = object_attr_getsym(x->project, "browsertext"_sym);
+    atom atoms[4];
+    atom_setsym(atoms, type == 0x6d6d6d6d   ? "midi"_sym
+                       : type == 0x69696969 ? "instrument"_sym
+                                            : "audio"_sym);
+    atom_setsym(atoms + 1, gensym(filename));
+    atom_setlong(atoms + 2, path);
+    atom_setsym(atoms + 3, text);
+    object_method_typed(application, "makekdev"_sym, text && text != ps_ ? 4 : 3, atoms, nullptr);
+}
+
+void jpatcher_marksaved(_jpatcher* x) {
+    const auto take = [](_jpatcher* inner, _jpatcher* top) -> long {
+        if (inner != top && inner->path)
+            return 1; // has a file of its own
+        if (inner->controller)
+            inner->savedserial = jpatchercontroller_topserialnumber(inner->controller);
+        return 0;
+    };
+    jpatcher_traverse_flags(x, (method) + take, x, nullptr, PT_PRUNE);
+    jpatcher_updatedirty(x);
+}
+
+// What is only set while a file is written.
+struct SavePath {
+    _jpatcher* x;
+    SavePath(_jpatcher* x, short path) : x(x) { x->savepath = path; }
+    ~SavePath() { x->savepath = 0; }
+};
+
+static _jpatcher* owner_of_file(_jpatcher* x) {
+    while (!x->path && x->box && x->box->patcher)
+        x = (_jpatcher*)x->box->patcher;
+    return x;
+}
+
+static long build_content(_jpatcher* x, short path, uint32_t type, sysmem_handle content) {
+    void* frozen = nullptr;
+    if (type != TYPE_DEVICE || object_obex_lookup(x, "frozen"_sym, &frozen))
+        return append_text(x, content);
+    const SavePath saving(x, path);
+    return append_frozen_device(x, content);
+}
+
+static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
+    const uint32_t type = jpatcher_filetype(x);
+    const bool same =
+        x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
+    long result = build_content(x, path, type, content);
+    if (same && x->filewatcher)
+        filewatcherclient_stop(x->filewatcher);
+    if (!result)
+        result = write_file(filename, path, type, content);
+    if (same && x->filewatcher)
+        filewatcherclient_start(x->filewatcher);
+    if (result) {
+        error("jpatcher_saveto: error %d writing %s", (int)result, filename);
+        return result;
+    }
+    char pathname[PATH_NAME_SIZE];
+    if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
+        g_upcalls.preferences_getlong("savesingletons") &&
+        !path_topathname(path, filename, pathname))
+        path_addfile(pathname);
+    if (type == TYPE_DEVICE)
+        announce_device(x, filename, path);
+    x->importingname = 0;
+    if (x->editedabstraction || same || !jpatcher_getparentpatcher(x)) {
+        jpatcher_filename(x, filename, path);
+        jpatcher_marksaved(x);
+    }
+    if (same) {
+        if (x->filewatcher)
+            filewatcherclient_notifyothers(x->filewatcher);
+    } else {
+        void* snapshots = nullptr;
+        object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
+        if (snapshots)
+            object_method(snapshots, "setorigin"_sym, x->name != ps_ ? x->name : x->title);
+    }
+    x->displayname = ps_;
+    if (x->ownsproject && x->project) {
+        object_attr_setlong(x->project, "pluginvol"_sym, path);
+        jpatcher_parentpatcher_changed(x, x->project);
+    }
+    return KERR_NONE;
+}
+
+long jpatcher_saveto(void* patcher, void* view, const char* filename, short path, long flags) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x || !filename || !*filename)
+        return KERR_GENERIC;
+    _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
+    const WalkedPatcher walked(x), walkedowner(owner);
+    jpatcher_savebang(owner); // what it changes is saved, too
+    if (!walkedowner.there() || !walked.there())
+        return KERR_GENERIC; // it freed them
+    x->savingview = nullptr;
+    if (owner == x)
+        x->savingview = (object*)view;
+    x = owner;
+    sysmem_handle content = sysmem_newhandle(0);
+    if (!content)
+        return KERR_OUT_OF_MEMORY;
+    char done = 0;
+    if (x->saver)
+        object_method(x->saver, "goandsave"_sym, x, content, &done);
+    const long result = done ? (long)KERR_NONE : save(x, filename, path, content);
+    x->savingview = nullptr;
+    sysmem_freehandle(content);
+    return result;
+}
+
+// Messages.
+
+extern "C" {
+
+void jpatcher_writeas(_jpatcher* x) {
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, x->name->name, sizeof(name));
+    short path = (short)x->path;
+    uint32_t type = jpatcher_filetype(x), types[] = {type};
+    if (!saveasdialog_extended(name, &path, &type, types, 1))
+        jpatcher_saveto(x, first_view(x), name, path, 0);
+}
+
+void jpatcher_write(_jpatcher* x) {
+    _jpatcher* const owner = owner_of_file(x);
+    if (owner->path && owner->filename != ps_)
+        jpatcher_saveto(x, first_view(x), owner->filename->name, (short)owner->path,
+                        SAVETO_OWNFILE);
+    else
+        jpatcher_writeas(owner);
+}
+
+long jpatcher_savetohandle(_jpatcher* x, sysmem_handle text) {
+    if (text)
+        append_text(x, text);
+    return 0;
+}
+
+long jpatcher_saverondodevicetohandle() {
+    return 0;
+}
+
+long jpatcher_buildtohandle() {
+    return 0;
+}
+}

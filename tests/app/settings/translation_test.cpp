@@ -1,0 +1,269 @@
+#include "app/settings/preferences.h"
+#include "app/settings/translation.h"
+#include "app/settings/translationfiles.h"
+#include "files/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/app/support/application.h"
+#include "tests/support/atoms.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/hashtab.h"
+#include "zub/object.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+using TranslationFiles = KernelTest;
+
+// Every pair as "source>translated", sorted.
+template <class Read> std::string pairs(Read read, const char* text) {
+    _hashtab* const texts = hashtab_new(0);
+    hashtab_flags(texts, KFLAG_REF);
+    read(texts, text);
+    long count = 0;
+    symbol** keys = nullptr;
+    hashtab_getkeys(texts, &count, &keys);
+    std::vector<std::string> found;
+    for (long i = 0; i < count; ++i) {
+        void* translated = nullptr;
+        hashtab_lookup(texts, keys[i], &translated);
+        found.push_back(std::string(keys[i]->name) + ">" + ((symbol*)translated)->name);
+    }
+    sysmem_freeptr(keys);
+    object_free(texts);
+    std::sort(found.begin(), found.end());
+    std::string all;
+    for (const std::string& each : found)
+        all += (all.empty() ? "" : "|") + each;
+    return all;
+}
+
+class Translation : public ApplicationTest {
+protected:
+    void SetUp() override {
+        ApplicationTest::SetUp();
+        fileformat_init();
+        support = path_getsupportpath();
+        path_setsupportpath(id("support"));
+    }
+    void TearDown() override {
+        preferences_shutdown();
+        translation_core_map(nullptr);
+        path_setsupportpath(support);
+        ApplicationTest::TearDown();
+    }
+
+    // As the application starts.
+    static void start() {
+        translation_init();
+        translation_initpreferences();
+        preferences_startup();
+    }
+
+private:
+    t_pathid support = 0;
+};
+
+} // namespace
+
+TEST_F(TranslationFiles, HoldPairsOfQuotedTexts) {
+    const struct {
+        const char *text, *pairs;
+    } cases[] = {
+        {R"("Open" = "Öffnen";)", "Open>Öffnen"},
+        {"\"a\"\n\"b\" \"c\" x \"d\"", "a>b|c>d"},
+        {R"("say \"hi\" \now" = "x")", "say \"hi\" now>x"},
+        {R"("50% off" = "x")", "50 %off>x"},
+        {R"("error %d writing %s" = "x")", "error %d writing %s>x"},
+        {R"("%s gone" = "100%")", " %s gone>100%"},
+        {R"("a" = "b"; "c" = "d)", "a>b"}, // cut short
+        {R"("a" = "b"; "c")", "a>b"},
+        {"nothing", ""},
+        {"", ""},
+        {"\"", ""},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(pairs(translation_processfile, each.text), each.pairs) << each.text;
+    const std::string longtext(20000, 'x');
+    EXPECT_EQ(pairs(translation_processfile, ("\"" + longtext + "\"=\"y\"").c_str()),
+              longtext + ">y");
+}
+
+TEST_F(TranslationFiles, HoldLinesOfFields) {
+    const struct {
+        const char *text, *pairs;
+    } cases[] = {
+        {"\"Open\",\"Öffnen\"\n\"Close, now\",\"Zu\"", "Close, now>Zu|Open>Öffnen"},
+        {"a,b,c", "a>c"},
+        {"a", "a>"},
+        {"a,\"never closed", "a>"},
+        {"a,\"say \"\"hi\"\"\"", "a>say \"hi\""},
+        {"a,b\n\nc,d\n", ">|a>b|c>d"},
+        {"a,\"x\\\\y\"", "a>x\\y"},
+        {"", ""},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(pairs(translation_processcsvfile, each.text), each.pairs) << each.text;
+}
+
+TEST_F(TranslationFiles, MayNotChangeWhatAFormatTakes) {
+    const struct {
+        const char *format, *translated;
+        bool same;
+    } cases[] = {
+        {"%s: %d", "%s = %d", true},   {"%s: %d", "%d: %s", false},
+        {"%ld", "%d", false},          {"%5.2f", "%f", true},
+        {"%*d", "%d", false},          {"100%% of %s", "%s: 100%%", true},
+        {"done", "100 % sure", false}, {"%s", "nothing", false},
+        {"%s", "%2$s", false},         {"done", "100 %", false},
+        {"%s", "%s%n", false},         {"done", "fertig", true},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(same_conversions(each.format, each.translated), each.same)
+            << each.format << " and " << each.translated;
+}
+
+TEST_F(TranslationFiles, GiveTextsInQuotesWhenTheyHoldBlanks) {
+    EXPECT_STREQ(mayquote("a b"), "\"a b\"");
+    EXPECT_STREQ(mayquote("ab"), "ab");
+    EXPECT_STREQ(mayquote("\"a b\""), "\"a b\"");
+    EXPECT_STREQ(mayquote("\" "), "\"\" \"");
+    std::string longtext = "x ";
+    while (longtext.size() < 40000)
+        longtext += "ö";
+    const std::string quoted = mayquote(longtext.c_str());
+    EXPECT_EQ(quoted.size() % 2, 0u); // no half character
+    EXPECT_GT(quoted.size(), 32760u);
+}
+
+TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
+    write("support/translations/de/texts.csv", "\"Open\",\"Öffnen\"\r\n%d boxes,%d Kästen\r\n"
+                                               "%s is bad,%n böse\r\n");
+    write("support/translations/de/menus.txt", "\"Close\" = \"Schließen\";");
+    write("support/translations/de/inside/no.csv", "Open,never");
+    write("support/translations/fr/texts.csv", "Open,Ouvrir");
+    write_settings("translation2.zubpref", R"({"current_translation": "\"Deutsch (de)\""})");
+
+    EXPECT_STREQ(str_tr("Open"), "Open"); // not yet
+    start();
+    EXPECT_STREQ(str_tr("Open"), "Öffnen");
+    EXPECT_STREQ(str_tr("Close"), "Schließen");
+    EXPECT_STREQ(str_tr("Unknown"), "Unknown");
+    EXPECT_EQ(symbol_tr(nullptr), nullptr);
+    EXPECT_EQ(String_tr("Open"), juce::String::fromUTF8("Öffnen"));
+    char text[64];
+    EXPECT_EQ(sprintf_tr(text, "%d boxes", 3), 9);
+    EXPECT_STREQ(text, "3 Kästen");
+    sprintf_tr(text, "%s is bad", "x");
+    EXPECT_STREQ(text, "x is bad");
+}
+
+TEST_F(Translation, IsEnglishWithoutAGoodChoice) {
+    write("support/translations/de/texts.csv", "Open,Öffnen");
+    for (const char* choice : {"English (en)", "en", "Klingon (tlh)", ""}) {
+        SCOPED_TRACE(choice);
+        write_settings("translation2.zubpref",
+                       std::string(R"({"current_translation": ")") + choice + "\"}");
+        translation_init();
+        EXPECT_STREQ(str_tr("Open"), "Open");
+    }
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Translation, IsChosenForTheNextStart) {
+    write("support/translations/de/texts.csv", "Open,Öffnen");
+    write("support/translations/fr/texts.csv", "Open,Ouvrir");
+    write_settings("zubpreferences.zubpref",
+                   R"json({"preferences": {"translation": "French (fr)"}})json");
+    start();
+    EXPECT_EQ(asked(), ""); // a restored value never switches the language
+    EXPECT_EQ(preferences_getsym("translation"), gensym("English (en)"));
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_attr_getvalueof("zub"_sym->thing, "translation"_sym, "enumvals"_sym, &count,
+                                &atoms);
+    EXPECT_EQ(describe(count, atoms), "sEnglish (en) sGerman (de) sFrench (fr)");
+    sysmem_freeptr(atoms);
+
+    preferences_setsym("translation", gensym("Klingon (tlh)"));
+    EXPECT_NE(posted().find("Klingon (tlh): no such translation"), std::string::npos);
+    EXPECT_EQ(read_settings("translation2.zubpref"), "(none)");
+    asked();
+
+    for (int i = 0; i < 2; ++i) { // also when it is chosen already
+        preferences_setsym("translation", gensym("German (de)"));
+        EXPECT_EQ(asked(), "Restart Zub?|Restart Zub to change Zub Translation|OK|Cancel");
+        EXPECT_EQ(posted(), "Restart Zub to change Zub Translation.");
+    }
+    EXPECT_STREQ(str_tr("Open"), "Open");
+    preferences_savenow();
+    EXPECT_NE(read_settings("zubpreferences.zubpref").find("German (de)"), std::string::npos);
+    EXPECT_NE(read_settings("translation2.zubpref").find("German (de)"), std::string::npos);
+    translation_init();
+    EXPECT_STREQ(str_tr("Open"), "Öffnen");
+
+    translation_set(ps_);
+    translation_init();
+    EXPECT_STREQ(str_tr("Open"), "Open");
+}
+
+TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
+    for (const char* file : {"help/a/x", "help/a/deep/x", "help/a/more/x", "help/b/x", "docs/d/x",
+                             "docs/e/x", "tours/t/x", "interfaces/one.json", "interfaces/two.json"})
+        write(std::string("support/") + file, "");
+    for (const char* file : {"help/a/x", "help/a/deep/x", "docs/d/x", "docs/f/x", "tours/u/x",
+                             "interfaces/inside/one.json"})
+        write(std::string("support/translations/de/") + file, "");
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    for (const char* name : {"help", "docs", "tours"})
+        path_addpath(id(std::string("support/") + name), 1, 0);
+    start();
+    translation_initpaths();
+
+    std::vector<std::string> found;
+    for (const pathlink* each = s_pathlist_search; each; each = each->next) {
+        char path[PATH_NAME_SIZE];
+        path_toabsolutesystempath(each->id, nullptr, path);
+        if (std::string(path).starts_with(folder.string()))
+            found.push_back(std::filesystem::path(path).lexically_relative(folder / "support"));
+    }
+    std::sort(found.begin(), found.end());
+    const std::string de = "translations/de/";
+    EXPECT_EQ(found, (std::vector<std::string>{"docs", "docs/e", "help", "help/a/more", "help/b",
+                                               "tours/t", de + "docs/d", de + "help/a",
+                                               de + "help/a/deep", de + "tours", de + "tours/u"}));
+    t_pathid interfaces = 0;
+    EXPECT_EQ(translation_getinterfacepath("one.json", &interfaces), 0);
+    EXPECT_EQ(interfaces, id("support/translations/de/interfaces"));
+    EXPECT_EQ(translation_getinterfacepath("two.json", &interfaces), 0);
+    EXPECT_EQ(interfaces, id("support/interfaces"));
+    for (const std::string& name : found)
+        path_remove(&s_pathlist_search, id("support/" + name), 0);
+}
+
+TEST_F(Translation, LabelsElementsOfTheInterface) {
+    write("support/translations/de/texts.csv", "Open,Öffnen");
+    write("support/interfaces/zubelements.json", R"({"zubelements": [
+        {"class": "editor", "elements": [{"id": "open", "label": "Open"}, {"id": "plain"}, 5]},
+        {"class": "empty"}, {"elements": [{"id": "x", "label": "X"}]}, 7]})");
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    start();
+    localize_init();
+    const struct {
+        const char *classname, *element;
+        long result;
+        const char* label;
+    } cases[] = {{"editor", "open", 0, "Öffnen"},
+                 {"editor", "plain", -1, "plain"},
+                 {"editor", "unknown", -1, "unknown"},
+                 {"unknown", "open", -1, "open"},
+                 {"empty", "open", -1, "open"}};
+    for (const auto& each : cases) {
+        const char* label = nullptr;
+        EXPECT_EQ(localize_lookupstring(gensym(each.classname), gensym(each.element), &label),
+                  each.result);
+        EXPECT_STREQ(label, each.label);
+    }
+}

@@ -1,0 +1,304 @@
+#include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/defaults.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/failing.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+class Saving : public PatcherTest {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        char name[] = "/tmp/zub_test.XXXXXX";
+        folder = std::filesystem::canonical(mkdtemp(name));
+        char pathname[PATH_NAME_SIZE], rest[FILE_NAME_SIZE];
+        path_fromabsolutesystempath(folder.c_str(), pathname);
+        ASSERT_EQ(path_frompathname(pathname, &id, rest), 0);
+    }
+    void TearDown() override {
+        PatcherTest::TearDown();
+        std::filesystem::remove_all(folder);
+    }
+    std::string read(const char* name) const {
+        std::ifstream file(folder / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    _jpatcher* reopen(const char* name) {
+        _dictionary* const d = parse(read(name).c_str());
+        void* inner = nullptr;
+        dictionary_getdictionary(d, "patcher"_sym, &inner);
+        _jpatcher* const p = new_patcher(json((_dictionary*)inner).c_str());
+        object_free(d);
+        return p;
+    }
+
+    std::filesystem::path folder;
+    t_pathid id = 0;
+};
+
+static const char* const s_patcher = R"({"fileversion": 1, "openrect": [100, 100, 0, 0],
+    "title": "Verse", "gridonopen": 2, "showrootpatcherontab": 0, "newkey": {"of": ["a", "later", "version"]},
+    "parameters": {"obj-1": ["gain", "gain", 0]}, "boxgroups": [{"boxes": ["obj-1", "obj-2"]}],
+    "dependencies": [{"name": "a.wav", "type": "WAVE"}],
+    "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "p \"a b\" c", "patching_rect": [1, 2, 90, 22],
+                 "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "obj-5"}}], "lines": []}}},
+        {"box": {"zubclass": "warpslider", "id": "obj-2", "patching_rect": [9, 9, 90, 22],
+                 "numinlets": 0, "numoutlets": 0, "depth": 3, "items": ["one"], "shape": [0.5, 1], "hint": "h\"\\x",
+                 "text": "keeps", "data": {"deep": [{"a": 1}]}, "style": "dark"}},
+        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [9, 9, 90, 22], "hidden": 1, "style": "light", "parameter_enable": 1, "glow": [2],
+                 "saved_attribute_attributes": {"valueof": {"parameter_longname": "Gain"}}}},
+        {"box": {"zubclass": "inlet", "id": "obj-4", "comment": "$1", "hint": ";", "glow": {"on": 1},
+                 "patching_rect": [9, 9, 30, 30]}}],
+    "lines": [{"patchline": {"source": ["obj-3", 1], "destination": ["obj-3", 0], "midpoints": [1, 2, 3, 4]}},
+              {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "hidden": 1, "glow": 3}},
+              {"patchline": {"source": ["obj-3", 0], "destination": ["obj-2", 0], "disabled": 1}}]})";
+
+// Each load turns the order of the cords around.
+static std::string without_lines(std::string text) {
+    for (size_t at; (at = text.find("\"lines\":[{")) != std::string::npos;)
+        text.erase(at, text.find("}]", at) + 2 - at);
+    return text;
+}
+
+TEST_F(Saving, TellsEachBoxOfTheFileOnce) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, R"({"id": "outer"})");
+    _jpatcher* const inner = new_subpatcher(p, "{}", R"({"id": "around"})");
+    new_box(inner, R"({"id": "inner"})");
+    banged();
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_EQ(banged(), "savebang inner\nsavebang around\nsavebang outer");
+    saved(p); // for a copy or a snapshot
+    EXPECT_EQ(banged(), "");
+}
+
+TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    const std::string first = saved(p);
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    _jpatcher* const again = reopen("verse.zubpat");
+    const std::string second = saved(again);
+    EXPECT_EQ(without_lines(second), without_lines(first));
+    EXPECT_EQ(second.size(), first.size());
+    _dictionary* const d = parse(second.c_str());
+    const char* const kept[] = {R"("newkey":{"of":["a","later","version"]})",
+                                R"("parameters":{"obj-1":["gain","gain",0]})",
+                                R"("boxgroups":[{"boxes":["obj-1","obj-2"]}])",
+                                R"("dependencies":[{"name":"a.wav","type":"WAVE"}])",
+                                R"("zubclass":"warpslider")",
+                                R"("depth":3)",
+                                R"("shape":[0.5,1])",
+                                R"("data":{"deep":[{"a":1}]})",
+                                R"("text":"keeps")",
+                                R"("style":"dark")",
+                                R"("items":["one"])",
+                                R"("showrootpatcherontab":0)",
+                                R"("style":"light")",
+                                R"("parameter_enable":1)",
+                                R"("glow":[2])",
+                                R"({"valueof":{"parameter_longname":"Gain"}})",
+                                R"("comment":"$1")",
+                                R"("hint":"\u003b")",
+                                R"("glow":{"on":1})",
+                                R"("glow":3)",
+                                R"("disabled":1)",
+                                R"("hint":"h\"\\x")",
+                                R"("numinlets":0)",
+                                R"("text":"p \"a b\" c")",
+                                R"("dependency_cache":[])"};
+    for (const char* part : kept)
+        EXPECT_NE(second.find(part), std::string::npos) << part << "\n" << second;
+    object_free(d);
+    posted();
+}
+
+TEST_F(Saving, GivesMissingObjectsTheirPlaceholdersBack) {
+    _jpatcher* const p = new_patcher(R"({"arguments": [5], "boxes": [
+        {"box": {"zubclass": "warpslider", "id": "obj-1", "depth": "#1", "shape": ["#1", 2]}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "warp #1", "shape": ["#1"]}}]})");
+    for (const char* id : {"obj-1", "obj-2"}) {
+        _jbox* const box = jpatcher_getboxfromid(p, gensym(id));
+        EXPECT_EQ(saved_box(box, "replaced_args"), "");
+        EXPECT_EQ(saved_box(box, "shape").substr(0, 5), R"(["#1")");
+    }
+    EXPECT_EQ(saved_box(jpatcher_getboxfromid(p, "obj-1"_sym), "depth"), R"("#1")");
+    posted();
+}
+
+TEST_F(Saving, WritesKeysInTheirOrder) {
+    _jpatcher* const p = new_patcher(R"({"openrect": [0, 0, 0, 0]})");
+    const std::string text = saved(p);
+    size_t before = 0;
+    for (const char* key : {"fileversion",
+                            "appversion",
+                            "classnamespace",
+                            "rect",
+                            "bglocked",
+                            "openinpresentation",
+                            "default_fontsize",
+                            "default_fontface",
+                            "default_fontname",
+                            "gridonopen",
+                            "gridsize",
+                            "gridsnaponopen",
+                            "objectsnaponopen",
+                            "statusbarvisible",
+                            "toolbarvisible",
+                            "lefttoolbarpinned",
+                            "bottomtoolbarpinned",
+                            "toolbars_unpinned_last_save",
+                            "tallnewobj",
+                            "boxanimatetime",
+                            "enablehscroll",
+                            "enablevscroll",
+                            "devicewidth",
+                            "description",
+                            "digest",
+                            "tags",
+                            "subpatcher_template",
+                            "assistshowspatchername",
+                            "boxes",
+                            "lines",
+                            "dependency_cache"}) {
+        const size_t at = text.find("\"" + std::string(key) + "\":");
+        EXPECT_NE(at, std::string::npos) << key;
+        EXPECT_GT(at, before) << key;
+        before = at;
+    }
+    for (const char* absent : {"openrect", "visible", "title", "globalpatchername", "showontab"})
+        EXPECT_EQ(text.find("\"" + std::string(absent) + "\":"), std::string::npos) << absent;
+}
+
+TEST_F(Saving, TellsWhichWindowsInsideAreOpen) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    show(p);
+    EXPECT_EQ(saved(p).find("\"visible\""), std::string::npos);
+    show((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym)));
+    EXPECT_NE(saved(p).find("\"visible\":1"), std::string::npos);
+    posted();
+}
+
+TEST_F(Saving, LeavesOutDefaults) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, R"({"patching_rect": [1, 2, 30, 40]})");
+    EXPECT_EQ(saved_box(box), R"({"zubclass":"testbox","id":"obj-1","numinlets":1,"numoutlets":2,)"
+                              R"("outlettype":["",""],"patching_rect":[1.0,2.0,30.0,40.0]})");
+    jbox_set_hidden(box, 1);
+    EXPECT_EQ(saved_box(box, "hidden"), "1");
+}
+
+TEST_F(Saving, MakesThePatcherClean) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym));
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 3);
+    object_attr_setlong(p->controller, "topserialnumber"_sym, 2);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
+    EXPECT_STREQ(p->filename->name, "verse.zubpat");
+    EXPECT_EQ(jpatcher_getfilepath(p)->name, "Root:" + (folder / "verse.zubpat").string());
+
+    // A subpatcher without a file saves the one around it, under whatever name.
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 4);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(jpatcher_saveto(inner, nullptr, "verse.zubpat", id, SAVETO_OWNFILE), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
+    EXPECT_NE(read("verse.zubpat").find("warpslider"), std::string::npos);
+    posted();
+}
+
+TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    const std::string old = read("verse.zubpat");
+    object_attr_setlong(p->controller, "topserialnumber"_sym, 2);
+    jbox_set_hidden(jpatcher_getnthobject(p, 0), 0);
+    posted();
+    {
+        const FullDisk full(1);
+        EXPECT_NE(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    }
+    EXPECT_EQ(read("verse.zubpat"), old);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(p->savepath, 0);
+    const std::string line = posted();
+    EXPECT_EQ(line.substr(0, 23), "jpatcher_saveto: error ");
+    EXPECT_EQ(line.substr(line.size() - 20), "writing verse.zubpat");
+}
+
+TEST_F(Saving, WritesNoFileWithoutABoxWhenMemoryRunsOut) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    const std::string whole = saved(p);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    const std::string old = read("verse.zubpat");
+    for_each_failing_allocation([&] {
+        jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0);
+        ASSERT_TRUE(read("verse.zubpat") == old);
+    });
+    posted();
+}
+
+// Defaults that users change.
+
+TEST_F(Saving, FollowsTheUsersDefaults) {
+    static zubclass* c;
+    if (!c) {
+        struct tinted {
+            _jbox box;
+            long tint;
+        };
+        static const auto make = +[](symbol*, long argc, atom* argv) -> void* {
+            auto* const x = (tinted*)object_alloc(c);
+            jbox_new(&x->box, 0, argc, argv);
+            x->box.firstin = &x->box.header;
+            attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+            jbox_ready(&x->box);
+            return x;
+        };
+        c = class_new("tinted", (method)make, (method)jbox_free, sizeof(tinted), nullptr,
+                      ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, 0);
+        class_addattr(
+            c, attr_offset_new("tint", "long"_sym, 0, nullptr, nullptr, offsetof(tinted, tint)));
+        class_attr_addattr_parse(c, "tint", "save", "long"_sym, 0, "1");
+        class_attr_addattr_parse(c, "tint", "defaultname", "long"_sym, 0, "3");
+        class_register("box"_sym, c);
+    }
+    _jpatcher* const p = new_patcher();
+    _jbox* const plain = new_box(p, "{}", "tinted");
+    _jbox* const own = new_box(p, R"({"tint": 5})", "tinted");
+    EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 3);
+    EXPECT_EQ(saved_box(plain, "tint"), "");
+    EXPECT_EQ(saved_box(own, "tint"), "5");
+
+    void* const defaults = defaults_getinstance();
+    object_attr_setlong(defaults, "tinted_tint"_sym, 4);
+    EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 4);
+    EXPECT_EQ(object_attr_getlong(own, "tint"_sym), 5);
+    EXPECT_EQ(saved_box(plain, "tint"), "");
+
+    defaults_update_transaction_begin(defaults);
+    for (long value : {7, 8, 9})
+        object_attr_setlong(defaults, "tinted_tint"_sym, value);
+    EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 4);
+    defaults_update_transaction_end(defaults);
+    EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 9);
+
+    atom result;
+    object_method_typed(defaults, "defaultdefaults"_sym, 0, nullptr, &result);
+    EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 3);
+}

@@ -1,0 +1,151 @@
+// Menus on a virtual display, where keys choose.
+#include "kernel/upcalls.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/menus/popupmenu.h"
+#include "view/modifiers.h"
+#include "zub/desktop.h"
+
+#include <string>
+
+using PopupMenus = ViewTest;
+
+// Once the menu is open.
+static void type(std::initializer_list<int> keys) {
+    juce::MessageManager::callAsync([keys = std::vector<int>(keys)] {
+        for (int key : keys)
+            if (auto* menu = juce::Component::getCurrentlyModalComponent())
+                menu->keyPressed(juce::KeyPress(key));
+    });
+}
+
+TEST_F(PopupMenus, AnswerTheChosenItem) {
+    if (!runs_on_display())
+        return;
+    t_jpopupmenu* menu = jpopupmenu_create();
+    jpopupmenu_setstandardstyle(menu, 1, 24, 0);
+    const _jrgba red{1, 0, 0, 1};
+    t_jsurface* icon = jgraphics_image_surface_create(SURFACE_ARGB, 16, 16);
+    jpopupmenu_addheader(menu, "plain header");
+    jpopupmenu_setheadercolor(menu, &red);
+    jpopupmenu_addheader(menu, "red header");
+    jpopupmenu_additem(menu, 1, "\xf6ne", &red, 1, 0, icon); // Latin letters
+    jgraphics_surface_destroy(icon);
+    jpopupmenu_additem(menu, 2, "disabled", nullptr, 0, 1, nullptr);
+    jpopupmenu_additem(menu, 0, "never there", nullptr, 0, 0, nullptr);
+    jpopupmenu_addseperator(menu);
+    jpopupmenu_additemwithshortcut(menu, 3, "thrée", nullptr, 0, 0, nullptr, "Ctrl+3");
+    t_jpopupmenu* submenu = jpopupmenu_create();
+    jpopupmenu_additem(submenu, 4, "four", nullptr, 0, 0, nullptr);
+    jpopupmenu_addsubmenu(menu, "more", submenu, 0);
+    jpopupmenu_destroy(submenu);
+
+    std::string highlighted;
+    jpopupmenu_setitemcallback(
+        [](void* data, const char* text, long id, long, long, long, void*) {
+            *(std::string*)data += text ? text + std::to_string(id) + " " : "- ";
+        },
+        &highlighted);
+    const int down = juce::KeyPress::downKey, enter = juce::KeyPress::returnKey;
+    type({down, enter});
+    EXPECT_EQ(jpopupmenu_popup(menu, {300, 200}, 1), 3);
+    EXPECT_EQ(highlighted.substr(0, 14), "öne1 thrée3 ") << highlighted;
+    jpopupmenu_setitemcallback(nullptr, nullptr);
+
+    type({juce::KeyPress::escapeKey});
+    EXPECT_EQ(jpopupmenu_popup_belowrect(menu, {300, 200, 50, 20}, 3), 0);
+    type({enter});
+    EXPECT_EQ(jpopupmenu_popup_centered(menu, {600, 400}, 3), 3);
+
+    // Who asked may be gone before it is closed.
+    juce::MessageManager::callAsync([menu] { jpopupmenu_destroy(menu); });
+    type({enter});
+    EXPECT_EQ(jpopupmenu_popup(menu, {300, 200}, 1), 1);
+}
+
+TEST_F(PopupMenus, OpenNearTheirBox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* patcher = new_patcher();
+    _jbox* box =
+        new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [50, 150, 60, 20]})");
+    _patcherview* view = show(patcher);
+    t_jpopupmenu* menu = jpopupmenu_create();
+    jpopupmenu_additem(menu, 1, "one", nullptr, 0, 0, nullptr);
+    jpopupmenu_additem(menu, 2, "two", nullptr, 0, 0, nullptr);
+    long left, top, bottom;
+    patcherview_canvas_to_screen(view, 50, 150, &left, &top);
+    patcherview_canvas_to_screen(view, 50, 170, &left, &bottom);
+    juce::Rectangle<int> place;
+    const auto look_and_choose = [&place] {
+        juce::MessageManager::callAsync(
+            [&place] { place = juce::Component::getCurrentlyModalComponent()->getScreenBounds(); });
+        type({juce::KeyPress::returnKey});
+    };
+    look_and_choose();
+    EXPECT_EQ(jpopupmenu_popup_nearbox(menu, box, view, 2), 2);
+    EXPECT_TRUE(place.getY() > top - 40 && place.getX() >= left) << place.toString();
+    look_and_choose();
+    EXPECT_EQ(jpopupmenu_popup_abovebox(menu, box, view, 0), 0); // nothing highlighted
+    EXPECT_LE(place.getBottom(), bottom) << place.toString();
+    jpopupmenu_destroy(menu);
+}
+
+TEST_F(PopupMenus, DoNothingWithoutADisplay) {
+    t_jpopupmenu* menu = jpopupmenu_create();
+    jpopupmenu_additem(menu, 1, "one", nullptr, 0, 0, nullptr);
+    EXPECT_EQ(jpopupmenu_popup(menu, {0, 0}, 1), 0);
+    EXPECT_EQ(jpopupmenu_popup(nullptr, {0, 0}, 1), 0);
+    jpopupmenu_additem(nullptr, 1, "one", nullptr, 0, 0, nullptr);
+    jpopupmenu_destroy(menu);
+}
+
+TEST_F(PopupMenus, ComeWithTheMouseAndTheDisplays) {
+    if (!runs_on_display())
+        return;
+    _rect all, main, other, below;
+    jmonitor_getdisplayrect(0, 0, &main);
+    jmonitor_getdisplayrect(1, jmonitor_getnumdisplays(), &other);
+    jmonitor_getdisplayrect_forpoint(0, &below, 10, 10);
+    jmonitor_getdisplayrect_foralldisplays(&all);
+    for (const _rect& r : {main, below, all})
+        EXPECT_TRUE(r.x == 0 && r.y == 0 && r.width == 1280 && r.height == 800);
+    EXPECT_EQ(other.width + other.height, 0);
+    jmouse_setposition_global(123, 45);
+    int x = 0, y = 0;
+    EXPECT_TRUE(wait_until([&] {
+        g_upcalls.jmouse_getposition_global(&x, &y);
+        return x == 123 && y == 45;
+    })) << x
+        << " " << y;
+
+    juce::Component window;
+    window.setBounds(100, 100, 50, 50);
+    window.addToDesktop(juce::ComponentPeer::windowIsTemporary);
+    window.setVisible(true);
+    EXPECT_EQ(jkeyboard_getcurrentmodifiers() & MODIFIER_CAPSLOCK, 0);
+    click_window(window.getWindowHandle(), 5, 5, 2);
+    EXPECT_TRUE(
+        wait_until([] { return (jkeyboard_getcurrentmodifiers() & MODIFIER_CAPSLOCK) != 0; }));
+}
+
+TEST_F(PopupMenus, LeaveTextsToEditorWindows) {
+    if (!runs_on_display())
+        return;
+    juce::Component box;
+    box.setBounds(100, 100, 200, 100);
+    const auto edit = [&](int key) {
+        ModalEditorWindow window(&box, "old", "Rename", false);
+        juce::MessageManager::callAsync([key] {
+            auto* editor =
+                dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+            ASSERT_TRUE(editor) << "the text isn't ready to be typed";
+            editor->insertTextAtCaret("new"); // over the old one, which is selected
+            editor->keyPressed(juce::KeyPress(key));
+        });
+        return window.runModalLoop() ? window.getEditorText() : juce::String("cancelled");
+    };
+    EXPECT_EQ(edit(juce::KeyPress::returnKey), "new");
+    EXPECT_EQ(edit(juce::KeyPress::escapeKey), "cancelled");
+}

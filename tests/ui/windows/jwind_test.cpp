@@ -1,0 +1,489 @@
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <cstring>
+#include <vector>
+
+namespace {
+
+// Whatever owns a window: answers as the test wants, and writes down what it is asked.
+struct owner {
+    object header;
+    void* obex;
+    object* window;
+    symbol *title, *filename, *filepath;
+    double windowrect[4];
+    int8_t dirty;
+    short okclose;
+    long refusesave;
+    int8_t frail; // goes with its window when that becomes active
+};
+
+zubclass* s_owner_class;
+std::string s_told;
+std::string s_button; // of the next alert
+juce::Component* s_content;
+
+void tell(const std::string& what) {
+    s_told += (s_told.empty() ? "" : "\n") + what;
+}
+
+void owner_okclose(owner* x, char*, short* answer) {
+    *answer = x->okclose;
+}
+void owner_close(owner* x) {
+    tell("close");
+    object_free(x->window);
+    x->window = nullptr;
+}
+void owner_activate(owner* x, long how) {
+    if (how && x->frail)
+        owner_close(x);
+}
+void* owner_saveto(owner* x, const char* name, long, long copy) {
+    tell(std::string("saveto ") + name + (copy ? " copy" : ""));
+    return (void*)x->refusesave;
+}
+void owner_getcomponent(owner*, juce::Component** component) {
+    *component = s_content;
+}
+void owner_getdeftype(owner*, uint32_t* type) {
+    *type = 0x4a534f4e;
+}
+void owner_gettypelist(owner*, long* count, uint32_t** types) {
+    *types = (uint32_t*)sysmem_newptr(sizeof(uint32_t));
+    **types = 0x4a534f4e;
+    *count = 1;
+}
+void owner_getdefext(owner*, char* extension) {
+    strcpy(extension, ".zubpat");
+}
+
+void make_owner_class() {
+    zubclass* c = class_new("windowowner", nullptr, nullptr, sizeof(owner), nullptr, 0);
+    class_obexoffset_set(c, offsetof(owner, obex));
+    const struct {
+        const char *name, *type;
+        size_t offset;
+    } attributes[] = {{"title", "symbol", offsetof(owner, title)},
+                      {"filename", "symbol", offsetof(owner, filename)},
+                      {"filepath", "symbol", offsetof(owner, filepath)},
+                      {"dirty", "char", offsetof(owner, dirty)}};
+    for (const auto& a : attributes)
+        class_addattr(c,
+                      attr_offset_new(a.name, gensym(a.type), 0, nullptr, nullptr, (long)a.offset));
+    class_addattr(c, attr_offset_array_new("windowrect", "float64"_sym, 4, 0, nullptr, nullptr, 0,
+                                           offsetof(owner, windowrect)));
+    const struct {
+        const char* name;
+        method function;
+    } messages[] = {
+        {"okclose", (method)owner_okclose},       {"close", (method)owner_close},
+        {"saveto", (method)owner_saveto},         {"getcomponent", (method)owner_getcomponent},
+        {"getdeftype", (method)owner_getdeftype}, {"gettypelist", (method)owner_gettypelist},
+        {"getdefext", (method)owner_getdefext},   {"activate", (method)owner_activate}};
+    for (const auto& m : messages)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_owner_class = c;
+}
+
+long advise(void*, const char* message, const char*, const char* button1, const char* button2,
+            const char* button3, long, long, long) {
+    tell(message);
+    return s_button == button1 ? 1 : s_button == button2 ? 3 : s_button == button3 ? 2 : 0;
+}
+
+class Windows : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static const bool made = (path_init(), make_owner_class(), true);
+        (void)made;
+        g_desktop.advise = advise;
+        s_told.clear();
+    }
+
+    owner* open(double x, double y, double width = 300, double height = 200) {
+        auto* o = (owner*)object_alloc(s_owner_class);
+        object_register("nobox"_sym, nullptr, o);
+        o->title = o->filename = o->filepath = ps_;
+        for (const auto& [place, value] : {std::pair(0, x), {1, y}, {2, width}, {3, height}})
+            o->windowrect[place] = value;
+        atom argument;
+        atom_setobj(&argument, o);
+        o->window = (object*)object_new_typed("nobox"_sym, "jwind"_sym, 1, &argument);
+        owners.push_back(o);
+        return o;
+    }
+    void TearDown() override {
+        for (owner* o : owners) {
+            object_free(o->window);
+            object_free(o);
+        }
+        ViewTest::TearDown();
+    }
+
+    static std::string rect_of(owner* o) {
+        _rect r{};
+        EXPECT_EQ(jwind_getrect(o->window, &r), -1);
+        return std::to_string((long)r.x) + " " + std::to_string((long)r.y) + " " +
+               std::to_string((long)r.width) + " " + std::to_string((long)r.height);
+    }
+    static std::string told() { return std::exchange(s_told, {}); }
+
+    std::vector<owner*> owners;
+};
+
+} // namespace
+
+TEST_F(Windows, CascadeUntilTheyAreHidden) {
+    if (!runs_on_display())
+        return;
+    for (int i = 0; i < 7; ++i)
+        open(0, 0);
+    for (int i = 0; i < 7; ++i) {
+        const int step = 25 * (i % 6);
+        EXPECT_EQ(rect_of(owners[i]),
+                  std::to_string(25 + step) + " " + std::to_string(47 + step) + " 300 200");
+    }
+    for (int i : {0, 6, 3})
+        object_method(owners[i]->window, "invis"_sym);
+    EXPECT_EQ(rect_of(open(0, 0)), "25 47 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "100 122 300 200");
+    EXPECT_EQ(rect_of(open(0, 10)), "0 10 300 200");
+
+    const _rect elsewhere{400, 300, 300, 200};
+    jwind_setrect(owners[1]->window, &elsewhere);
+    object_method(owners[1]->window, "vis"_sym);
+    EXPECT_EQ(rect_of(open(0, 0)), "50 72 300 200");
+    object_method(owners[4]->window, "vis"_sym);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
+    jwind_setrect(owners[4]->window, &elsewhere);
+    EXPECT_EQ(rect_of(open(0, 0)), "125 147 300 200");
+}
+
+TEST_F(Windows, CloseAsTheirOwnersAnswer) {
+    if (!runs_on_display())
+        return;
+    const juce::File folder =
+        juce::File::getSpecialLocation(juce::File::tempDirectory).getNonexistentChildFile("w", "");
+    const juce::File file = folder.getChildFile("verse.zubpat");
+    ASSERT_TRUE(file.create());
+    const std::string asked = "Save changes to verse before closing?";
+    const struct {
+        short okclose;
+        const char* button;
+        long refusesave;
+        std::string told;
+        long result;
+        int dirty;
+    } cases[] = {
+        {4, "", 0, "", -1, 1},
+        {3, "", 0, "close", 0, 1},
+        {2, "", 0, "close", 0, 0},
+        {0, "Cancel", 0, asked, -1, 1},
+        {0, "Don't Save", 0, asked + "\nclose", 0, 0},
+        {0, "Save", 0, asked + "\nsaveto verse.zubpat\nclose", 0, 1},
+        {0, "Save", 5, asked + "\nsaveto verse.zubpat", -1, 1}, // then the save dialog is cancelled
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.okclose) + c.button + std::to_string(c.refusesave));
+        owner* o = open(20, 30);
+        o->filename = "verse"_sym;
+        o->filepath = gensym(file.getFullPathName().toRawUTF8());
+        o->dirty = 1;
+        o->okclose = c.okclose;
+        o->refusesave = c.refusesave;
+        s_button = c.button;
+        EXPECT_EQ(jwind_close(o->window), c.result);
+        EXPECT_EQ(told(), c.told);
+        EXPECT_EQ(o->dirty, c.dirty);
+        EXPECT_EQ(o->window == nullptr, c.result == 0);
+    }
+    folder.deleteRecursively();
+}
+
+TEST_F(Windows, CloseAllUntilOneStays) {
+    if (!runs_on_display())
+        return;
+    for (const char* name : {"verse", "palette", "chorus"})
+        open(20, 30)->filename = gensym(name);
+    owners[0]->dirty = owners[2]->dirty = 1;
+    object_attr_setchar(owners[1]->window, "hasclose"_sym, 0); // closes after the others
+    const std::string first = "Save changes to chorus before closing?";
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_closeall(nullptr), -1);
+    EXPECT_EQ(told(), first);
+    owners[0]->okclose = 4;
+    s_button = "Don't Save";
+    EXPECT_EQ(jwind_closeall(nullptr), -1);
+    EXPECT_EQ(told(), first + "\nclose");
+    EXPECT_EQ(jwind_getcount(), 2);
+    owners[0]->okclose = 2;
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_EQ(told(), "close\nclose");
+}
+
+TEST_F(Windows, MayGoWhenTheyBecomeActive) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    content.setWantsKeyboardFocus(true);
+    s_content = &content;
+    for (int i = 0; i < 3; ++i) {
+        owner* o = open(20 + 30 * i, 30);
+        o->frail = i != 1;
+        object_method(o->window, "vis"_sym);
+        EXPECT_TRUE(wait_until([=] {
+            return o->frail ? !o->window : object_attr_getchar(o->window, "active"_sym) != 0;
+        }));
+    }
+    object_method(owners[1]->window, "invis"_sym);
+    s_content = nullptr;
+}
+
+TEST_F(Windows, HideWhileSomebodyKeepsThem) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    s_content = &content;
+    owner* o = open(20, 30);
+    object_method(o->window, "vis"_sym);
+    EXPECT_TRUE(jwind_component(o->window)->isVisible());
+    EXPECT_EQ(content.getWidth(), 300);
+    object_method(o->window, "retain"_sym);
+    EXPECT_EQ(jwind_close(o->window), 0);
+    ASSERT_NE(o->window, nullptr);
+    EXPECT_FALSE(jwind_component(o->window)->isVisible());
+    object_method(o->window, "bringtofront"_sym);
+    void* const native = object_method(o->window, "getsyswind"_sym);
+    EXPECT_TRUE(wait_until([=] { return !is_on_screen(native); }));
+    object_method(o->window, "release"_sym);
+    EXPECT_EQ(jwind_close(o->window), 0);
+    EXPECT_EQ(told(), "close");
+    s_content = nullptr;
+}
+
+TEST_F(Windows, KeepTheirContentWhereItWasThroughEveryStyle) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    s_content = &content;
+    owner* o = open(120, 130);
+    object_method(o->window, "vis"_sym);
+    const std::string before = rect_of(o);
+    EXPECT_EQ(object_attr_getchar(o->window, "hastitlebar"_sym), 8);
+    for (const char* style : {"hastitlebar", "floating", "ishud", "hasgrow", "hasclose"}) {
+        SCOPED_TRACE(style);
+        const bool on = object_attr_getchar(o->window, gensym(style)) != 0;
+        for (const bool value : {!on, on}) {
+            object_attr_setchar(o->window, gensym(style), value);
+            EXPECT_EQ(object_attr_getchar(o->window, gensym(style)) != 0, value);
+            EXPECT_TRUE(jwind_component(o->window)->isVisible());
+            EXPECT_EQ(rect_of(o), before);
+        }
+    }
+    const _rect wanted{50.4, 60.6, 333, 222};
+    jwind_setrect(o->window, &wanted);
+    EXPECT_EQ(rect_of(o), "50 61 333 222");
+    object_method(o->window, "invis"_sym);
+    s_content = nullptr;
+}
+
+TEST_F(Windows, TakeTurnsInFront) {
+    if (!runs_on_display())
+        return;
+    for (int i = 0; i < 3; ++i)
+        object_method(open(20 + 30 * i, 30)->window, "vis"_sym);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+    const auto window = [this](int i) { return (void*)owners[(size_t)i]->window; };
+    const auto native = [&](int i) { return object_method(window(i), "getsyswind"_sym); };
+    ASSERT_EQ(jwind_gettopwindow(), window(2));
+    EXPECT_TRUE(lies_in_front(native(2), native(0)));
+    for (const int next : {1, 0, 2, 1}) {
+        object_method_typed(jwind_gettopwindow(), "nextwindow"_sym, 0, nullptr, nullptr);
+        EXPECT_EQ(jwind_gettopwindow(), window(next));
+    }
+    EXPECT_TRUE(lies_in_front(native(0), native(2)));
+    object_method(window(2), "sendbehind"_sym, window(1)); // from the back forward
+    EXPECT_TRUE(lies_in_front(native(1), native(2)));
+    EXPECT_EQ(jwind_getnext(window(1)), window(2));
+    EXPECT_EQ(jwind_getnext(window(2)), window(0));
+    EXPECT_EQ(jwind_getnext(window(0)), nullptr);
+    EXPECT_EQ(jwind_getprev(window(1)), window(0));
+}
+
+TEST_F(Windows, EndAsTheyWereToldLastWhileTheyAppear) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    for (const char* order : {"vis fullscreen", "fullscreen vis", "vis hasclose fullscreen"}) {
+        SCOPED_TRACE(order);
+        owner* o = open(120, 130);
+        for (const auto& word : juce::StringArray::fromTokens(order, false)) {
+            symbol* const what = gensym(word.toRawUTF8());
+            if (what == "vis"_sym)
+                object_method(o->window, what);
+            else
+                object_attr_setchar(o->window, what, what == "fullscreen"_sym);
+        }
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+        EXPECT_TRUE(wait_until([=] { return jwind_component(o->window)->getWidth() == 1280; }));
+        object_free(std::exchange(o->window, nullptr));
+    }
+    for (int i = 0; i < 5; ++i) {
+        void* const window = open(120, 130)->window;
+        object_method(window, "vis"_sym);
+        object_method(window, "invis"_sym);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+        EXPECT_FALSE(is_on_screen(object_method(window, "getsyswind"_sym)));
+    }
+}
+
+TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
+    if (!runs_on_display())
+        return;
+    owner* o = open(120, 130);
+    const std::string before = rect_of(o);
+    const auto fills = [&] { return jwind_component(o->window)->getWidth() == 1280; };
+    const auto set = [&](const char* attribute, int value) {
+        const juce::MessageManager::ScopedEventContext event(juce::EventContextListener::keyEvent);
+        object_attr_setchar(o->window, gensym(attribute), (char)value);
+    };
+    set("fullscreen", 1); // before it appears
+    object_method(o->window, "vis"_sym);
+    ASSERT_TRUE(wait_until(fills));
+    set("hasclose", 0); // makes a new window
+    EXPECT_NE(object_attr_getchar(o->window, "fullscreen"_sym), 0);
+    EXPECT_TRUE(wait_until(fills));
+    set("fullscreen", 0);
+    EXPECT_TRUE(wait_until([&] { return !fills(); })) << rect_of(o);
+    EXPECT_NE(object_attr_getchar(o->window, "hastitlebar"_sym), 0);
+}
+
+static _patcherview* open_window(_jpatcher* p, symbol* kind = nullptr, void* holder = nullptr) {
+    atom arguments[3];
+    atom_setobj(arguments, p);
+    atom_setsym(arguments + 1, kind);
+    atom_setobj(arguments + 2, holder);
+    auto* const view =
+        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, kind ? 3 : 1, arguments);
+    object_method(view, "vis"_sym);
+    return view;
+}
+
+TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
+    if (!runs_on_display())
+        return;
+    s_button = "Don't Save";
+    _jpatcher* p = new_patcher();
+    object_retain(p);
+    void* const window = open_window(p)->holder;
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(object_attr_getobj(window, "patcher"_sym), p);
+    object_attr_setlong(p->controller, "topserialnumber"_sym, 7);
+    ASSERT_TRUE(object_attr_getchar(window, "dirty"_sym));
+    open_window(p);
+    EXPECT_EQ(jwind_getcount(), 2);
+    EXPECT_EQ(jwind_close(window), 0); // the other window still shows it
+    EXPECT_EQ(told(), "");
+    EXPECT_EQ(jwind_getcount(), 1);
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    EXPECT_EQ(jwind_getcount(), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
+TEST_F(Windows, LeaveViewsThatOutliveThem) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* p = new_patcher();
+    _patcherview* first = open_window(p);
+    _patcherview* guest = open_window(new_patcher(), "jwind"_sym, first->holder);
+    EXPECT_EQ(guest->holder, first->holder);
+    object_free(first->holder);
+    for (_patcherview* view : {first, guest}) {
+        EXPECT_EQ(view->holder, nullptr);
+        EXPECT_FALSE(view->visible);
+    }
+    object_method(p, "vis"_sym);
+    EXPECT_EQ(p->views->count, 2);
+    EXPECT_EQ(jwind_getcount(), 1);
+}
+
+TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
+    if (!runs_on_display())
+        return;
+    s_button = "Don't Save";
+    for (const char* when :
+         {"newpatcherview", "patcherview_vis", "focusgained", "patcherview_notify_locked",
+          "focuslost", "closebang", "patcherview_invis", "freepatcherview"})
+        for (const char* what : {"close", "free"}) {
+            SCOPED_TRACE(std::string(when) + " " + what);
+            _jpatcher* p = new_patcher();
+            symbol* const id = p->patcherid;
+            new_box(p, "viewbox", R"({"id": "low", "patching_rect": [10, 50, 50, 20]})");
+            const std::string hint = std::string(when) + " " + what;
+            new_box(p, "viewbox",
+                    (R"({"id": "a", "patching_rect": [10, 10, 50, 20], "hint": ")" + hint + "\"}")
+                        .c_str());
+            heard();
+            const auto there = [&] { return jpatcher_frompatcherid(id) && p->views->count; };
+            object_method(p, "vis"_sym);
+            if (there())
+                press((_patcherview*)p->views->head->thing, 20, 15);
+            if (there())
+                patcherview_set_locked(p->views->head->thing, 0);
+            if (there())
+                typedmess(p, "wclose"_sym, 0, nullptr);
+            sched_dequeue();
+            EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+            EXPECT_EQ(jwind_getcount(), 0);
+            EXPECT_NE(heard().find(std::string("a ") + when), std::string::npos);
+        }
+}
+
+TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* outer = new_patcher();
+    _jbox* const box = new_box(outer, "newobj", R"({"text": "p verse"})");
+    auto* const inner = (_jpatcher*)jbox_get_object(box);
+    ASSERT_TRUE(jpatcher_is_patcher(inner));
+    inner->path = 1; // it has a file of its own
+    void* const windows[] = {open_window(outer)->holder, open_window(inner)->holder};
+    object_attr_setlong(inner->controller, "topserialnumber"_sym, 7);
+    ASSERT_FALSE(object_attr_getchar(windows[0], "dirty"_sym));
+    ASSERT_TRUE(object_attr_getchar(windows[1], "dirty"_sym));
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_close(windows[0]), -1);
+    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    EXPECT_EQ(jwind_getcount(), 2);
+    s_button = "Don't Save";
+    EXPECT_EQ(jwind_close(windows[0]), 0);
+    EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST(WindowNames, CountOn) {
+    EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled1");
+    EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled2");
+    jwind_setuntitlednum_inuse(7);
+    jwind_setuntitlednum_inuse(3);
+    EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled8");
+}

@@ -1,0 +1,18 @@
+#include "ui/dialogs/ModalEditorWindow.h"
+
+#include "app/settings/translation.h"
+
+ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& initialText,
+                                     const juce::String& title, bool multiLine)
+    : AlertWindow(title, {}, juce::MessageBoxIconType::NoIcon, over) {
+    editor.setMultiLine(multiLine);
+    editor.setSize(340, multiLine ? 140 : 26);
+    editor.setText(initialText, false);
+    editor.selectAll();
+    editor.setExplicitFocusOrder(1);
+    editor.onReturnKey = [this] { exitModalState(1); };
+    editor.onEscapeKey = [this] { exitModalState(0); };
+    addCustomComponent(&editor);
+    addButton(String_tr("OK"), 1);
+    addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+}

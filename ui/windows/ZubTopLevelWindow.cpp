@@ -1,0 +1,448 @@
+#include "ui/windows/ZubTopLevelWindow.h"
+
+#include "graphics/context.h"
+#include "graphics/readabletext.h"
+#include "kernel/object/symbol_literal.h"
+#include "ui/pending.h"
+#include "ui/userinterface.h"
+#include "ui/windows/jwind.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/attr.h"
+#include "zub/jgraphics.h"
+#include "zub/obex.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <algorithm>
+#include <array>
+
+int8_t g_zub_inside_titleset;
+
+static std::array<int, 6> s_cascade; // how many new windows stand at each place
+
+// So long after a window appears, its moves are the window manager's, which gives it a place.
+constexpr juce::uint32 placementTime = 1000;
+
+// --- Sizes
+
+static juce::BorderSize<int> frame_of(const juce::ComponentPeer& peer) {
+    const auto frame = peer.getFrameSizeIfPresent();
+    return frame ? *frame : juce::BorderSize<int>();
+}
+
+using Constrainer = ZubTopLevelWindow::PatcherBoundsConstrainer;
+
+Constrainer::PatcherBoundsConstrainer(object* owner) {
+    juce::Component* component = nullptr;
+    if (const method get = zgetfn(owner, "getframecomponent"_sym))
+        get(owner, &component);
+    frame = component;
+    setSizeLimits(50, 50, 32768, 32768);
+}
+
+void Constrainer::checkBounds(juce::Rectangle<int>& bounds, const juce::Rectangle<int>& previous,
+                              const juce::Rectangle<int>& limits, bool stretchingTop,
+                              bool stretchingLeft, bool stretchingBottom, bool stretchingRight) {
+    const auto* const around = dynamic_cast<PatcherFrameComponent*>(frame.get());
+    const juce::ComponentPeer* const peer = around ? around->getPeer() : nullptr;
+    const auto* const window =
+        peer ? around->findParentComponentOfClass<ZubTopLevelWindow>() : nullptr;
+    if (!window) {
+        ComponentBoundsConstrainer::checkBounds(bounds, previous, limits, stretchingTop,
+                                                stretchingLeft, stretchingBottom, stretchingRight);
+        return;
+    }
+    const juce::BorderSize<int> border = frame_of(*peer);
+    juce::Rectangle<int> canvas = around->getPatcherComponentBoundsForPatcherFrameComponentBounds(
+        window->getContentComponentBoundsForBounds(border.subtractedFrom(bounds)));
+    const int width = std::max(0, std::clamp(canvas.getWidth(), getMinimumWidth(),
+                                             std::max(getMinimumWidth(), getMaximumWidth())));
+    const int height = std::max(0, std::clamp(canvas.getHeight(), getMinimumHeight(),
+                                              std::max(getMinimumHeight(), getMaximumHeight())));
+    if (stretchingTop)
+        canvas = canvas.withTop(canvas.getBottom() - height);
+    if (stretchingLeft)
+        canvas = canvas.withLeft(canvas.getRight() - width);
+    if (stretchingRight)
+        canvas.setWidth(width);
+    if (stretchingBottom)
+        canvas.setHeight(height);
+    bounds = border.addedTo(window->getBoundsForContentComponentBounds(
+        around->getBoundsForPatcherComponentBounds(canvas)));
+}
+
+int ZubTopLevelWindow::getMenuBarHeight() const {
+    const juce::Component* const menu = getMenuBarComponent();
+    return menu ? menu->getHeight() : 0;
+}
+
+juce::Rectangle<int>
+ZubTopLevelWindow::getContentComponentBoundsForBounds(juce::Rectangle<int> r) const {
+    const int above = getTitleBarHeight() + getMenuBarHeight();
+    return {r.getX(), r.getY() + above, r.getWidth(), std::max(0, r.getHeight() - above)};
+}
+
+juce::Rectangle<int>
+ZubTopLevelWindow::getBoundsForContentComponentBounds(juce::Rectangle<int> r) const {
+    const int above = getTitleBarHeight() + getMenuBarHeight();
+    return {r.getX(), r.getY() - above, r.getWidth(), std::max(0, r.getHeight() + above)};
+}
+
+// --- Life
+
+ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
+    : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
+      owner(windowOwner), constrainer(windowOwner) {
+    setConstrainer(&constrainer);
+    setWantsKeyboardFocus(false);
+    setUsingNativeTitleBar(true);
+    setDropShadowEnabled(false);
+    setResizable(true, false);
+    savedTitleBarHeight = getTitleBarHeight();
+
+    double rect[4] = {};
+    object_attr_getdouble_array(owner, "windowrect"_sym, 4, rect);
+    juce::Rectangle<int> content(juce::roundToInt(rect[0]), juce::roundToInt(rect[1]),
+                                 juce::roundToInt(rect[2]), juce::roundToInt(rect[3]));
+    const bool cascades = rect[0] == 0 && rect[1] == 0;
+    if (cascades)
+        content.setPosition(getCanonicalPosition());
+    setBounds(getBoundsForContentComponentBounds(content));
+    firstPlace = getPosition();
+    if (cascades)
+        ++s_cascade[cascadeSlot];
+    addToDesktop();
+    ready = true;
+    updateTitle();
+    updateDirty();
+    updateBackgroundColor();
+}
+
+ZubTopLevelWindow::~ZubTopLevelWindow() {
+    ready = false;
+    makeInvisible();
+    removeFromDesktop();
+}
+
+// Picks the place where the fewest new windows stand.
+juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
+    cascadeSlot =
+        static_cast<int>(std::min_element(s_cascade.begin(), s_cascade.end()) - s_cascade.begin());
+    const juce::Displays::Display* const display =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    const juce::Point<int> corner =
+        display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
+    return corner + juce::Point<int>(25 + 25 * cascadeSlot, 47 + 25 * cascadeSlot);
+}
+
+void ZubTopLevelWindow::leaveCascade() {
+    if (cascadeSlot != noSlot)
+        --s_cascade[cascadeSlot];
+    cascadeSlot = noSlot;
+}
+
+// --- What the document says
+
+void ZubTopLevelWindow::setName(const juce::String& text) {
+    g_zub_inside_titleset = 1;
+    DocumentWindow::setName(text);
+    g_zub_inside_titleset = 0;
+}
+
+void ZubTopLevelWindow::updateTitle() {
+    const symbol* const title = owner ? object_attr_getsym(owner, "title"_sym) : nullptr;
+    setName(readable_text(title ? title->name : nullptr));
+    setProxyIcon();
+}
+
+void ZubTopLevelWindow::updateDirty() {
+    const bool dirty = owner && object_attr_getchar(owner, "dirty"_sym);
+    if (dirty == editedMark)
+        return;
+    editedMark = dirty;
+    if (juce::ComponentPeer* const peer = getPeer())
+        peer->setDocumentEditedStatus(editedMark);
+}
+
+static symbol* path_of(object* owner) {
+    symbol* const path = owner ? object_attr_getsym(owner, "filepath"_sym) : nullptr;
+    return path && *path->name ? path : nullptr;
+}
+
+bool ZubTopLevelWindow::externalEditorEnabled() const {
+    return path_of(owner) != nullptr;
+}
+
+void ZubTopLevelWindow::setProxyIcon() {
+    juce::ComponentPeer* const peer = getPeer();
+    const symbol* const path = path_of(owner);
+    if (!peer || !path || object_attr_getchar(owner, "titleoverride"_sym))
+        return;
+    t_pathid folder = 0;
+    char name[FILE_NAME_SIZE], systempath[PATH_NAME_SIZE];
+    if (path_frompathname(path->name, &folder, name) || !*name ||
+        path_toabsolutesystempath(folder, name, systempath))
+        return;
+    peer->setRepresentedFile(juce::File(juce::String::fromUTF8(systempath)));
+    peer->setDocumentEditedStatus(editedMark);
+}
+
+bool ZubTopLevelWindow::canHaveTransparentBackground() const {
+    return plainBorder || isFullScreen() || (!isOnDesktop() && reallyFullScreen) ||
+           (owner && object_attr_getchar(owner, "enabletransparentbgwithtitlebar"_sym));
+}
+
+juce::Colour ZubTopLevelWindow::getOwnerBackgroundColor() const {
+    _jrgba color{1, 1, 1, 1};
+    if (!owner || object_attr_getjrgba(owner, "bgcolor"_sym, &color))
+        return juce::Colours::white;
+    const juce::Colour result = juce_color_from_jrgba(color);
+    const bool shinesThrough =
+        canHaveTransparentBackground() && juce::Desktop::canUseSemiTransparentWindows();
+    return shinesThrough ? result : result.withAlpha(1.0f);
+}
+
+void ZubTopLevelWindow::updateBackgroundColor() {
+    const juce::Colour color = getOwnerBackgroundColor();
+    if (color.isOpaque() != isOpaque())
+        recreateDesktopWindow();
+    else
+        setBackgroundColour(color);
+}
+
+// --- Appearing
+
+static juce::Component* component_of(object* owner) {
+    juce::Component* component = nullptr;
+    if (const method get = owner ? zgetfn(owner, "getcomponent"_sym) : nullptr)
+        get(owner, &component);
+    return component;
+}
+
+void ZubTopLevelWindow::updateComponent() {
+    if (juce::Component* const component = component_of(owner))
+        setContentNonOwned(component, false);
+}
+
+void ZubTopLevelWindow::makeVisible() {
+    if (juce::Component* const component = component_of(owner)) {
+        component->setSize(getWidth(), getHeight());
+        setContentNonOwned(component, false);
+    }
+    if (!isVisible()) {
+        if (getPosition() != firstPlace)
+            leaveCascade();
+        appearHere();
+    }
+    setBroughtToFrontOnMouseClick(true);
+    setVisible(true);
+    toFront(true);
+}
+
+void ZubTopLevelWindow::makeInvisible() {
+    setVisible(false);
+    jwind_checkactive(window);
+    clearContentComponent();
+    leaveCascade();
+}
+
+void ZubTopLevelWindow::moved() {
+    DocumentWindow::moved();
+    const juce::ComponentPeer* const peer = getPeer();
+    if (!ready || !peer || !isVisible())
+        return;
+    if (owner)
+        object_attr_touch(owner, "rect"_sym);
+    if (isBeingPlaced())
+        takeFirstPlace();
+    else
+        leaveCascade();
+}
+
+void ZubTopLevelWindow::appearHere() {
+    firstPlace = getPosition();
+    shownAt = juce::Time::getMillisecondCounter();
+}
+
+bool ZubTopLevelWindow::isBeingPlaced() const {
+    return isVisible() && juce::Time::getMillisecondCounter() - shownAt < placementTime;
+}
+
+// The frame wasn't known when the place was asked for, so it came to stand there instead of the
+// content. Left alone, a document would creep down each time it is saved and opened.
+void ZubTopLevelWindow::takeFirstPlace() {
+    const juce::ComponentPeer* const peer = getPeer();
+    if (!peer || !isBeingPlaced() || isFullScreen() || getPosition() == firstPlace)
+        return;
+    const juce::BorderSize<int> frame = frame_of(*peer);
+    if (frame.getTop() == 0) // not known yet, or there is none
+        juce::Timer::callAfterDelay(50, [self = SafePointer<ZubTopLevelWindow>(this)] {
+            if (self)
+                self->takeFirstPlace();
+        });
+    else if (getPosition() == firstPlace + juce::Point<int>(frame.getLeft(), frame.getTop()))
+        setTopLeftPosition(firstPlace);
+}
+
+void ZubTopLevelWindow::moveIfOffDisplay() {
+    const juce::ComponentPeer* const peer = getPeer();
+    if (!peer || isFullScreen())
+        return;
+    const juce::Rectangle<int> all =
+        juce::Desktop::getInstance().getDisplays().getRectangleList(true).getBounds();
+    const juce::BorderSize<int> frame = frame_of(*peer);
+    const int height = frame.getTop() == 0 && !plainBorder ? 20 : frame.getTop();
+    const juce::Rectangle<int> strip(getX() - frame.getLeft(), getY() - height,
+                                     getWidth() + frame.getLeftAndRight(), height);
+    if (all.isEmpty() || all.contains(strip))
+        return;
+    const int dx = strip.getX() < all.getX()           ? all.getX() - strip.getX()
+                   : strip.getRight() > all.getRight() ? all.getRight() - strip.getRight()
+                                                       : 0;
+    const int dy = strip.getY() < all.getY()  ? all.getY() - strip.getY()
+                   : all.getBottom() < getY() ? all.getBottom() - getY() - getHeight() / 2
+                                              : 0;
+    setTopLeftPosition(getX() + dx, getY() + dy);
+}
+
+// --- The desktop window
+
+int ZubTopLevelWindow::getDesktopWindowStyleFlags() const {
+    using Peer = juce::ComponentPeer;
+    return DocumentWindow::getDesktopWindowStyleFlags() |
+           (isOpaque() ? Peer::windowHasDropShadow : 0) | (floating ? Peer::windowIsFloating : 0) |
+           (plainBorder ? Peer::windowHasPlainBorder : 0) | (hud ? Peer::windowIsHUD : 0);
+}
+
+void ZubTopLevelWindow::change(bool& flag, bool on) {
+    if (flag == on)
+        return;
+    flag = on;
+    recreateDesktopWindow();
+}
+
+void ZubTopLevelWindow::setRecreateDisabled(bool disabled) {
+    recreateDisabled = disabled;
+    if (!disabled && recreatePending)
+        recreateDesktopWindow();
+}
+
+void ZubTopLevelWindow::recreateDesktopWindow() {
+    if (!isOnDesktop() || !ready)
+        return;
+    recreatePending = recreateDisabled;
+    if (recreateDisabled)
+        return;
+    const bool wasVisible = isVisible(), wasFull = reallyFullScreen;
+    if (owner)
+        object_method(owner, "recreate_invis"_sym);
+    setVisible(false);
+    const juce::Rectangle<int> place =
+        isFullScreen() ? getPeer()->getNonFullScreenBounds() : juce::Rectangle<int>();
+    if (isFullScreen())
+        getPeer()->setFullScreen(false);
+    reallyFullScreen = wasFull; // the old window may have reported that it left it
+    removeFromDesktop();
+    if (!place.isEmpty())
+        setBounds(place); // a window manager would have done it later
+
+    setBackgroundColour(getOwnerBackgroundColor());
+    // A full screen shows no title bar, but has to find it when it ends.
+    setTitleBarHeight(plainBorder ? 0 : savedTitleBarHeight);
+    setUsingNativeTitleBar(!plainBorder);
+    const int buttons = (hasCloseButton ? closeButton : 0) |
+                        (hasZoomButton && isResizable() ? maximiseButton : 0) |
+                        (hasMinimiseButton ? minimiseButton : 0);
+    setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
+    addToDesktop();
+
+    if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
+        getPeer()->setFullScreen(true);
+    if (wasVisible) {
+        appearHere();
+        toFront(true);
+    }
+    getPeer()->setDocumentEditedStatus(editedMark);
+    if (!plainBorder && !reallyFullScreen && !floating)
+        setProxyIcon();
+    setVisible(wasVisible);
+    if (owner)
+        object_method(owner, "recreate_vis"_sym);
+}
+
+bool ZubTopLevelWindow::isFullScreen() const {
+    const juce::ComponentPeer* const peer = getPeer();
+    return peer && (peer->isFullScreen() || peer->isKioskMode());
+}
+
+void ZubTopLevelWindow::setReallyFullScreen(bool on) {
+    reallyFullScreen = on;
+    if (juce::ComponentPeer* const peer = getPeer())
+        peer->setFullScreen(on);
+}
+
+void ZubTopLevelWindow::setTopmost(bool on) {
+    if (juce::ComponentPeer* const peer = getPeer())
+        peer->setAlwaysOnTop(on);
+}
+
+void ZubTopLevelWindow::fullScreenChanged(bool on) {
+    reallyFullScreen = on; // the window manager may have done it
+    if (!ready)
+        return;
+    if (owner)
+        object_notify(owner, on ? "fullscreen_entered"_sym : "fullscreen_exited"_sym, nullptr);
+    object_attr_touch(window, "fullscreen"_sym);
+}
+
+bool ZubTopLevelWindow::wantsMenu() const {
+    return !floating && !plainBorder && jwind_userwantsmenu(window) && !isFullScreen();
+}
+
+void ZubTopLevelWindow::updateUserWantsMenu() {
+    if ((getMenuBarComponent() != nullptr) != wantsMenu())
+        recreateDesktopWindow();
+}
+
+// --- What the user does
+
+void ZubTopLevelWindow::closeButtonPressed() {
+    jwind_close(window);
+}
+
+void ZubTopLevelWindow::broughtToFront() {
+    if (ready && interface_gettopwindow() != window)
+        activate(isActiveWindow());
+}
+
+void ZubTopLevelWindow::activeWindowStatusChanged() {
+    DocumentWindow::activeWindowStatusChanged();
+    if (ready)
+        activate(isActiveWindow());
+}
+
+// JUCE also calls this when nothing has changed.
+void ZubTopLevelWindow::activate(bool isNowActive) {
+    void* const zub = "zub"_sym->thing;
+    const bool known = interface_gettopwindow() == window;
+    if (isNowActive == (object_attr_getchar(window, "active"_sym) != 0) && (!isNowActive || known))
+        return;
+    object_attr_setchar(window, "active"_sym, isNowActive);
+    if (isNowActive) {
+        object_attr_setobj(zub, "activewindow"_sym, window);
+        if (!floating)
+            object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
+    }
+    repaint();
+    // Later, because whoever hears of it may close the window, which JUCE is still busy with.
+    juce::MessageManager::callAsync([self = SafePointer<ZubTopLevelWindow>(this), isNowActive] {
+        if (!self)
+            return;
+        if (void* const target = object_attr_getobj(self->window, "commandtarget"_sym))
+            object_method(target, "activate"_sym, isNowActive ? -1 : 0);
+        if (isNowActive)
+            sysmenu_update();
+    });
+}

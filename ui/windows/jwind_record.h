@@ -1,0 +1,42 @@
+// The record of window objects and the walk over all of them, for the files of their class.
+#pragma once
+
+#include "kernel/object/symbol_literal.h"
+#include "ui/windows/ZubTopLevelWindow.h"
+#include "zub/base.h"
+#include "zub/qelem.h"
+
+struct _jwind {
+    object header;
+    void* obex;
+    ZubTopLevelWindow* component; // null only while the object is made and freed
+    object* assoc;                // the owner, whose content is shown; null once it is gone
+    object* commandtarget;
+    int64_t refcount; // while positive, closing only hides
+    qelem* repaint;
+    int8_t userwantsmenu;
+    int8_t active;
+};
+
+// Null for other windows.
+inline _jwind* window_object_of(juce::TopLevelWindow* window) {
+    auto* const ours = dynamic_cast<ZubTopLevelWindow*>(window);
+    return ours ? ours->getWindowObject() : nullptr;
+}
+
+// The one for which the function is true. The last comes first, and each is taken anew: the
+// function may close some.
+template <class Function> _jwind* find_window(Function function) {
+    for (int i = juce::TopLevelWindow::getNumTopLevelWindows(); --i >= 0;)
+        if (_jwind* const x = window_object_of(juce::TopLevelWindow::getTopLevelWindow(i)))
+            if (function(x))
+                return x;
+    return nullptr;
+}
+
+void* native_handle_of(const _jwind* x); // null without a window on the desktop
+void* backmost_window();
+void* frontmost_window();
+
+void jwind_bringtofront(_jwind* x);
+void jwind_addattributes(zubclass* c);
