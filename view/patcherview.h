@@ -32,7 +32,6 @@ struct _patcherview {
     int8_t presentation;
     int8_t active;
     int8_t visible;
-    int8_t seen; // has been visible
     int8_t ownswindow;
     int8_t listwindow;
     int8_t gridsnap;
