@@ -103,11 +103,13 @@ function(add_test_program target layers prefix)
                          WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
 endfunction()
 
-# The layers that the programs without a display link, and what patchers ask of windows there.
-set(base_layers zub_base zub_unbuilt juce_core)
-set(model_layers zub_model ${base_layers} zub_withoutwindows juce_events juce_graphics)
-add_library(zub_withoutwindows OBJECT EXCLUDE_FROM_ALL tests/withoutwindows.cpp)
-target_link_libraries(zub_withoutwindows own_sources juce_core)
+# The layers that the programs without a display link, and what these ask of the layers above.
+foreach(layer objects windows)
+    add_library(zub_without${layer} OBJECT EXCLUDE_FROM_ALL tests/without${layer}.cpp)
+    target_link_libraries(zub_without${layer} own_sources juce_core)
+endforeach()
+set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core)
+set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_events juce_graphics)
 
 set(prefix "")
 if(ZUB_SANITIZE)

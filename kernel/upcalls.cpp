@@ -55,6 +55,4 @@ kernel_upcalls g_upcalls = {
     .xpcoll_gettype = [](const char*, short, const uint32_t*, short, fileinfo*) { return -1L; },
     .xpcoll_extload = [](const char*, symbol*, short) { return -1L; },
     .packages_suspend_startup = [] { return -1L; },
-    .error_initclass = error_initclass,
-    .through_initclass = through_initclass,
 };

@@ -16,73 +16,6 @@ struct neutral {
     }
 };
 
-// The object classes that are built in, in the order in which they are registered.
-#define BUILTIN_CLASSES(X)                                                                         \
-    X(absval_initclass)                                                                            \
-    X(accum_initclass)                                                                             \
-    X(active_initclass)                                                                            \
-    X(bag_initclass)                                                                               \
-    X(bangbang_initclass)                                                                          \
-    X(change_initclass)                                                                            \
-    X(closebang_initclass)                                                                         \
-    X(error_initclass)                                                                             \
-    X(freebang_initclass)                                                                          \
-    X(gate_initclass)                                                                              \
-    X(grab_initclass)                                                                              \
-    X(integer_initclass)                                                                           \
-    X(messfilt_initclass)                                                                          \
-    X(obj2_init)                                                                                   \
-    X(pack_initclass)                                                                              \
-    X(print_initclass)                                                                             \
-    X(random_initclass)                                                                            \
-    X(receive_initclass)                                                                           \
-    X(route_initclass)                                                                             \
-    X(send_initclass)                                                                              \
-    X(savebang_initclass)                                                                          \
-    X(select_initclass)                                                                            \
-    X(stripnote_initclass)                                                                         \
-    X(switch_initclass)                                                                            \
-    X(through_initclass)                                                                           \
-    X(trigger_initclass)                                                                           \
-    X(unpack_initclass)                                                                            \
-    X(value_initclass)
-#define BUILTIN_MIDI_CLASSES(X)                                                                    \
-    X(bendin_initclass)                                                                            \
-    X(bendout_initclass)                                                                           \
-    X(ctlin_initclass)                                                                             \
-    X(ctlout_initclass)                                                                            \
-    X(midiformat_initclass)                                                                        \
-    X(midiin_initclass)                                                                            \
-    X(notein_initclass)                                                                            \
-    X(noteout_initclass)                                                                           \
-    X(midiout_initclass)                                                                           \
-    X(midiparse_initclass)                                                                         \
-    X(pgmin_initclass)                                                                             \
-    X(pgmout_initclass)                                                                            \
-    X(polyin_initclass)                                                                            \
-    X(polyout_initclass)                                                                           \
-    X(rtin_initclass)                                                                              \
-    X(sysexin_initclass)                                                                           \
-    X(touchin_initclass)                                                                           \
-    X(touchout_initclass)
-
-// Those that show something or work with patchers. They start when the patchers have.
-#define BUILTIN_PATCHER_CLASSES(X)                                                                 \
-    X(menubar_initclass)                                                                           \
-    X(loadbang_initclass)                                                                          \
-    X(expr_initclass)                                                                              \
-    X(follow_initclass)                                                                            \
-    X(ifthen_initclass)                                                                            \
-    X(midicommon_ui_initclasses)                                                                   \
-    X(pcontrol_initclass)                                                                          \
-    X(pvar_initclass)                                                                              \
-    X(thispatcher_initclass)                                                                       \
-    X(toolfile_initclass)                                                                          \
-    X(midiseq_initclass)                                                                           \
-    X(send_ui_initclass)                                                                           \
-    X(receive_ui_initclass)                                                                        \
-    X(through_ui_initclass)
-
 struct midipacketheader;
 struct midipacketbuffer;
 struct sysfile;
@@ -240,28 +173,8 @@ struct kernel_upcalls {
     // Reference pages: a class's dictionary, or null.
     void* (*object_refpage_get_class_info_fromclassname)(symbol* classname) = neutral();
 
-    // Built-in objects: constructors that old box names reach, then the classes.
-
-    void* (*comlet_new)(void* x, long count, atom* atoms) = neutral();
-    void* (*vpreset_new)(long number) = neutral();
-    void* (*qpicture_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*real_new)(double value) = neutral();
-    void* (*unpack_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*swap_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*fswap_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*select_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*midiseq_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*stripnote_new)() = neutral();
-    void* (*setclock_new)(symbol* name, long count, atom* atoms) = neutral();
-    void* (*opened_new)(symbol* first, symbol* second) = neutral();
+    // The table object of numbers in a message buffer.
     void* (*tabfromhandle)(char** numbers, long count) = neutral();
-    void (*stdin_sendinput)(void* scheduler, void* parsed, long port, void* data) = neutral();
-    void (*stdin_handlemapping)(void* parsed, long port, void* data) = neutral();
-#define X(name) void (*name)() = neutral();
-    BUILTIN_CLASSES(X)
-    BUILTIN_MIDI_CLASSES(X)
-    BUILTIN_PATCHER_CLASSES(X)
-#undef X
 };
 
 extern kernel_upcalls g_upcalls;

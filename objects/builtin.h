@@ -8,9 +8,16 @@
 #include <cstdint>
 
 extern "C" {
-// Puts the classes and constructors where the kernel asks for them. Before the kernel makes its
-// constructor object.
-void objects_init();
+void objects_init(); // puts functions where the kernel asks for them
+
+// Register the built-in classes. Start-up calls the last one, which calls the others.
+void zub_internals_init();
+void zub_internals_midi_init();
+void internals_initclass();
+
+// Defines the class of the constructor object "#N": its messages are old box names.
+void c_qnew();
+void* vtable_new(symbol* name, long count, atom* atoms);
 
 // Patchers that wait for their loadbang. They are linked through their "getnextloadbang" and
 // "setnextloadbang" messages; the newest is served first.

@@ -4,6 +4,8 @@
 #include "tests/withoutwindows.h"
 
 #include "app/settings/preferences.h"
+#include "app/settings/translation.h"
+#include "patcher/startupclasses.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
@@ -17,6 +19,14 @@
 t_jgraphics* g_viewcanvas;
 
 extern "C" {
+void patcherview_initjuce() {
+}
+void patcherview_initclass() {
+}
+void jwind_initclass() {
+}
+void localize_init() {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }

@@ -1,10 +1,14 @@
 #include "patcher/boxgroups.h"
 
+#include "patcher/startupclasses.h"
+
 extern "C" {
 void jboxgroup_attach_patcherview(void*) {
 }
 void jboxgroup_appendtodictionary(void*, _dictionary*) {
 }
 void jboxgroup_restorefromdictionary(void*, _dictionary*) {
+}
+void jboxgroup_initclass() {
 }
 }

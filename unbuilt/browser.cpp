@@ -1,6 +1,7 @@
 #include "browser/filedatabase.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
+#include "patcher/startupclasses.h"
 
 extern "C" {
 void db_init() {
@@ -12,5 +13,31 @@ void object_refpage_init() {
 void object_refpage_free() {
 }
 void unibrowser_communicator_shutdown() {
+}
+void unibrowser_initclass() {
+}
+void unibrowser_search_initclass() {
+}
+void unibrowser_communicator_initclass() {
+}
+void objdata_init() {
+}
+void querykind_initclass() {
+}
+void patcherbrowser_initclass() {
+}
+void browsermodel_initclass() {
+}
+void browsercategories_initclass() {
+}
+void playcircle_initclass() {
+}
+void photogrid2_initclass() {
+}
+void favoritesave_initclass() {
+}
+void objectsearch_initclass() {
+}
+void chooser_initclass() {
 }
 }

@@ -1,3 +1,4 @@
+#include "patcher/startupclasses.h"
 #include "ui/console/zubwindow.h"
 
 extern "C" {
@@ -10,5 +11,7 @@ void zubwindow_showoutput(void*) {
 void zubwindowcontroller_showstandalone() {
 }
 void zubwindow_shutdown() {
+}
+void zubwindow_initclass() {
 }
 }

@@ -1,4 +1,5 @@
 #include "kernel/containers/dictobj.h"
+#include "patcher/startupclasses.h"
 
 extern "C" {
 void dictobj_initclass() {
@@ -8,5 +9,7 @@ _dictionary* dictobj_findregistered_retain(symbol*) {
 }
 long dictobj_release(_dictionary*) {
     return 0;
+}
+void dictionaryview_initclass() {
 }
 }

@@ -1,3 +1,4 @@
+#include "objects/startupclasses.h"
 #include "ui/menus/jmenu.h"
 
 extern "C" {
@@ -18,5 +19,7 @@ void sysmenu_update() {
 void interface_menubar_process(long) {
 }
 void interface_init() {
+}
+void menubar_initclass() {
 }
 }

@@ -1,6 +1,7 @@
 #include "parameters/parameters.h"
 
 #include "parameters/mapping.h"
+#include "patcher/startupclasses.h"
 
 extern "C" {
 void parameter_init() {
@@ -14,5 +15,7 @@ long class_parameter_register_default_color_flags(zubclass*, symbol*, symbol*, l
 void parameter_map_fromdictionary_direct(void*, _dictionary*, long) {
 }
 void parameter_map_appendtodictionary(void*, _dictionary*) {
+}
+void parameter_map_init() {
 }
 }

@@ -1,3 +1,4 @@
+#include "patcher/startupclasses.h"
 #include "view/jboxview.h"
 
 extern "C" {
@@ -23,5 +24,9 @@ void jboxview_notifybgcolor(_jbox*) {
 void jboxview_updatescrollbars(_jbox*) {
 }
 void jboxview_hittest(_jbox*, void*, int32_t*, _jbox**, int64_t*, double, double) {
+}
+void jbpatcher_initclass() {
+}
+void jpatcherholder_initclass() {
 }
 }

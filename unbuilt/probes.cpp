@@ -1,5 +1,7 @@
 #include "patcher/cords/probes.h"
 
+#include "patcher/startupclasses.h"
+
 extern "C" {
 void jpatchline_endprobe(_jpatchline*) {
 }
@@ -8,5 +10,7 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
 }
 void jpatchline_removewiretap(_jpatchline* line) {
     line->wiretap_id = line->wiretap_flags = 0;
+}
+void wiretap_initclass() {
 }
 }

@@ -1,4 +1,5 @@
 #include "packages/project.h"
+#include "patcher/startupclasses.h"
 
 extern "C" {
 void project_init() {
@@ -11,5 +12,11 @@ void* event_getproject(void**) {
 void project_getdefaultpotentialpath(char*, long) {
 }
 void project_setdefaultpotentialpath(char*, long) {
+}
+void projectview_initclass() {
+}
+void projectsave_initclass() {
+}
+void collection_initclass() {
 }
 }

@@ -1,6 +1,9 @@
+#include "patcher/startupclasses.h"
 #include "system/remotepaths.h"
 
 extern "C" {
 void remotezubpathsync_initclass() {
+}
+void jipcwrapper_initclass() {
 }
 }

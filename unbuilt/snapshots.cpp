@@ -1,4 +1,5 @@
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/startupclasses.h"
 
 extern "C" {
 void jpatcher_init_snapshotlist(void*, _dictionary*) {
@@ -11,5 +12,11 @@ long snapshotlist_initial_restore(void*) {
 void snapshotlist_deleteallsnapshots(void*) {
 }
 void snapshotlist_devalidate_snapshot(void*) {
+}
+void snapshotwindow_initclass() {
+}
+void toolbarautosavesnapshot_initclass() {
+}
+void toolbarsnapshotmenu_initclass() {
 }
 }

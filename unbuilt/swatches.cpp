@@ -1,6 +1,20 @@
 #include "ui/colour/swatches.h"
 
+#include "patcher/startupclasses.h"
+
 extern "C" {
 void swatches_shutdown() {
+}
+void colorpanel_initclass() {
+}
+void colorwell_initclass() {
+}
+void svgcolor_initclass() {
+}
+void palettepopup_initclass() {
+}
+void coloreditor_initclass() {
+}
+void colorpopup_initclass() {
 }
 }

@@ -1,4 +1,5 @@
 #include "patcher/editing/userhistory.h"
+#include "patcher/startupclasses.h"
 #include "zub/objectcollection.h"
 
 extern "C" {
@@ -7,5 +8,7 @@ void userhistory_add(symbol*, symbol*, symbol*, symbol*) {
 void userhistory_save() {
 }
 void objectcollection_addtext(symbol*, symbol*, symbol*, const char*) {
+}
+void objectcollection_initclass() {
 }
 }

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/undomanager.h"
+#include "patcher/startupclasses.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
@@ -42,5 +43,7 @@ void jpatchercontroller_setdefaults(void*, long, atom*, long) {
 }
 void* invocation_new(void*, symbol*, long, atom*) {
     return nullptr;
+}
+void undomanager_initclass() {
 }
 }

@@ -1,3 +1,4 @@
+#include "patcher/startupclasses.h"
 #include "web/cweb.h"
 
 extern "C" {
@@ -11,5 +12,9 @@ long cweb_getproxyurlfromfile(char*, long) {
 }
 long zub_cef_shutdown(long) {
     return -1;
+}
+void cweb_initclass(const char*) {
+}
+void zubcefbrowser_initclass() {
 }
 }

@@ -2,6 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
@@ -18,8 +19,6 @@
 #include "zub/object.h"
 
 #include <string>
-
-extern "C" void internals_initclass();
 
 static _patcherview* new_canvas(int boxes, int cords) {
     // Never ended: what JUCE keeps in static variables is gone before it would be.

@@ -1,5 +1,5 @@
 // Classes of the kernel itself that are defined the classic way and installed with their first
-// instance, the install record behind that, and the start-up of the built-in object classes.
+// instance, and the install record behind that.
 //
 // Main thread.
 #pragma once
@@ -48,13 +48,4 @@ void* c_newobject(messlist* table);
 
 // Registers a class made with class_new in "box", under the file it is being loaded from.
 int box_class_register(zubclass* c);
-
-// The constructor object "#N": its messages are old box names.
-void c_qnew();
-void* vtable_new(symbol* name, long count, atom* atoms);
-
-// Register the built-in object classes. Start-up calls the last one, which calls the others.
-void zub_internals_init();
-void zub_internals_midi_init();
-void internals_initclass();
 }

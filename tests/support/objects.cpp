@@ -1,6 +1,6 @@
 #include "tests/support/objects.h"
 
-#include "kernel/object/classic.h"
+#include "objects/builtin.h"
 #include "tests/support/atoms.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -9,16 +9,10 @@
 
 #include <sstream>
 
-extern "C" {
-__attribute__((weak)) void key_initclass();
-__attribute__((weak)) void keyup_initclass();
-}
-
 void start_objects() {
     static const bool started = [] {
         for (auto* step : {internals_initclass, key_initclass, keyup_initclass})
-            if (step)
-                step();
+            step();
         return true;
     }();
     EXPECT_TRUE(started);

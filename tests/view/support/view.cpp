@@ -1,6 +1,7 @@
 #include "tests/view/support/view.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -14,8 +15,6 @@
 #include <cstring>
 #include <new>
 #include <utility>
-
-extern "C" void internals_initclass(); // the built-in objects
 
 static zubclass* s_box_class;
 static std::string s_heard;

@@ -1,0 +1,49 @@
+// The constructor object "#N": what old patcher files send it makes a box.
+#include "kernel/messaging/legacy.h"
+#include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
+#include "objects/sequencer.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/preset.h"
+#include "zub/atom.h"
+#include "zub/commonsyms.h"
+#include "zub/legacy.h"
+#include "zub/loader.h"
+
+extern "C" {
+void* real_new(double value);
+void* unpack_new(symbol* name, long argc, atom* argv);
+void* swap_new(symbol* name, long argc, atom* argv);
+void* fswap_new(symbol* name, long argc, atom* argv);
+void* select_new(symbol* name, long argc, atom* argv);
+void* stripnote_new();
+void* opened_new(symbol* type, symbol* file);
+void* qpicture_new(symbol* name, long argc, atom* argv);
+}
+
+void* vtable_new(symbol*, long count, atom* atoms) {
+    return newload("table"_sym, count, atoms);
+}
+
+void c_qnew() {
+    c_new(common_sym(hash_N), nullptr, sizeof(object), 0, 0);
+    c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
+    c_addmess((method)vpatcher_new, "vpatcher"_sym, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG,
+              0);
+    c_addmess((method)vpreset_new, "vpreset"_sym, ATYPE_DEFLONG, 0);
+    c_addmess((method)qpicture_new, "picture"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)comlet_new, "comlet"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)real_new, "f"_sym, ATYPE_DEFFLOAT, 0);
+    c_addmess((method)real_new, ps_float, ATYPE_DEFFLOAT, 0);
+    c_addmess((method)unpack_new, "unpack"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)swap_new, "swap"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)fswap_new, "fswap"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)select_new, "select"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)select_new, "sel"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)vtable_new, "vtable"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)midiseq_new, "seq"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)stripnote_new, "stripnote"_sym, 0);
+    c_addmess((method)setclock_new, "setclock"_sym, ATYPE_GIMME, 0);
+    c_addmess((method)opened_new, "opened"_sym, ATYPE_DEFSYM, ATYPE_DEFSYM, 0);
+}

@@ -1,0 +1,12 @@
+#include "patcher/startupclasses.h"
+
+extern "C" {
+void obc_initclass() {
+}
+void jpluginwrapper_initclass() {
+}
+void jaudiowrapper_initclass() {
+}
+void toolbaraudiopower_initclass() {
+}
+}

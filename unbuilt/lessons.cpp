@@ -1,0 +1,12 @@
+#include "patcher/startupclasses.h"
+
+extern "C" {
+void lesson_initclass() {
+}
+void lessonwindow_initclass() {
+}
+void lessonbrowser_initclass() {
+}
+void tourguide_initclass() {
+}
+}

@@ -1,0 +1,6 @@
+#include "patcher/startupclasses.h"
+
+extern "C" {
+void jglbox_initclass() {
+}
+}

@@ -1,0 +1,10 @@
+#include "patcher/startupclasses.h"
+
+extern "C" {
+void refbarwindow_initclass() {
+}
+void refbar_initclass() {
+}
+void helpover_initclass() {
+}
+}

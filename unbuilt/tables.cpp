@@ -1,0 +1,14 @@
+#include "patcher/startupclasses.h"
+
+extern "C" {
+void jdatatest_initclass() {
+}
+void jdataview_initclass() {
+}
+void jdatatree_initclass() {
+}
+void querylist_initclass() {
+}
+void results_initclass() {
+}
+}
