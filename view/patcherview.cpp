@@ -1,6 +1,9 @@
 #include "view/patcherview.h"
 
-#include "patcher/pending.h"
+#include "patcher/boxgroups.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
+#include "ui/console/zubwindow.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/windowrect.h"
