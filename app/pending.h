@@ -50,7 +50,6 @@ long jmenu_command_enable(const char* name, long on);
     X(sysmidi_initdrivers)                                                                         \
     X(packages_startup)                                                                            \
     X(db_init)                                                                                     \
-    X(interface_init)                                                                              \
     X(prototype_init5)                                                                             \
     X(bitwrap_init)                                                                                \
     X(object_refpage_free)                                                                         \

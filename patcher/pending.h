@@ -10,6 +10,7 @@
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/filedialog.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
@@ -45,8 +46,6 @@ struct _dictionary;
     X(void, quittask_install, (method function, void* argument), )                                 \
     X(long, zubdebug_setformat, (const char* name, const char* format, ...), 0)                    \
     X(long, zubdebug_isenabled, (), 0)                                                             \
-    /* Colours of the interface. */                                                                \
-    X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
     X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
