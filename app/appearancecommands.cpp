@@ -1,6 +1,6 @@
 // Messages of the object "zub" that change the colours of everything.
 #include "app/commands.h"
-#include "app/pending.h"
+#include "app/menucommands.h"
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

@@ -1,5 +1,4 @@
-#include "app/interface.h"
-
+#include "ui/menus/jmenu.h"
 #include "zub/jcolor.h"
 #include "zub/path.h"
 #include "zub/post.h"

@@ -3,7 +3,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
-#include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -16,6 +15,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/preferences.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 

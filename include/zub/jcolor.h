@@ -1,7 +1,7 @@
 // The colours of the interface. Each has a name, such as "toolbar_background_active", and a theme
 // gives all of them at once. Ask for a colour whenever you paint: then a change of the theme shows.
 //
-// Main thread, but for jcolor_getcolor and jcolor_lookup.
+// Main thread.
 #pragma once
 
 #include "zub/geometry.h"
