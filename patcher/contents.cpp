@@ -24,6 +24,7 @@
 #include "zub/typedmess.h"
 
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -209,6 +210,17 @@ _jpatcher* jpatcher_frompatcherid(symbol* id) {
     if (id && s_patcherids)
         hashtab_lookup(s_patcherids, id, &x);
     return (_jpatcher*)x;
+}
+
+void jpatcher_each(const std::function<void(_jpatcher*)>& visit) {
+    long count = 0;
+    symbol** ids = nullptr;
+    if (s_patcherids)
+        hashtab_getkeys(s_patcherids, &count, &ids);
+    for (long i = 0; i < count; ++i)
+        if (_jpatcher* const x = jpatcher_frompatcherid(ids[i]))
+            visit(x);
+    sysmem_freeptr(ids);
 }
 
 symbol* jpatcher_newobjid(void* patcher) {

@@ -17,6 +17,4 @@ void sysmenu_update() {
 }
 void interface_menubar_process(long) {
 }
-void interface_init() {
-}
 }
