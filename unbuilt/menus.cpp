@@ -18,8 +18,6 @@ void sysmenu_update() {
 }
 void interface_menubar_process(long) {
 }
-void interface_init() {
-}
 void menubar_initclass() {
 }
 }
