@@ -2,6 +2,8 @@
 #pragma once
 
 extern "C" {
+void zub_set_maxdeferredpaintrects(long count);
+void zub_set_enablefontfallback(long on);
 void zub_relaunchzub();
 void zub_refreshall(); // sends "refresh" to every window
 }

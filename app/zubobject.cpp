@@ -5,6 +5,7 @@
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "objects/builtin.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,7 +1,7 @@
 # Sources are found by folder: a new file needs no list. A folder counts from its first source on.
 
 set(base_folders kernel system files platform)
-set(model_folders patcher graphics objects parameters packages)
+set(model_folders app/settings patcher graphics objects parameters packages)
 set(upper_folders app view ui apibinding browser web juce-additions)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
@@ -45,6 +45,7 @@ if(ZUB_UNFINISHED)
     set(unless_unfinished EXCLUDE_FROM_ALL)
 endif()
 find_sources(upper_sources "" ${upper_folders})
+list(FILTER upper_sources EXCLUDE REGEX "/app/settings/")
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
@@ -131,6 +132,7 @@ find_sources(model_tests tests/ ${model_folders})
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 find_sources(upper_tests tests/ ${upper_folders} externals)
+list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
 if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
     set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS

@@ -10,6 +10,7 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/evaluate.h"
+#include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/legacy.h"
@@ -66,8 +67,8 @@ void* menuload() {
     char name[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t chosen = 0;
-    g_upcalls.dialog_setkey(filetype("mopn"));
-    if (g_upcalls.open_dialog(name, &path, &chosen, wanted.types, wanted.count))
+    dialog_setkey(filetype("mopn"));
+    if (open_dialog(name, &path, &chosen, wanted.types, wanted.count))
         return nullptr;
     fileinfo info;
     path_extendedfileinfo(name, path, &info, wanted.types, wanted.count, 1);

@@ -1,12 +1,12 @@
 // The pictures of file kinds, from the folder "fileicons" of the program's interface.
 
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "zub/class.h"
 #include "zub/filekind.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/quit.h"
 
 #include <string>
 #include <unordered_map>
@@ -65,7 +65,7 @@ t_jsurface* filekind_nametoicon(symbol* kind) {
     filekind_ui_initclass();
     if (!s_icons) {
         s_icons = new std::unordered_map<symbol*, filekind_ui*>;
-        g_upcalls.quittask_install((method)filekind_ui_shutdown, nullptr);
+        quittask_install((method)filekind_ui_shutdown, nullptr);
     }
     if (kind) {
         auto known = s_icons->find(kind);

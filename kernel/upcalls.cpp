@@ -37,7 +37,6 @@ static void post_obtrusive_error(void*, void* owner, const char* text, void*) {
 kernel_upcalls g_upcalls = {
     .gensym_tr = [](const char* text) { return gensym(text); },
     .str_tr = [](const char* text) { return text; },
-    .format_tr = [](const char* format) { return format; },
     .poststring = poststring_without_console,
     .jbox_get_object = [](void* box) { return box; },
     .jbox_get_varname = [](void*) { return gensym(""); },
@@ -46,8 +45,6 @@ kernel_upcalls g_upcalls = {
     .jpatcher_get_obtrusiveerror = [](void*, long, void**, void**, void**, void**, void**, void**,
                                       void**) { return -1; },
     .sysmidi_rcvpacket = [](midipacketheader*, midipacketbuffer*) { return -1L; },
-    .jmouse_getposition_global = [](int* x, int* y) { *x = *y = 0; },
-    .open_dialog = [](char*, short*, uint32_t*, const uint32_t*, short) { return short(1); },
     .event_locatefile_collectiveload = [](char*, short*, uint32_t*, const uint32_t*,
                                           short) { return 1L; },
     .xpcoll_filesearch = [](const char*, short, short*, uint32_t*, const uint32_t*, short,

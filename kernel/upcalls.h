@@ -28,8 +28,6 @@ struct kernel_upcalls {
     // The symbol of a text in the user's language, and the text. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
     const char* (*str_tr)(const char* text);
-    // For texts with conversions: one that takes other arguments isn't used.
-    const char* (*format_tr)(const char* format);
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
 
     void (*ouchstring)(const char* text) = neutral(); // a warning; any thread
@@ -46,7 +44,6 @@ struct kernel_upcalls {
     void (*poststring)(void* x, long kind, long flags, char* text);
     void (*object_consolepurge)(void* x) = neutral();
     void* (*object_reveal)(void* x, long open) = neutral(); // the view that shows the object
-    void (*object_show)(long count, void** objects, const char* text) = neutral();
     void (*wiretap_redraw)() = neutral();
 
     // Patchers and boxes.
@@ -79,15 +76,6 @@ struct kernel_upcalls {
     // Graphics, windows and menus.
 
     long (*attribute_isstyleattr)(void* attribute) = neutral();
-    void (*jmouse_getposition_global)(int* x, int* y); // by default 0, 0
-    void* (*jpopupmenu_create)() = neutral();
-    void (*jpopupmenu_destroy)(void* menu) = neutral();
-    void (*jpopupmenu_setstandardstyle)(void* menu, long style, long itemheight,
-                                        double fontsize) = neutral();
-    void (*jpopupmenu_additem)(void* menu, int id, const char* text, void* color, int checked,
-                               int disabled, void* icon) = neutral();
-    // The chosen item; 0 when there is none.
-    int (*jpopupmenu_popup)(void* menu, double x, double y, int preselected) = neutral();
 
     // Menus of files. A table holds the file of each item; reading one leaves the name as it is
     // when there is none.
@@ -101,10 +89,6 @@ struct kernel_upcalls {
 
     void (*jmenu_clearenums)(void* menu, void* command) = neutral();
     long (*jmenu_addenum2)(void* menu, void* command, const char* text, void** item) = neutral();
-    void (*dialog_setkey)(uint32_t key) = neutral();
-    // Asks the user for a file. By default it was cancelled.
-    short (*open_dialog)(char* name, short* path, uint32_t* type, const uint32_t* types,
-                         short count);
 
     // Documents that aren't patchers.
 

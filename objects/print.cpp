@@ -1,7 +1,6 @@
 // Writes what it gets to the console. Any thread.
 #include "kernel/containers/dictobj.h"
 #include "kernel/messaging/post.h"
-#include "kernel/upcalls.h"
 #include "objects/object_class.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/popup.h"
@@ -10,6 +9,7 @@
 #include "zub/attr.h"
 #include "zub/clock.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 
 #include <cstddef>
 #include <cstdio>
@@ -142,7 +142,7 @@ static void print_objectspecific_enumerate(print*, long* count, symbol*** items)
     *items = (symbol**)sysmem_newptr(sizeof(symbol*));
     *count = *items ? 1 : 0;
     if (*items)
-        (*items)[0] = g_upcalls.gensym_tr("Show Output");
+        (*items)[0] = gensym_tr("Show Output");
 }
 
 static void print_objectspecific_itemchosen(print* x) {
@@ -150,7 +150,7 @@ static void print_objectspecific_itemchosen(print* x) {
 }
 
 static void print_assist(print*, void*, long, long, char* text) {
-    write_answer(text, "%s", g_upcalls.str_tr(" Anything to be Printed in Zub Window"));
+    write_answer(text, "%s", str_tr(" Anything to be Printed in Zub Window"));
 }
 
 static void describe(zubclass* c, const char* name, const char* label, const char* style) {
@@ -158,9 +158,9 @@ static void describe(zubclass* c, const char* name, const char* label, const cha
         atom text = symbol_value(gensym(value));
         class_attr_addattr_atoms(c, name, what, ps_symbol, 0, 1, &text);
     };
-    add("label", g_upcalls.str_tr(label));
+    add("label", str_tr(label));
     add("style", style);
-    add("category", g_upcalls.str_tr("Behavior"));
+    add("category", str_tr("Behavior"));
     class_attr_addattr_parse(c, name, "default", ps_symbol, 0, "\"0\"");
     class_attr_addattr_parse(c, name, "basic", ps_symbol, 0, "\"1\"");
 }
@@ -196,7 +196,7 @@ extern "C" void print_initclass() {
     atom values[3];
     const char* const names[] = {"regular", "low", "high"};
     for (int i = 0; i < 3; ++i)
-        values[i] = symbol_value(g_upcalls.gensym_tr(names[i]));
+        values[i] = symbol_value(gensym_tr(names[i]));
     class_attr_addattr_atoms(c, "floatprecision", "enumvals", ps_symbol, 0, 3, values);
     s_print_class = c;
     class_register("box"_sym, c);

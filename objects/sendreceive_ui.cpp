@@ -1,22 +1,25 @@
 // What the menus of "send" and "receive" boxes offer, and the menu of all objects on a bus.
-#include "kernel/upcalls.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
+#include "ui/console/reveal.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/obex.h"
+#include "zub/popupmenu.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 
 #include <iterator>
 #include <string>
 
 // A translated text with a name in place of "%s".
 static std::string with_name(const char* text, const char* name) {
-    std::string result = g_upcalls.str_tr(text);
+    std::string result = str_tr(text);
     size_t at = result.find("%s");
     if (at == std::string::npos) {
         result = text;
@@ -98,7 +101,7 @@ extern "C" void receive_ui_initclass() {
 
 struct through_context {
     through* bus;
-    void* menu;
+    t_jpopupmenu* menu;
     long count;
     void* found[256];
 };
@@ -123,7 +126,7 @@ static long through_search_fun(through_context* context, void* box) {
     const std::string text = std::string(object_classname(x)->name) + ' ' +
                              through_getname(context->bus)->name + " (" +
                              (title ? title->name : "") + ')';
-    g_upcalls.jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0,
+    jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0,
                                  nullptr);
     return 0;
 }
@@ -133,18 +136,18 @@ static void through_search(void* patcher, through_context* context) {
 }
 
 static void through_ui_dblclick(through* bus) {
-    through_context context = {bus, g_upcalls.jpopupmenu_create(), 0, {}};
-    g_upcalls.jpopupmenu_setstandardstyle(context.menu, 1, 0, 0);
+    through_context context = {bus, jpopupmenu_create(), 0, {}};
+    jpopupmenu_setstandardstyle(context.menu, 1, 0, 0);
     int x, y;
-    g_upcalls.jmouse_getposition_global(&x, &y);
+    jmouse_getposition_global(&x, &y);
     patcher_eachdo((method)through_search, &context);
-    const int chosen = context.count ? g_upcalls.jpopupmenu_popup(context.menu, x, y, 0) : 0;
+    const int chosen = context.count ? jpopupmenu_popup(context.menu, {double(x), double(y)}, 0) : 0;
     void* box = nullptr;
     if (chosen > 0 && chosen <= context.count && !object_isnogood(context.found[chosen - 1]))
         object_obex_lookup(context.found[chosen - 1], common_sym(hash_B), &box);
     if (box)
-        g_upcalls.object_show(1, &box, nullptr);
-    g_upcalls.jpopupmenu_destroy(context.menu);
+        object_show(1, &box, nullptr);
+    jpopupmenu_destroy(context.menu);
 }
 
 extern "C" void through_ui_initclass() {

@@ -2,7 +2,6 @@
 
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -15,6 +14,7 @@
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 static void* view_at(_jpatcher* x, long index) {
@@ -161,7 +161,7 @@ void* jpatcher_forbidclose(_jpatcher* x) {
             continue;
         object_error(
             (object*)held, "%s",
-            g_upcalls.str_tr("patcher cannot be closed because objects are in use by debugger"));
+            str_tr("patcher cannot be closed because objects are in use by debugger"));
         return held;
     }
     return nullptr;

@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "zub/commonsyms.h"
 #include "zub/loader.h"
+#include "zub/symbol.h"
 
 void objects_init() {
 }

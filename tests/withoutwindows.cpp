@@ -3,15 +3,15 @@
 // app/, view/ or ui/, its answer belongs here.
 #include "tests/withoutwindows.h"
 
+#include "app/quit.h"
 #include "app/settings/preferences.h"
-#include "app/settings/translation.h"
 #include "patcher/startupclasses.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
-#include "zub/preferences.h"
+#include "zub/popupmenu.h"
 #include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/window.h"
@@ -24,8 +24,6 @@ void patcherview_initjuce() {
 void patcherview_initclass() {
 }
 void jwind_initclass() {
-}
-void localize_init() {
 }
 void* interface_gettopwindow() {
     return nullptr;
@@ -55,29 +53,8 @@ long jbox_is_selected_in_view(_jbox*, void*) {
     return 0;
 }
 
-_dictionary* simpleprefs_dictionary() {
-    return nullptr;
-}
-symbol* preferences_getdefaultfontname() {
-    return gensym("Arial");
-}
-double preferences_getdefaultfontsize() {
-    return 12;
-}
-symbol* preferences_getsystemfontname() {
-    return gensym("Lato Regular");
-}
 long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {
     return -1;
-}
-void* preferences_define(const char*, const char*, const char*, const char*, const char*, long,
-                         method, method, long) {
-    return nullptr;
-}
-long preferences_restore(void*, const char*, symbol*, t_pathid, _dictionary**, _dictionary**) {
-    return -1;
-}
-void preferences_savefile(void*, symbol*, const char*, t_pathid, long) {
 }
 
 void quittask_install(method, void*) {
@@ -87,5 +64,23 @@ long zubdebug_setformat(const char*, const char*, ...) {
 }
 long zubdebug_isenabled() {
     return 0;
+}
+void zub_askrelaunch(const char*) {
+}
+
+t_jpopupmenu* jpopupmenu_create() {
+    return nullptr;
+}
+void jpopupmenu_destroy(t_jpopupmenu*) {
+}
+void jpopupmenu_setstandardstyle(t_jpopupmenu*, long, long, double) {
+}
+void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int, t_jsurface*) {
+}
+int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
+    return 0;
+}
+void jmouse_getposition_global(int* x, int* y) {
+    *x = *y = 0;
 }
 }

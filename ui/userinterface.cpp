@@ -1,11 +1,8 @@
 #include "ui/userinterface.h"
 
 #include "app/ZubApplication.h"
-#include "kernel/upcalls.h"
 #include "ui/ZubLookAndFeel.h"
-#include "zub/desktop.h"
 #include "zub/eventcontext.h"
-#include "zub/popupmenu.h"
 
 #include <utility>
 
@@ -53,28 +50,9 @@ UserInterface* s_interface; // not freed behind the framework's back when the pr
 
 } // namespace
 
-// The kernel has no records of its own for menus.
-static void fill_upcalls() {
-    g_upcalls.jmouse_getposition_global = jmouse_getposition_global;
-    g_upcalls.jpopupmenu_create = []() -> void* { return jpopupmenu_create(); };
-    g_upcalls.jpopupmenu_destroy = [](void* m) { jpopupmenu_destroy((t_jpopupmenu*)m); };
-    g_upcalls.jpopupmenu_setstandardstyle = [](void* m, long style, long itemheight, double size) {
-        jpopupmenu_setstandardstyle((t_jpopupmenu*)m, style, itemheight, size);
-    };
-    g_upcalls.jpopupmenu_additem = [](void* m, int id, const char* text, void* color, int checked,
-                                      int disabled, void* icon) {
-        jpopupmenu_additem((t_jpopupmenu*)m, id, text, (const _jrgba*)color, checked, disabled,
-                           (t_jsurface*)icon);
-    };
-    g_upcalls.jpopupmenu_popup = [](void* m, double x, double y, int preselected) {
-        return jpopupmenu_popup((t_jpopupmenu*)m, {x, y}, preselected);
-    };
-}
-
 void patcherview_initjuce() {
     if (s_interface)
         return;
-    fill_upcalls();
     ZubApplication::addPrivateFonts();
     s_interface = new UserInterface;
 }

@@ -1,3 +1,4 @@
+#include "ui/console/reveal.h"
 #include "patcher/startupclasses.h"
 #include "ui/console/zubwindow.h"
 
@@ -13,5 +14,7 @@ void zubwindowcontroller_showstandalone() {
 void zubwindow_shutdown() {
 }
 void zubwindow_initclass() {
+}
+void object_show(long, void**, const char*) {
 }
 }

@@ -1,3 +1,4 @@
+#include "ui/colour/coloreditor.h"
 #include "ui/colour/swatches.h"
 
 #include "patcher/startupclasses.h"
@@ -16,5 +17,7 @@ void palettepopup_initclass() {
 void coloreditor_initclass() {
 }
 void colorpopup_initclass() {
+}
+void coloreditor_listcolorfiles(void*, void*) {
 }
 }

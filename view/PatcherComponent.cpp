@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -60,7 +61,7 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
 }
 
 PatcherComponent::~PatcherComponent() {
-    endGesture();
+    cancelGesture();
     boxSelection.deselectAll();
     lineSelection.deselectAll();
     viewport.setViewedComponent(nullptr, false);
@@ -362,6 +363,8 @@ void PatcherComponent::removeBox(_jbox* box) {
             *kept = nullptr;
     if (view->editbox == box)
         view->editbox = nullptr;
+    if (gesture)
+        gesture->forget(box);
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
@@ -403,7 +406,10 @@ void PatcherComponent::removeLine(_jpatchline* line) {
         lines.erase(line);
 }
 
-void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline*) {
+void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c,
+                                                            _jpatchline* line) {
+    if (gesture)
+        gesture->forget(line);
     const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(c);
     if (alive && nearLine == c)

@@ -11,7 +11,6 @@
 #include "zub/geometry.h"
 
 #include <memory>
-#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -20,6 +19,7 @@ typedef struct _jbox _jbox;
 typedef struct _jpatcher _jpatcher;
 typedef struct _jpatchline _jpatchline;
 class BoxComponent;
+class Gesture;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 
@@ -98,6 +98,25 @@ public:
     void mouseUp(const juce::MouseEvent& event, BoxComponent* box);
     bool keyPressedFromContentComponent(const juce::KeyPress& key);
     PatchlineComponent* getMouseNearLine() const { return nearLine; }
+
+    // Ends the gesture in progress and starts another, made with the canvas and these arguments.
+    template <class Kind, class... Arguments>
+    std::shared_ptr<Kind> begin(const Arguments&... arguments) {
+        cancelGesture();
+        const auto begun = std::make_shared<Kind>(*this, arguments...);
+        gesture = begun;
+        return begun;
+    }
+    void cancelGesture();
+
+    // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse is
+    // from the place of the event.
+    void focusPressed(_jbox* box);
+    bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
+                   juce::Point<float> beyond = {}); // false when the box has no such method
+    void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
+                       juce::Point<float> beyond = {});
+
     PatchlineHandleComponent* getActivePatchlineHandleComponent() const { return nullptr; }
 
     _jbox* getFocusBox() const { return focused; }
@@ -128,21 +147,14 @@ private:
     void makeRoomFor(const BoxComponent& component);
     void handleAsyncUpdate() override { contentBoundsChanged(); } // after boxes went
     Target targetAt(const juce::MouseEvent& event);
-    bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
-    _pt pointInBox(_jbox* box, const juce::MouseEvent& event) const;
-    void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event);
+    _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
     void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
     void select(SelectableComponent* c, bool more);
     void setHotPort(const Target& target);
-    void focusPressed(_jbox* box);
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
-    void hidePointer();
-    void followHiddenPointer(const juce::MouseEvent& event);
-    void showPointer(const juce::MouseEvent& event); // where it was pressed
-    void endGesture();
 
     _patcherview* const view;
     std::unique_ptr<juce::Component> content; // what scrolls; gets the mouse events
@@ -158,15 +170,12 @@ private:
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
 
     // Cleared when the box or cord goes.
-    _jbox* pressed = nullptr;
+    _jbox* pressed = nullptr; // last: a double click is for it, too
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
     _jbox* hot = nullptr; // the mouse is over one of its ports
     PatchlineComponent* nearLine = nullptr;
-    bool gesture = false;
-    bool pointerHidden = false;
-    std::optional<juce::Point<float>> sentBack; // the edge from where the hidden pointer comes
-    juce::Point<float> beyondScreen;            // how far it would be from where it is
+    std::shared_ptr<Gesture> gesture; // in progress, or null
     std::vector<std::pair<int, struct typedkey>> heldKeys;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)

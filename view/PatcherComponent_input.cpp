@@ -4,9 +4,9 @@
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/gestures/PlayBox.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
-#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/keys.h"
 #include "zub/linklist.h"
@@ -134,8 +134,9 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& even
     return beside;
 }
 
-_pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event) const {
-    const juce::Point<float> place = event.position + beyondScreen;
+_pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event,
+                                 juce::Point<float> beyond) const {
+    const juce::Point<float> place = event.position + beyond;
     double x, y;
     componentPositionToCanvas(*event.eventComponent, place.x, place.y, x, y);
     _rect rect{};
@@ -143,19 +144,20 @@ _pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event) cons
     return {x - rect.x, y - rect.y};
 }
 
-// False when the box has no such method. Afterwards box, patcher and view may be gone.
-bool PatcherComponent::sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event) {
+bool PatcherComponent::sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
+                                 juce::Point<float> beyond) {
     typedef void (*mousemethod)(void*, void*, _pt, long);
     const auto receive = (mousemethod)zgetfn(box, selector);
     if (!receive)
         return false;
-    receive(box, view, pointInBox(box, event),
+    receive(box, view, pointInBox(box, event, beyond),
             zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     return true;
 }
 
 // Each of them may free the box, the view or another listener.
-void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event) {
+void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
+                                     juce::Point<float> beyond) {
     typedef void (*listenermethod)(void*, void*, void*, _pt, long);
     if (!view->patcher->boxlisteners || !box)
         return;
@@ -170,82 +172,31 @@ void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::M
         if (!present || linklist_objptr2index(present, listener) < 0)
             continue;
         if (const auto hear = (listenermethod)zgetfn(listener, selector))
-            hear(listener, view, box, pointInBox(box, event),
+            hear(listener, view, box, pointInBox(box, event, beyond),
                  zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     }
 }
 
-// Drags that only count how far the mouse moves go on beyond the edges of the screen: there the
-// hidden pointer is put back into the middle. Where it can't be moved, the drag ends at the edge.
-void PatcherComponent::hidePointer() {
-    pointerHidden = true;
-    sentBack.reset();
-    content->setMouseCursor(juce::MouseCursor::NoCursor);
-}
-
-void PatcherComponent::followHiddenPointer(const juce::MouseEvent& event) {
-    if (!pointerHidden)
-        return;
-    const auto* const display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(
-        event.getMouseDownScreenPosition());
-    if (!display)
-        return;
-    const juce::Rectangle<float> screen = display->totalArea.toFloat();
-    const juce::Point<float> place = event.getScreenPosition().toFloat(),
-                             middle = screen.getCentre();
-    if (!screen.reduced(2).contains(place)) {
-        if (!sentBack)
-            juce::MouseInputSource(event.source).setScreenPosition(middle);
-        sentBack = place;
-    } else if (const auto edge = std::exchange(sentBack, std::nullopt)) {
-        if (place.getDistanceFrom(middle) < place.getDistanceFrom(*edge))
-            beyondScreen += *edge - middle;
-    }
-}
-
-void PatcherComponent::showPointer(const juce::MouseEvent& event) {
-    beyondScreen = {};
-    if (!std::exchange(pointerHidden, false))
-        return;
-    if (event.mouseWasDraggedSinceMouseDown())
-        juce::MouseInputSource(event.source)
-            .setScreenPosition(event.getMouseDownScreenPosition().toFloat());
-    content->setMouseCursor(juce::MouseCursor::NormalCursor);
-}
-
-void PatcherComponent::endGesture() {
-    if (std::exchange(gesture, false))
-        usergesture_end();
+void PatcherComponent::cancelGesture() {
+    if (const auto ended = std::exchange(gesture, nullptr))
+        ended->cancel();
 }
 
 void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* component, int kind,
                                  long) {
-    const juce::WeakReference<juce::Component> alive(this);
     _jbox* const box = component ? (_jbox*)component->getObject() : nullptr;
-    endGesture();
-    usergesture_begin(USERGESTURE_MOUSE);
-    gesture = true;
     pressed = nullptr;
-    if (kind == HIT_CONTENTS) {
-        if (event.mods.isPopupMenu() && zgetfn(box, "boxcontextmenu"_sym)) {
-            object_method(box, "boxcontextmenu"_sym, view);
-            return;
-        }
-        focusPressed(box);
-        if (alive && pressed)
-            tellListeners(pressed, "boxmousedown"_sym, event);
-        if (!alive || !pressed)
-            return;
-        if (pressed->mousedragdelta && content->isShowing())
-            hidePointer();
-        sendMouse(pressed, "mousedown"_sym, event);
+    const bool play = kind == HIT_CONTENTS;
+    if (play && !(event.mods.isPopupMenu() && zgetfn(box, "boxcontextmenu"_sym))) {
+        begin<PlayBox>(box)->press(event);
         return;
     }
-    if (getLocked()) {
+    begin<Gesture>();
+    if (play)
+        object_method(box, "boxcontextmenu"_sym, view);
+    else if (getLocked())
         focusPressed(nullptr);
-        return;
-    }
-    if (kind == HIT_BOX && component)
+    else if (kind == HIT_BOX && component)
         select(component, event.mods.isShiftDown());
     else if (kind == HIT_NOTHING && nearLine)
         select(nearLine, event.mods.isShiftDown());
@@ -270,25 +221,17 @@ void PatcherComponent::select(SelectableComponent* c, bool more) {
 }
 
 void PatcherComponent::mouseDrag(const juce::MouseEvent& event, BoxComponent*) {
-    if (!pressed)
-        return;
-    const juce::WeakReference<juce::Component> alive(this);
-    followHiddenPointer(event);
-    tellListeners(pressed, "boxmousedrag"_sym, event);
-    if (alive && pressed)
-        sendMouse(pressed, "mousedrag"_sym, event);
+    if (const auto current = gesture)
+        current->drag(event);
 }
 
 void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
     const juce::WeakReference<juce::Component> alive(this);
-    if (pressed)
-        tellListeners(pressed, "boxmouseup"_sym, event);
-    if (alive && pressed)
-        sendMouse(pressed, "mouseup"_sym, event);
-    if (!alive)
-        return;
-    showPointer(event);
-    endGesture();
+    const auto ended = gesture;
+    if (ended)
+        ended->finish(event);
+    if (alive && gesture == ended)
+        gesture = nullptr;
 }
 
 void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {

@@ -1,8 +1,8 @@
 #include "view/PatcherViewport.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "view/PatcherComponent.h"
+#include "zub/preferences.h"
 #include "zub/typedmess.h"
 
 constexpr int tick = 33; // milliseconds
@@ -76,7 +76,7 @@ void PatcherViewport::paint(juce::Graphics& g) {
 
 // Arrow keys move boxes, unless the user wants them to scroll.
 bool PatcherViewport::keyPressed(const juce::KeyPress& key) {
-    return g_upcalls.preferences_getlong("arrowkeysscrollpatcher") &&
+    return preferences_getlong("arrowkeysscrollpatcher") &&
            juce::Viewport::keyPressed(key);
 }
 

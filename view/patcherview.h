@@ -56,6 +56,16 @@ void patcherview_addboxestoselection(void* view, long count, atom* atoms);
 void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
 
+void patcherview_setcontainedcomponent(void* view, void* box, void* component);
+void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
+                                                  long* bar);
+void patcherview_seteventcontextparam(void* view, void* devicewindow);
+void patcherview_tabmenu(void* view, symbol* name, void* menu, void** list);
+void patcherview_tabmenu_result(void* view, symbol* name, void* menu, long item);
+void patcherview_listtransforms(void* view);
+void patcherview_transform_object(void* view);
+void patcherview_listboxtransform(void* view);
+
 void patcherview_getsaverect(void* view, _rect* rect);
 // Writes which toolbars slide out into the patcher.
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view);

@@ -365,6 +365,8 @@ const char* jgraphics_jrgba_tohexstring(_jrgba color, long flags);
 
 // The setter of colour attributes: up to four atoms. What is missing is 0, but alpha 1.
 long jgraphics_attr_setrgba(void* x, void* attribute, long count, atom* atoms);
+// For old attributes of three values from 0 to 255 that stand for a colour attribute.
+long jgraphics_attr_setrgb_alias(void* x, void* attribute, long count, atom* atoms);
 // The colour stays as it was when the object has no such attribute.
 long object_attr_getjrgba(void* x, symbol* name, _jrgba* color);
 long object_attr_setjrgba(void* x, symbol* name, const _jrgba* color);

@@ -28,6 +28,24 @@ void jbox_paint_layer(void* box, void* view, symbol* name);
 void jbox_invalidate_layer(void* box, void* view, symbol* name); // to be drawn again
 void jbox_remove_layer(void* box, void* view, symbol* name);
 
+// 0 when it brought the view's tab to the front. Otherwise the view is sent "vis".
+long patcherview_showtab(void* view);
+void patcherview_hideslideouts(void* view);
+void patcherview_unlockunpinnedtoolbar(void* view, long on); // a toolbar that slid out may go again
+void patcherview_setsearchbartext(void* view, const char* text);
+
+// The find bar.
+void patcherview_setfindtext(void* view, const char* text);
+void patcherview_setfindresult1text(void* view, const char* text);
+void patcherview_setfindresult2text(void* view, const char* text);
+void patcherview_setfindenablement(void* view, long on);
+void patcherview_setfindflags(void* view, long flags);
+
+// Pictures of the boxes. Without a file the user is asked for one; 0 dots per inch: the preference.
+void patcherview_doexportimage(void* view, const char* file, long dpi, const _rect* rect);
+t_jsurface* patcherview_getexportimagesurface_ex(void* view, long dpi, long count, atom* boxes,
+                                                 long flags, long moreflags, _rect* rect);
+
 void* patcherview_findpatcherview(_pt screen); // the view under a point, or null
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
 void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);

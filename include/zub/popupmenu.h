@@ -42,6 +42,9 @@ void jpopupmenu_addheader(t_jpopupmenu* menu, const char* text);
 void jpopupmenu_addsubmenu(t_jpopupmenu* menu, const char* text, t_jpopupmenu* submenu,
                            int disabled);
 
+// The object draws the item, and says how large it is.
+void jpopupmenu_addownerdrawitem(t_jpopupmenu* menu, int id, void* object);
+
 // --- Showing. Each answers the id of the chosen item; 0 when there is none. `preselected` is the
 // item that lies under the mouse at first; 0: none.
 
@@ -52,6 +55,12 @@ int jpopupmenu_popup_leftofpt(t_jpopupmenu* menu, _pt screen, int preselected);
 int jpopupmenu_popup_abovebox(t_jpopupmenu* menu, void* box, void* view, int preselected);
 int jpopupmenu_popup_nearbox(t_jpopupmenu* menu, void* box, void* view, int preselected);
 void jpopupmenu_closeall(void);
+
+struct jpopupmenu_options;
+void jpopupmenu_default_options(struct jpopupmenu_options* options);
+int jpopupmenu_popup_nearbox_with_options(t_jpopupmenu* menu, void* box, void* view,
+                                          int preselected,
+                                          const struct jpopupmenu_options* options);
 
 // One function for all menus: called when an item is highlighted, with its text and its id, and
 // without a text when none is any more. The flags are 0. The component is the one under the mouse.

@@ -37,6 +37,7 @@ long class_attr_stylemap(zubclass* c, const char* name, const char* entry);
 // such as "bgcolor", until the user sets it, is saved with the box, and a change redraws the box.
 long class_addstyleattr(zubclass* c, const char* name, const char* label, const char* entry,
                         long offset);
+void class_attr_style_alias(zubclass* c, const char* name, const char* alias);
 long object_attr_isstyleattr(void* x, symbol* name);
 long object_attr_getinherited(void* x, symbol* name); // 1: the value comes from the style
 long object_attr_setinherited(void* x, symbol* name, long inherited, long notify);
@@ -45,6 +46,7 @@ long object_hasstyle(void* x); // 1 when its class has such attributes
 symbol* object_attr_attrname_forstylemap(void* x, symbol* entry);
 symbol* object_attr_stylemapname(void* x, symbol* name);
 void object_style_init(void* x);
+long object_style_setfillattribute(void* x, symbol* name, long count, atom* atoms);
 void object_attr_style_process(void* x, struct _dictionary* d);
 
 // The patcher's own colours.

@@ -1,5 +1,4 @@
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
 #include "patcher/patcher.h"
 #include "view/jboxview.h"
@@ -347,7 +346,7 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
     const bool selected = view && !state.interaction && jbox_is_selected_in_view(box, view);
 
     if (!state.interaction && !state.presentation) {
-        const bool cordsfirst = (g_upcalls.preferences_getlong("prioritizepatchlines") != 0) !=
+        const bool cordsfirst = (preferences_getlong("prioritizepatchlines") != 0) !=
                                 ((flags & HITTEST_SWAPPRIORITY) != 0);
         const bool closed = state.autolock && !passive && !selected;
         const double inletzone = closed ? 0 : patcher->inletheight + patcher->inletoffset;

@@ -4,13 +4,13 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "ui/console/reveal.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -24,6 +24,7 @@
 #include "zub/patcherview.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -148,7 +149,7 @@ static void port_assist(portbox* x, void*, long, long, char* text) {
             line.substr(0, whole_characters(line.c_str(), std::min<long>((long)line.size(), 509))) +
             "\"";
     else
-        line = g_upcalls.str_tr(x->isinlet ? "Outputs Incoming Messages to Patcher"
+        line = str_tr(x->isinlet ? "Outputs Incoming Messages to Patcher"
                                            : "Sends Messages Out Patcher's Outlet");
     memcpy(text, line.c_str(), std::min<size_t>(line.size() + 1, 512));
 }
@@ -156,7 +157,7 @@ static void port_assist(portbox* x, void*, long, long, char* text) {
 static void port_mousedoubleclick(portbox* x) {
     void* holder = holder_of(x);
     if (holder)
-        g_upcalls.object_show(1, &holder, nullptr);
+        object_show(1, &holder, nullptr);
 }
 
 // Attributes.

@@ -8,7 +8,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
-#include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
@@ -42,6 +41,7 @@
 #include "zub/sysmem.h"
 #include "zub/textfield.h"
 #include "zub/transforms.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -242,7 +242,7 @@ static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
     } else if (evaluate_saved(d, "save"_sym, patcher)) {
         // it left the object there
     } else if (!done && text && atombuf_misc(text) & 2) {
-        object_error((object*)x, "%s", g_upcalls.str_tr("object box has comma or semicolon"));
+        object_error((object*)x, "%s", str_tr("object box has comma or semicolon"));
     } else if (!done && (noeval || !text || !text->count)) {
         make_placeholder();
         return true;

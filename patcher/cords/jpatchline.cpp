@@ -2,7 +2,6 @@
 
 #include "kernel/messaging/sends.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
@@ -21,6 +20,7 @@
 #include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -311,7 +311,7 @@ long jpatchline_plugin(_jpatchline* line) {
         return KERR_GENERIC;
     if (!line->disabled && outlet_add(from, to)) {
         object_error(shown_by(line->box1),
-                     g_upcalls.format_tr("error connecting outlet %d to %s inlet %d"),
+                     format_tr("error connecting outlet %d to %s inlet %d"),
                      (int)line->outletnum + 1, object_classname(shown_by(line->box2))->name,
                      (int)line->inletnum + 1);
         return KERR_GENERIC;
@@ -371,7 +371,7 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
     }
     if (!jbox_getinlet(line->box2, line->inletnum) && !jbox_get_bogus(line->box2)) {
         object_error(line->box2, "%s",
-                     g_upcalls.str_tr("patchcord inlet out of range: deleting patchcord"));
+                     str_tr("patchcord inlet out of range: deleting patchcord"));
         return KERR_GENERIC;
     }
     const long result = jpatchline_plugin(line);
@@ -399,7 +399,7 @@ long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index) {
     const eventcontext* context = eventcontext_get();
     const bool gesture = context && context->eventclass == EVENTCONTEXT_UI;
     return jpatchline_completeconnection_animated(
-        line, box, index, gesture ? g_upcalls.preferences_getlong("wiggletime") : 0);
+        line, box, index, gesture ? preferences_getlong("wiggletime") : 0);
 }
 
 // `get` is the box's function for its n-th port.
@@ -561,7 +561,7 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     }
     if (start.box && !jbox_get_bogus(start.box) && start.index >= jbox_numoutlets(start.box))
         object_error(start.box, "%s",
-                     g_upcalls.str_tr("patchcord outlet out of range: deleting patchcord"));
+                     str_tr("patchcord outlet out of range: deleting patchcord"));
     if (d && (!start.box || !end.box)) // only a cord that is being drawn may be loose
         return nullptr;
     if ((!start.box && !end.box) || (start.box && start.index < 0) || (end.box && end.index < 0))

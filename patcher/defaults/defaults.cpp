@@ -27,6 +27,7 @@
 #include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -143,7 +144,7 @@ static void* define(symbol* classname, symbol* attrname, symbol* label, symbol* 
     if (!definition)
         return nullptr;
     object_addattr_atoms(definition, "value", "atom"_sym, 0, (long)value.size(), value.data());
-    describe(definition, "label", label && label != ps_ ? g_upcalls.gensym_tr(label->name) : ps_);
+    describe(definition, "label", label && label != ps_ ? gensym_tr(label->name) : ps_);
     describe(definition, "style", style);
     describe(definition, "classname", classname);
     describe(definition, "attrname", attrname);
@@ -401,7 +402,7 @@ static void* defaults_notify() {
 // What the window "Object Defaults" asks.
 
 static void* inspector_title() {
-    return g_upcalls.gensym_tr("Object Defaults");
+    return gensym_tr("Object Defaults");
 }
 
 static void inspector_color(void*, _jrgba* color) {
@@ -434,7 +435,7 @@ static void inspector_customize(void*, void* inspector) {
 }
 
 static void* inspector_getcommontabname() {
-    return g_upcalls.gensym_tr("Patcher");
+    return gensym_tr("Patcher");
 }
 
 static long is_common(void*, void* attribute) {
@@ -583,7 +584,7 @@ static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
     const t_pathid folder = skin_folder();
     const char* name = nullptr;
     if (!folder ||
-        jdialog_showtext(g_upcalls.str_tr("Settings Filename"), "untitled", 0, &name) != 1 ||
+        jdialog_showtext(str_tr("Settings Filename"), "untitled", 0, &name) != 1 ||
         !name || !*name)
         return 0;
     preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder, PREFERENCES_SAVE_ALL);

@@ -4,7 +4,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/workspace.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -37,6 +36,7 @@
 #include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -220,7 +220,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);
     jpatcher_pastefromdictionary(x, d);
-    if (imprint && g_upcalls.preferences_getlong("imprint_setdefaults"))
+    if (imprint && preferences_getlong("imprint_setdefaults"))
         set_defaults(x);
     object_obex_chuck(x, "###box###"_sym);
     x->fileversion = 1;
@@ -452,7 +452,7 @@ _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* recor
     auto* const box = (_jbox*)object_new_typed("box"_sym, "juibogus"_sym, 1, &argument);
     object_free(d);
     if (box)
-        object_error(box, g_upcalls.format_tr("%s: no such object"), classname->name);
+        object_error(box, format_tr("%s: no such object"), classname->name);
     return box;
 }
 

@@ -3,7 +3,6 @@
 #include "files/pathfiles.h"
 #include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/collective.h"
 #include "packages/project.h"
 #include "patcher/eachview.h"
@@ -251,7 +250,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     }
     char pathname[PATH_NAME_SIZE];
     if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
-        g_upcalls.preferences_getlong("savesingletons") &&
+        preferences_getlong("savesingletons") &&
         !path_topathname(path, filename, pathname))
         path_addfile(pathname);
     if (type == TYPE_DEVICE)

@@ -12,6 +12,10 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <regex>
 
 namespace {
 
@@ -29,6 +33,14 @@ protected:
 
     std::filesystem::path home;
 };
+
+std::string read(const std::filesystem::path& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// As the tests begin. A row of the table that still holds this has no function.
+const kernel_upcalls s_default_upcalls = g_upcalls;
 
 // Ends the process: 0 when nothing failed.
 [[noreturn]] void finish() {
@@ -84,6 +96,32 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0),
                 "unable to get frameworks URL to load audio lib!");
+}
+
+TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
+    std::string table = read("kernel/upcalls.h"), unbuilt;
+    table.erase(0, table.find("struct kernel_upcalls {"));
+    for (const auto& file : std::filesystem::directory_iterator("unbuilt"))
+        unbuilt += read(file.path());
+    std::vector<std::string> names;
+    const std::regex row("\\n    \\w[^/(\\n]*\\(\\*(\\w+)\\)\\(");
+    for (std::sregex_iterator i(table.begin(), table.end(), row), end; i != end; ++i)
+        names.push_back((*i)[1]);
+    ASSERT_EQ(names.size() * sizeof(method), sizeof(kernel_upcalls));
+
+    const auto test = [&] {
+        juce::ScopedJuceInitialiser_GUI juce;
+        zub_early_startup();
+        zub_startup();
+        const auto* const before = (const method*)&s_default_upcalls;
+        const auto* const now = (const method*)&g_upcalls;
+        for (size_t i = 0; i < names.size(); ++i)
+            if (now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()))
+                EXPECT_NE(unbuilt.find(' ' + names[i] + '('), unbuilt.npos)
+                    << names[i] << " exists, but kernel, system and files don't reach it";
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {

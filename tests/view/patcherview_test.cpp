@@ -1,5 +1,4 @@
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -714,19 +713,27 @@ TEST_F(PatcherView, ScrollsBySteps) {
 }
 
 TEST_F(PatcherView, ScrollsByArrowKeysOnlyWhenTheUserWantsIt) {
+    struct application {
+        object ob;
+        long arrowkeys;
+    };
+    zubclass* const c = class_new("testsettings", nullptr, nullptr, sizeof(application), nullptr, 0);
+    class_addattr(c, attr_offset_new("arrowkeysscrollpatcher", "long"_sym, 0, nullptr, nullptr,
+                                     offsetof(application, arrowkeys)));
+    class_register("nobox"_sym, c);
+    auto* const settings = (application*)object_alloc(c);
+    object* const before = std::exchange("zub"_sym->thing, &settings->ob);
     _jpatcher* p = new_patcher();
     add(p, "far", 900, 700);
     PatcherViewport& viewport = show(p, 200, 100)->canvas->getViewport();
-    const auto before = g_upcalls.preferences_getlong;
     for (const bool wanted : {false, true}) {
-        g_upcalls.preferences_getlong =
-            wanted ? [](const char* name) { return (long)!strcmp(name, "arrowkeysscrollpatcher"); }
-                   : [](const char*) { return 0L; };
+        settings->arrowkeys = wanted;
         EXPECT_EQ(viewport.keyPressed(juce::KeyPress(juce::KeyPress::downKey)), wanted);
         juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
         EXPECT_EQ(viewport.getViewPositionY() > 0, wanted);
     }
-    g_upcalls.preferences_getlong = before;
+    "zub"_sym->thing = before;
+    object_free(settings);
 }
 
 TEST_F(PatcherView, ClosesItsPatcherWithTheLastView) {

@@ -1,5 +1,4 @@
 // Menus on a virtual display, where keys choose.
-#include "kernel/upcalls.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
@@ -115,7 +114,7 @@ TEST_F(PopupMenus, ComeWithTheMouseAndTheDisplays) {
     jmouse_setposition_global(123, 45);
     int x = 0, y = 0;
     EXPECT_TRUE(wait_until([&] {
-        g_upcalls.jmouse_getposition_global(&x, &y);
+        jmouse_getposition_global(&x, &y);
         return x == 123 && y == 45;
     })) << x
         << " " << y;
