@@ -36,6 +36,7 @@
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 #include "zub/json.h"
 #include "zub/jsvg.h"

@@ -11,6 +11,7 @@
 #include "zub/desktop.h"
 #include "zub/filedialog.h"
 #include "zub/jgraphics.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
@@ -26,6 +27,8 @@ struct _dictionary;
     X(t_jgraphics*, patcherview_get_jgraphics, (void* view), nullptr)                              \
     X(void, patcherview_getsaverect, (void* view, _rect* rect), )                                  \
     X(long, jbox_is_selected_in_view, (_jbox * box, void* view), 0)                                \
+    X(void, patcherview_addboxestoselection, (void* view, long count, atom* atoms), )              \
+    X(void, patcherview_addlinestoselection, (void* view, long count, atom* atoms), )              \
     X(_dictionary*, simpleprefs_dictionary, (), nullptr)                                           \
     X(symbol*, preferences_getdefaultfontname, (), gensym("Arial"))                                \
     X(double, preferences_getdefaultfontsize, (), 12)                                              \
@@ -52,20 +55,20 @@ struct _dictionary;
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
     X(long, jdialog_showtext,                                                                      \
       (const char* message, const char* text, long flags, const char** typed), 0)                  \
+    X(symbol*, jcommand_getlabel, (symbol * command), nullptr) /* null when there is none */        \
+    X(symbol*, jmenu_getlabel, (symbol * menu), nullptr)                                           \
     X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
     X(long, jdrag_itemcount, (void* drag), 0)                                                      \
     X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
     X(void, zubwindow_attach, (void* view), ) /* to the lines of the console */                    \
     X(void, zubwindow_detach, (void* view), )                                                      \
     /* Undo, and messages that are kept for later. */                                              \
-    X(void, jpatchercontroller_notifyloadfinished, (void* controller), )                           \
-    X(void, jpatchercontroller_undo_or_redo_to_position, (void* controller, double position), )    \
-    X(void*, invocation_new, (void* x, symbol* selector, long count, atom* atoms), nullptr)        \
     X(void, class_addtransform,                                                                    \
       (zubclass * c, method transform, const char* name, const char* enabler, const char* label,   \
        symbol* kind), )                                                                            \
     X(void, jnewobj_addstandardtransforms, (zubclass * c), )                                       \
-    X(void, jpatchercontroller_restoreundofromdictionary, (void* controller, _dictionary* undo), ) \
+    X(long, jpatchercontroller_saveattr,                                                           \
+      (void* controller, long which, long count, const atom* objects, symbol* name), -1)           \
     X(void, jpatchercontroller_setdefaults, (void* controller, long count, atom* boxes), )         \
     /* What the user typed before. */                                                              \
     X(void, userhistory_add, (symbol * c, symbol * name, symbol * kind, void* data), )             \
@@ -101,6 +104,7 @@ struct _dictionary;
     X(void, xpcoll_dereference, (void* collective), )                                              \
     X(void, xpcoll_unfreezedevice, (void* collective, void* patcher, void* project), )             \
     X(void*, zubworkspace_getglobal, (), nullptr)                                                  \
+    X(long, zubworkspace_inside_restore, (void* workspace), 0)                                     \
     X(long, zubworkspace_addclient, (void* workspace, void* patcher), 0)                           \
     X(void, zubworkspace_removeclient, (void* workspace, void* patcher), )                         \
     X(long, zubworkspace_getdata, (void* workspace, symbol* key, _dictionary** data), -1)          \
@@ -118,6 +122,11 @@ struct _dictionary;
     X(void, jpatcher_clearall_obtrusiveerrors, (void* patcher), )                                  \
     X(long, jpatcher_error_obtrusive_owner,                                                        \
       (void* patcher, void* owner, const char* text, void* listener), 0)                           \
+    X(void, jpatcher_error_obtrusive,                                                              \
+      (void* patcher, void* owner, const char* text, const char* linktext, const char* link,       \
+       symbol* dontshow),                                                                          \
+      )                                                                                            \
+    X(long, patcherview_showtab, (void* view), 1) /* 1: it can't */                                \
     X(long, jpatcher_is_in_rondo, (void* patcher), 0)                                              \
     X(long, jpatcher_is_in_zubtilde, (void* patcher), 0)                                           \
     /* Boxes by name and path. */                                                                  \
@@ -155,7 +164,8 @@ struct _dictionary;
 
 #define X(type, function, arguments, answer) type function arguments;
 extern "C" {
-long jpatchercontroller_topserialnumber(void* controller); // of the last edit
 PENDING_CALLS(X)
 }
 #undef X
+
+extern "C" int8_t g_zubapp_disablecrashrecovery; // the application's

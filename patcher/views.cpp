@@ -4,6 +4,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/patcher.h"
 #include "patcher/pending.h"
 #include "zub/atom.h"
