@@ -119,6 +119,13 @@ long jpatchercontroller_removesegment(void* controller, void* line, long segment
 // Moves boxes sideways until the cords between them run straight down.
 long jpatchercontroller_alignconnections_imp(void* controller, long count, const atom* boxes);
 
+// --- Attributes
+
+// Records the present value, for undo (`which` 0) or redo (1), in the open transaction.
+long jpatchercontroller_saveattr(void* controller, long which, long count, const atom* objects,
+                                 symbol* name);
+void jpatchercontroller_setdefaults(void* controller, long count, atom* boxes, long keepstyle);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,11 +1,14 @@
 // The editor log: a file with the steps that lie between the saved patcher and what is shown. After
 // a crash they are done again. There is none while no folder for such logs is set.
 
+#include "app/settings/preferences.h"
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/workspace.h"
 #include "patcher/editing/controller.h"
-#include "patcher/pending.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/saving/patcherfile.h"
+#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
@@ -307,8 +310,9 @@ static long show_restored(_jpatcher* x) {
         view = object_new("nobox"_sym, "patcherview"_sym, x);
     if (view && !patcherview_get_visible(view) && patcherview_showtab(view))
         object_method(view, "vis"_sym);
-    jpatcher_error_obtrusive(x, x, "Unsaved changes were restored! Revert or undo to rollback.",
-                             nullptr, nullptr, "unsaved_noshow"_sym);
+    jpatcher_error_obtrusive_owner(x, x,
+                                   "Unsaved changes were restored! Revert or undo to rollback.",
+                                   nullptr, nullptr, nullptr, nullptr, "unsaved_noshow"_sym);
     return 0;
 }
 
