@@ -23,6 +23,4 @@ void sysmenu_update() {
 }
 void interface_menubar_process(long) {
 }
-void interface_init() {
-}
 }
