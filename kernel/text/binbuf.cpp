@@ -1,16 +1,16 @@
 #include "kernel/text/binbuf.h"
 
+#include "files/replacetext.h"
+#include "kernel/containers/atomlist.h"
+#include "kernel/filecalls.h"
+#include "kernel/object/classic.h"
+#include "system/diskfile.h"
 #include "zub/atomtext.h"
 #include "zub/classic.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
-
-#include "kernel/containers/atomlist.h"
-#include "kernel/filecalls.h"
-#include "kernel/object/classic.h"
-#include "files/replacetext.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -396,7 +396,7 @@ long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary) 
     sysmem_freehandle(text);
     if (!code)
         return 0;
-    error("%s: error %d creating file", name, created ? 1 : int(code));
+    error("%s: error %d creating file%s", name, created ? 1 : int(code), disk_reason(code));
     return 1;
 }
 
