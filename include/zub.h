@@ -8,6 +8,7 @@
 #include "zub/attr.h"
 #include "zub/base.h"
 #include "zub/binbuf.h"
+#include "zub/boxlists.h"
 #include "zub/bus.h"
 #include "zub/charset.h"
 #include "zub/class.h"

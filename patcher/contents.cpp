@@ -57,13 +57,29 @@ void jpatcher_linkbox(void* patcher, void* box) {
         hashtab_store(x->boxids, id, box);
 }
 
+static bool forget_id(_jpatcher* x, const _jbox* box) {
+    const bool known = box->id && jpatcher_getboxfromid(x, box->id) == box;
+    if (known)
+        hashtab_chuckkey(x->boxids, box->id);
+    return known;
+}
+
+long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
+    if (id == box->id)
+        return KERR_NONE;
+    if (!id || id == ps_ || jpatcher_getboxfromid(x, id))
+        return KERR_GENERIC;
+    const bool known = forget_id(x, box);
+    box->id = id;
+    if (known)
+        hashtab_store(x->boxids, id, box);
+    return KERR_NONE;
+}
+
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     unlink(x->boxes, box);
-    void* known = nullptr;
-    symbol* id = ((_jbox*)box)->id;
-    if (x->boxids && id && !hashtab_lookup(x->boxids, id, &known) && known == box)
-        hashtab_chuckkey(x->boxids, id);
+    forget_id(x, (_jbox*)box);
     if (x->lastnewbox == box)
         x->lastnewbox = nullptr;
 }

@@ -231,6 +231,9 @@ void jpatcher_addattributes(zubclass* c);
 void jpatcher_classfactory_initclass();
 void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 
+// KERR_GENERIC when the id is empty or another box's.
+long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id);
+
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);
 // How many there were, and views that left their patchers: while it stays, nothing went.
