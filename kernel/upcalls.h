@@ -28,6 +28,8 @@ struct kernel_upcalls {
     // The symbol of a text in the user's language, and the text. By default the text itself.
     symbol* (*gensym_tr)(const char* text);
     const char* (*str_tr)(const char* text);
+    // The label of an interface element. -1 and the element's own name when it has none.
+    long (*localize_lookupstring)(symbol* classname, symbol* element, const char** text);
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
 
     void (*ouchstring)(const char* text) = neutral(); // a warning; any thread

@@ -17,6 +17,7 @@
 #include "zub/window.h"
 
 t_jgraphics* g_viewcanvas;
+int8_t g_zubapp_disablecrashrecovery;
 
 extern "C" {
 void patcherview_initjuce() {
@@ -51,6 +52,10 @@ void patcherview_getsaverect(void*, _rect*) {
 }
 long jbox_is_selected_in_view(_jbox*, void*) {
     return 0;
+}
+void patcherview_addboxestoselection(void*, long, atom*) {
+}
+void patcherview_addlinestoselection(void*, long, atom*) {
 }
 
 long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {

@@ -2,6 +2,9 @@
 #include "view/patcherview.h"
 
 extern "C" {
+long patcherview_showtab(void*) {
+    return -1;
+}
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
 }
 void patcherview_setcontainedcomponent(void*, void*, void*) {
@@ -13,9 +16,6 @@ void patcherview_seteventcontextparam(void*, void*) {
 void patcherview_tabmenu(void*, symbol*, void*, void**) {
 }
 void patcherview_tabmenu_result(void*, symbol*, void*, long) {
-}
-long patcherview_showtab(void*) {
-    return 1;
 }
 void patcherview_hideslideouts(void*) {
 }
