@@ -17,9 +17,6 @@ endfunction()
 
 add_library(own_sources INTERFACE)
 target_include_directories(own_sources INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
-if(ZUB_UNFINISHED)
-    target_link_options(own_sources INTERFACE -Wl,--unresolved-symbols=ignore-all)
-endif()
 
 # Neutral answers of functions that aren't built yet, in every program. One that is there twice
 # doesn't link.
@@ -41,12 +38,9 @@ add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)
 
 # Everything but main.
-if(ZUB_UNFINISHED)
-    set(unless_unfinished EXCLUDE_FROM_ALL)
-endif()
 find_sources(upper_sources "" ${upper_folders})
 list(FILTER upper_sources EXCLUDE REGEX "/app/settings/")
-add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
+add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
@@ -56,7 +50,7 @@ if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
 endif()
 
-add_executable(zub ${unless_unfinished} app/main.cpp)
+add_executable(zub app/main.cpp)
 target_link_libraries(zub libzub)
 # In a bundle, which stands in a folder of its own: that folder and all below it are searched.
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
@@ -73,7 +67,7 @@ add_custom_command(OUTPUT ${resources_copied} DEPENDS ${resource_files}
 add_custom_target(resources DEPENDS ${resources_copied})
 add_dependencies(zub resources)
 # Opens the program again after it has quit.
-add_executable(relaunch ${unless_unfinished} app/relaunch/main.cpp)
+add_executable(relaunch app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 add_custom_target(program DEPENDS zub relaunch)
 
@@ -84,7 +78,7 @@ foreach(folder ${externals})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.c ${folder}/*.cpp)
     if(sources)
         get_filename_component(name ${folder} NAME)
-        add_library(external_${name} MODULE ${unless_unfinished} ${sources})
+        add_library(external_${name} MODULE ${sources})
         target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
         target_compile_options(external_${name} PRIVATE
                                $<$<COMPILE_LANGUAGE:C>:-Werror=implicit-function-declaration>)

@@ -126,8 +126,7 @@ static long through_search_fun(through_context* context, void* box) {
     const std::string text = std::string(object_classname(x)->name) + ' ' +
                              through_getname(context->bus)->name + " (" +
                              (title ? title->name : "") + ')';
-    jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0,
-                                 nullptr);
+    jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0, nullptr);
     return 0;
 }
 
@@ -141,7 +140,8 @@ static void through_ui_dblclick(through* bus) {
     int x, y;
     jmouse_getposition_global(&x, &y);
     patcher_eachdo((method)through_search, &context);
-    const int chosen = context.count ? jpopupmenu_popup(context.menu, {double(x), double(y)}, 0) : 0;
+    const int chosen =
+        context.count ? jpopupmenu_popup(context.menu, {double(x), double(y)}, 0) : 0;
     void* box = nullptr;
     if (chosen > 0 && chosen <= context.count && !object_isnogood(context.found[chosen - 1]))
         object_obex_lookup(context.found[chosen - 1], common_sym(hash_B), &box);

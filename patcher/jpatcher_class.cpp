@@ -140,6 +140,7 @@
     X(classupdate, jpatcher_classupdate, ATYPE_CANT)                                               \
     X(updatedependencies, jpatcher_updatedependencies, 0)                                          \
     X(notifypreview, jpatcher_notifypreview, ATYPE_CANT)                                           \
+    X(boxspan, jpatcher_boxspan, ATYPE_CANT)                                                       \
     X(gethub, jpatcher_gethub, ATYPE_CANT)                                                         \
     X(hittest, jpatcher_hittest, ATYPE_CANT)                                                       \
     X(baglines, jpatcher_baglines, ATYPE_CANT)                                                     \
@@ -148,7 +149,9 @@
     X(makemixerpatcherowner, jpatcher_makemixerpatcherowner, ATYPE_CANT)                           \
     X(showproject, jpatcher_showproject, ATYPE_CANT)                                               \
     X(getproject, jpatcher_getproject, ATYPE_CANT)                                                 \
+    X(getneighbors, jpatcher_getneighbors, ATYPE_CANT)                                             \
     X(signal_getcpuusage, jpatcher_signal_getcpuusage, ATYPE_CANT)                                 \
+    X(findconnected, jpatcher_findconnected, ATYPE_CANT)                                           \
     X(getoverriddenprototype, jpatcher_getoverriddenprototype, ATYPE_CANT)                         \
     X(getdontshowsubpatcher, jpatcher_get_dontshowsubpatcher, ATYPE_CANT)                          \
     X(setdontshowsubpatcher, jpatcher_set_dontshowsubpatcher, ATYPE_CANT)                          \

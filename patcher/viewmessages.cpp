@@ -159,9 +159,8 @@ void* jpatcher_forbidclose(_jpatcher* x) {
         void* const held = e->thing ? jbox_get_object(e->thing) : nullptr;
         if (!held || !msg_stack_contains_object(held))
             continue;
-        object_error(
-            (object*)held, "%s",
-            str_tr("patcher cannot be closed because objects are in use by debugger"));
+        object_error((object*)held, "%s",
+                     str_tr("patcher cannot be closed because objects are in use by debugger"));
         return held;
     }
     return nullptr;

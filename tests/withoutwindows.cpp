@@ -26,6 +26,14 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void qd_initclass() {
+}
+void jpatcherholder_initclass() {
+}
+void boxlayer_initclass() {
+}
+void coloreditor_initclass() {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }

@@ -1,5 +1,5 @@
-#include "ui/console/reveal.h"
 #include "patcher/startupclasses.h"
+#include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
 
 extern "C" {

@@ -27,6 +27,4 @@ void jboxview_hittest(_jbox*, void*, int32_t*, _jbox**, int64_t*, double, double
 }
 void jbpatcher_initclass() {
 }
-void jpatcherholder_initclass() {
-}
 }

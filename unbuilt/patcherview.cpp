@@ -1,4 +1,5 @@
 #include "zub/patcherview.h"
+
 #include "view/patcherview.h"
 
 extern "C" {

@@ -1,9 +1,8 @@
 #include "zub/quickdraw.h"
+
 #include "patcher/startupclasses.h"
 
 extern "C" {
-void qd_initclass() {
-}
 void qd_initialize() {
 }
 void* qd_new(t_jgraphics*) {

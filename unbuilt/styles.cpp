@@ -1,5 +1,5 @@
-#include "zub/style.h"
 #include "zub/jgraphics.h"
+#include "zub/style.h"
 
 extern "C" {
 long jgraphics_attr_setrgb_alias(void*, void*, long, atom*) {

@@ -1,7 +1,7 @@
-#include "ui/colour/coloreditor.h"
 #include "ui/colour/swatches.h"
 
 #include "patcher/startupclasses.h"
+#include "ui/colour/coloreditor.h"
 
 extern "C" {
 void swatches_shutdown() {
@@ -13,8 +13,6 @@ void colorwell_initclass() {
 void svgcolor_initclass() {
 }
 void palettepopup_initclass() {
-}
-void coloreditor_initclass() {
 }
 void colorpopup_initclass() {
 }

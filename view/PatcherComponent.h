@@ -109,8 +109,8 @@ public:
     }
     void cancelGesture();
 
-    // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse is
-    // from the place of the event.
+    // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
+    // is from the place of the event.
     void focusPressed(_jbox* box);
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method

@@ -76,8 +76,7 @@ void PatcherViewport::paint(juce::Graphics& g) {
 
 // Arrow keys move boxes, unless the user wants them to scroll.
 bool PatcherViewport::keyPressed(const juce::KeyPress& key) {
-    return preferences_getlong("arrowkeysscrollpatcher") &&
-           juce::Viewport::keyPressed(key);
+    return preferences_getlong("arrowkeysscrollpatcher") && juce::Viewport::keyPressed(key);
 }
 
 void PatcherViewport::visibleAreaChanged(const juce::Rectangle<int>&) {

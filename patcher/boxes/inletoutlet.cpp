@@ -150,7 +150,7 @@ static void port_assist(portbox* x, void*, long, long, char* text) {
             "\"";
     else
         line = str_tr(x->isinlet ? "Outputs Incoming Messages to Patcher"
-                                           : "Sends Messages Out Patcher's Outlet");
+                                 : "Sends Messages Out Patcher's Outlet");
     memcpy(text, line.c_str(), std::min<size_t>(line.size() + 1, 512));
 }
 

@@ -95,8 +95,7 @@ static const char* frozen_text(const _textfield* x) {
 
 static void fit_while_editing(_textfield* x) {
     _jbox* box = owner_of(x);
-    const bool grows =
-        x->isediting && preferences_getlong("autofixwidth") && x->autofixwidth;
+    const bool grows = x->isediting && preferences_getlong("autofixwidth") && x->autofixwidth;
     void* view = x->editview ? (void*)x->editview : jpatcher_get_firstview(box->patcher);
     const bool inpresentation = view && patcherview_get_presentation(view);
     const auto fit = [&](symbol* name, bool seen) {

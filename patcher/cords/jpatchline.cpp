@@ -310,8 +310,7 @@ long jpatchline_plugin(_jpatchline* line) {
     if (!from || !to)
         return KERR_GENERIC;
     if (!line->disabled && outlet_add(from, to)) {
-        object_error(shown_by(line->box1),
-                     format_tr("error connecting outlet %d to %s inlet %d"),
+        object_error(shown_by(line->box1), format_tr("error connecting outlet %d to %s inlet %d"),
                      (int)line->outletnum + 1, object_classname(shown_by(line->box2))->name,
                      (int)line->inletnum + 1);
         return KERR_GENERIC;
@@ -370,8 +369,7 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
         return KERR_GENERIC;
     }
     if (!jbox_getinlet(line->box2, line->inletnum) && !jbox_get_bogus(line->box2)) {
-        object_error(line->box2, "%s",
-                     str_tr("patchcord inlet out of range: deleting patchcord"));
+        object_error(line->box2, "%s", str_tr("patchcord inlet out of range: deleting patchcord"));
         return KERR_GENERIC;
     }
     const long result = jpatchline_plugin(line);
@@ -398,8 +396,8 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
 long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index) {
     const eventcontext* context = eventcontext_get();
     const bool gesture = context && context->eventclass == EVENTCONTEXT_UI;
-    return jpatchline_completeconnection_animated(
-        line, box, index, gesture ? preferences_getlong("wiggletime") : 0);
+    return jpatchline_completeconnection_animated(line, box, index,
+                                                  gesture ? preferences_getlong("wiggletime") : 0);
 }
 
 // `get` is the box's function for its n-th port.
@@ -560,8 +558,7 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
         end = jpatchline_initboxandindex(patcher, argc - 3, argv + 3, false);
     }
     if (start.box && !jbox_get_bogus(start.box) && start.index >= jbox_numoutlets(start.box))
-        object_error(start.box, "%s",
-                     str_tr("patchcord outlet out of range: deleting patchcord"));
+        object_error(start.box, "%s", str_tr("patchcord outlet out of range: deleting patchcord"));
     if (d && (!start.box || !end.box)) // only a cord that is being drawn may be loose
         return nullptr;
     if ((!start.box && !end.box) || (start.box && start.index < 0) || (end.box && end.index < 0))

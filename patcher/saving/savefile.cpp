@@ -250,8 +250,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     }
     char pathname[PATH_NAME_SIZE];
     if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
-        preferences_getlong("savesingletons") &&
-        !path_topathname(path, filename, pathname))
+        preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
         path_addfile(pathname);
     if (type == TYPE_DEVICE)
         announce_device(x, filename, path);

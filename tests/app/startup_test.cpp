@@ -117,9 +117,9 @@ TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
         const auto* const before = (const method*)&s_default_upcalls;
         const auto* const now = (const method*)&g_upcalls;
         for (size_t i = 0; i < names.size(); ++i)
-            if (now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()))
-                EXPECT_NE(unbuilt.find(' ' + names[i] + '('), unbuilt.npos)
-                    << names[i] << " exists, but kernel, system and files don't reach it";
+            EXPECT_FALSE(now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()) &&
+                         unbuilt.find(' ' + names[i] + '(') == unbuilt.npos)
+                << names[i] << " exists, but kernel, system and files don't reach it";
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

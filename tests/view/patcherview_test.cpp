@@ -717,12 +717,13 @@ TEST_F(PatcherView, ScrollsByArrowKeysOnlyWhenTheUserWantsIt) {
         object ob;
         long arrowkeys;
     };
-    zubclass* const c = class_new("testsettings", nullptr, nullptr, sizeof(application), nullptr, 0);
+    zubclass* const c =
+        class_new("testsettings", nullptr, nullptr, sizeof(application), nullptr, 0);
     class_addattr(c, attr_offset_new("arrowkeysscrollpatcher", "long"_sym, 0, nullptr, nullptr,
                                      offsetof(application, arrowkeys)));
     class_register("nobox"_sym, c);
     auto* const settings = (application*)object_alloc(c);
-    object* const before = std::exchange("zub"_sym->thing, &settings->ob);
+    void* const before = std::exchange("zub"_sym->thing, settings);
     _jpatcher* p = new_patcher();
     add(p, "far", 900, 700);
     PatcherViewport& viewport = show(p, 200, 100)->canvas->getViewport();

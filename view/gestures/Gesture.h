@@ -1,5 +1,5 @@
-// What the mouse does on a canvas from a press to its release. Each kind of gesture is a class of its
-// own; the canvas holds the one in progress, and tells it what happens:
+// What the mouse does on a canvas from a press to its release. Each kind of gesture is a class of
+// its own; the canvas holds the one in progress, and tells it what happens:
 //
 //     class Marquee : public Gesture {
 //     public:

@@ -1,6 +1,6 @@
-// Hides the mouse's pointer during a drag that only counts how far the mouse moves. The drag goes on
-// beyond the edges of the screen: there the pointer is put back into the middle. Where it can't be
-// moved, the drag ends at the edge.
+// Hides the mouse's pointer during a drag that only counts how far the mouse moves. The drag goes
+// on beyond the edges of the screen: there the pointer is put back into the middle. Where it can't
+// be moved, the drag ends at the edge.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -15,7 +15,9 @@ public:
 
     void follow(const juce::MouseEvent& event);
     void putBack(const juce::MouseEvent& event); // where it was pressed
-    juce::Point<float> beyondScreen() const { return beyond; } // how far it would be from where it is
+    juce::Point<float> beyondScreen() const {
+        return beyond;
+    } // how far it would be from where it is
 
 private:
     const juce::Component::SafePointer<juce::Component> where;

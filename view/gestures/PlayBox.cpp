@@ -5,7 +5,8 @@
 #include "zub/jbox.h"
 
 PlayBox::PlayBox(PatcherComponent& patcherComponent, _jbox* pressed)
-    : Gesture(patcherComponent), box(pressed) {}
+    : Gesture(patcherComponent), box(pressed) {
+}
 
 void PlayBox::press(const juce::MouseEvent& event) {
     canvas->focusPressed(box);

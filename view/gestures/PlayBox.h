@@ -20,6 +20,6 @@ private:
     // The listeners of the patcher hear first.
     void tell(symbol* listeners, symbol* selector, const juce::MouseEvent& event);
 
-    _jbox* box; // null once it has gone
+    _jbox* box;                           // null once it has gone
     std::optional<HiddenPointer> pointer; // while the box counts how far the mouse moves
 };

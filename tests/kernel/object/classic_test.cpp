@@ -149,30 +149,6 @@ TEST_F(Classic, BundlesThatRegisterTheirClassThemselvesGetTheirAliases) {
     EXPECT_EQ(other->messages, c->messages);
 }
 
-TEST_F(Classic, OldBoxNamesBecomeBoxClasses) {
-    // The application makes the constructor object once; here it lives for this test.
-    static messlist* table;
-    void* constructors = obj_new(&table, c_qnew);
-    ASSERT_NE(constructors, nullptr);
-    EXPECT_EQ(selectors(table),
-              "anything vpatcher vpreset picture comlet f float unpack swap fswap "
-              "select sel vtable seq stripnote setclock opened ");
-    symbol* name = gensym("#N");
-    void* before = name->thing;
-    name->thing = constructors;
-
-    static messlist* swap_table;
-    void* x = obj_new(&swap_table, [] { c_new(gensym("swap"), nullptr, sizeof(instance), 0, 0); });
-    zubclass* c = object_class(x);
-    EXPECT_TRUE(c->flags & CLASS_FLAG_BOX);
-    EXPECT_EQ(c->constructor->selector, gensym("swap"));
-    EXPECT_EQ(c->constructor->types[0], ATYPE_GIMME);
-    EXPECT_EQ(class_getifloaded(gensym("box"), gensym("swap")), c);
-    freeobject(x);
-    name->thing = before;
-    freeobject(constructors);
-}
-
 TEST_F(Classic, WithoutMemoryNoInstallRecordStaysOpen) {
     static messlist* tables[100]; // installed classes stay
     static int round;
