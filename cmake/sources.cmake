@@ -110,7 +110,7 @@ add_test_program(zub_model_tests "zub_model;zub_base;juce_core;juce_events;juce_
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
-    set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    set_source_files_properties(tests/externals/support/externals.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     foreach(folder ${externals})
         get_filename_component(name ${folder} NAME)

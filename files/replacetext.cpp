@@ -21,6 +21,15 @@ long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle
     });
 }
 
+long writefromhandle(const char* name, short path, sysmem_handle text) {
+    constexpr uint32_t type = 0x54455854; // "TEXT"
+    bool created;
+    const long code = replace_textfile(name, path, type, text, TEXT_LF, &created);
+    if (code)
+        error("%s: error %ld writing file", name, code);
+    return code != 0;
+}
+
 namespace {
 
 struct latertext {

@@ -13,6 +13,7 @@
 #include "zub/class.h"
 #include "zub/classic.h"
 #include "zub/clock.h"
+#include "zub/coll.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
 #include "zub/debughooks.h"

@@ -5,6 +5,7 @@
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/keys.h"
+#include "zub/loader.h"
 #include "zub/sysmem.h"
 
 struct loadbang {

@@ -8,7 +8,6 @@
 struct _dictionary;
 
 extern "C" {
-extern char g_zub_nolbdisable; // held keys don't keep loadbangs back
 
 // Bubbles with a short text at an object's box.
 void* popup_new();
