@@ -1,7 +1,7 @@
 #include "app/overdrive.h"
 
-#include "app/pending.h"
 #include "app/settings/preferences.h"
+#include "ui/menus/jmenu.h"
 #include "zub/timerthread.h"
 
 static int8_t g_zub_lockpreempt; // locks that are out

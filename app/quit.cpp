@@ -1,16 +1,17 @@
 #include "app/quit.h"
 
-#include "app/pending.h"
+#include "app/menucommands.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/workspace.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -115,10 +116,14 @@ static void relaunch(void*, symbol*, long, atom*) {
     zub_relaunchzub();
 }
 
-void zub_askrelaunch(const char* reason) {
-    const long answer = advise_explain(str_tr("Restart Zub?"), str_tr(reason), str_tr("OK"),
+static void ask_relaunch(void*, symbol* reason, long, atom*) {
+    const long answer = advise_explain(str_tr("Restart Zub?"), str_tr(reason->name), str_tr("OK"),
                                        str_tr("Cancel"), nullptr);
-    warn("%s", str_tr((std::string(reason) + ".").c_str()));
+    warn("%s", str_tr((std::string(reason->name) + ".").c_str()));
     if (answer == ADVISE_FIRST)
         defer(nullptr, (method)relaunch, nullptr, 0, nullptr);
+}
+
+void zub_askrelaunch(const char* reason) {
+    defer(nullptr, (method)ask_relaunch, gensym(reason), 0, nullptr);
 }

@@ -2,14 +2,15 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 

@@ -1,7 +1,6 @@
 // The "loadbang" box, and the patchers that wait for their loadbang.
 #include "objects/builtin.h"
 #include "objects/object_class.h"
-#include "objects/pending.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/keys.h"

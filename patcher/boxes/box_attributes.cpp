@@ -6,7 +6,8 @@
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
-#include "patcher/pending.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/jgraphics.h"
@@ -225,6 +226,12 @@ static void jbox_attrsettextjustification(_jbox* x, atom* a) {
 
 static void jbox_attrsetname(_jbox* x, atom* a) {
     jbox_setname(x, atom_getsym(a));
+}
+
+static long jbox_attrsetid(_jbox* x, void*, long count, atom* atoms) {
+    return x->patcher && count > 0
+               ? patcher_changeboxid((_jpatcher*)x->patcher, x, atom_getsym(atoms))
+               : KERR_GENERIC;
 }
 
 static void jbox_attrsetbackground(_jbox* x, atom* a) {
@@ -500,6 +507,7 @@ static const attributerow s_names[] = {
      .type = "symbol",
      .flags = READONLY_HIDDEN,
      .offset = FIELD(id),
+     .set = on_main<jbox_attrsetid>,
      .label = "Object ID",
      .style = "text",
      .marks = "save invisible"},

@@ -1,9 +1,11 @@
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
+#include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
@@ -101,6 +103,26 @@ TEST_F(Patcher, FromOldArgumentsStaysCurrentUntilItsTextWasRead) {
     object_free(inner);
     EXPECT_EQ(common_sym(hash_P)->thing, nullptr);
     object_free(p);
+}
+
+// "receive" and "value" make one under any name that somebody types.
+TEST_F(Patcher, TakesNoBusForWhatTheProgramKeepsUnderItsName) {
+    through_initclass();
+    std::vector<through*> buses;
+    for (const char* name : {"#PD", "##nextobexprototype##"}) {
+        buses.push_back(through_new(gensym(name)));
+        ASSERT_TRUE(buses.back()) << name;
+    }
+    for (const char* name : {"#P", "#B"}) {
+        EXPECT_EQ(through_new(gensym(name)), nullptr);
+        EXPECT_EQ(posted(), std::string(name) + ": already exists");
+    }
+    EXPECT_EQ(jpatcher_dictionary_modernui(nullptr), 1);
+    _jpatcher* const p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox"}}]})");
+    EXPECT_TRUE(new_subpatcher(p));
+    EXPECT_EQ("##nextobexprototype##"_sym->thing, buses[1]);
+    for (through* bus : buses)
+        through_detach(bus);
 }
 
 TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/pending.h"
+#include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"

@@ -3,8 +3,7 @@
 
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
-#include "patcher/pending.h"
-#include "ui/pending.h"
+#include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
 #include "view/windowrect.h"

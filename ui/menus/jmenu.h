@@ -1,0 +1,15 @@
+// The menu bar and the commands in it.
+#pragma once
+
+#include "zub/base.h"
+
+extern "C" {
+void jmenu_startup();
+void jmenu_cleartargetwind(void* window);                                 // which is going away
+void jmenu_command_invalidate(symbol* command, void* menu, void* target); // its items are made anew
+long jmenu_command_setstate(const char* name, long state);
+long jmenu_command_enable(const char* name, long on);
+void sysmenu_update();                     // the menus follow the active window
+void interface_menubar_process(long item); // after the window's own part of a menu item
+void interface_init();
+}

@@ -1,0 +1,8 @@
+#include "app/menucommands.h"
+#include "zub/loader.h"
+
+extern "C" {
+char g_zub_nolbdisable = 0;
+void zub_refreshall() {
+}
+}

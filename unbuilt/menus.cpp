@@ -1,0 +1,20 @@
+#include "ui/menus/jmenu.h"
+
+extern "C" {
+void jmenu_startup() {
+}
+void jmenu_cleartargetwind(void*) {
+}
+void jmenu_command_invalidate(symbol*, void*, void*) {
+}
+long jmenu_command_setstate(const char*, long) {
+    return -1;
+}
+long jmenu_command_enable(const char*, long) {
+    return -1;
+}
+void sysmenu_update() {
+}
+void interface_menubar_process(long) {
+}
+}
