@@ -156,7 +156,10 @@ if(model_benches)
     add_bench_program(zub_model_bench "${model_layers}"
                       ${bench_support} ${model_benches})
 endif()
-find_sources(upper_benches bench/ ${upper_folders})
+find_sources(upper_benches bench/ ${upper_folders} externals)
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
+    set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                                EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+    add_dependencies(zub_bench external_coll)
 endif()

@@ -2,7 +2,7 @@
 // "append" with each name.
 //
 // A bang sends them again. Any other message is the path of a new folder.
-#include "../folders.h"
+#include "../places.h"
 
 typedef struct folder {
     object ob;
@@ -14,7 +14,7 @@ static zubclass* folder_class;
 
 static void folder_send(folder* x, symbol* selector, long argc, atom* argv) {
     t_pathid id;
-    if (!folders_find(x->path->name, &id)) {
+    if (!places_findfolder(x->path->name, &id)) {
         if (*x->path->name)
             object_error(x, "can't find the folder %s", x->path->name);
         return;
@@ -28,7 +28,7 @@ static void folder_send(folder* x, symbol* selector, long argc, atom* argv) {
     while (state && sends.from && path_foldernextfile(state, &type, name, 0)) {
         atom file;
         atom_setsym(&file, gensym(name));
-        if (type != FOLDERS_TYPE)
+        if (type != PLACES_FOLDER)
             outlet_anything(x->out, gensym("append"), 1, &file);
     }
     if (state)
