@@ -1,6 +1,7 @@
 #include "files/replacetext.h"
 
 #include "files/pathfiles.h"
+#include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "zub/post.h"
 
@@ -17,8 +18,12 @@ long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle
     return path_replacecontent(name, path, type, [&](int made) {
         *created = true;
         sysfile file{made, 0, 0, 0, 0, nullptr, nullptr};
-        return sysfile_writetextfile(&file, text, linebreaks);
+        return sysfile_writetextfile_low(&file, text, linebreaks);
     });
+}
+
+void post_writeerror(const char* name, long code) {
+    error("error %ld writing %s%s", code, name, disk_reason(code));
 }
 
 long writefromhandle(const char* name, short path, sysmem_handle text) {
@@ -26,7 +31,7 @@ long writefromhandle(const char* name, short path, sysmem_handle text) {
     bool created;
     const long code = replace_textfile(name, path, type, text, TEXT_LF, &created);
     if (code)
-        error("%s: error %ld writing file", name, code);
+        post_writeerror(name, code);
     return code != 0;
 }
 
@@ -68,7 +73,7 @@ void write_all_waiting() {
         bool created;
         if (const long code = replace_textfile(next.name.c_str(), next.path, next.type, next.text,
                                                next.linebreaks, &created))
-            error("error %ld writing %s", code, next.name.c_str());
+            post_writeerror(next.name.c_str(), code);
         sysmem_freehandle(next.text);
     }
 }
