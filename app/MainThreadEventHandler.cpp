@@ -1,6 +1,7 @@
 #include "app/MainThreadEventHandler.h"
 
 #include "app/pending.h"
+#include "ui/menus/ZubMenuModel.h"
 #include "kernel/messaging/debugger.h"
 #include "zub/eventcontext.h"
 #include "zub/qelem.h"

@@ -1,13 +1,10 @@
 #include "app/pending.h"
 
-#include "platform/relaunch.h"
 #include "zub/symbol.h"
 
 #define WEAK __attribute__((weak))
 
 extern "C" {
-WEAK void jmenu_startup() {
-}
 WEAK void fontpanel_refresh() {
 }
 WEAK void zub_cef_shutdown(long) {
@@ -43,17 +40,6 @@ WEAK void templates_setdefaultname(symbol*, symbol*) {
 WEAK void templates_getfilenames(long* count, symbol*** names) {
     *count = 0;
     *names = nullptr;
-}
-WEAK void zub_relaunchzub() {
-    cocoa_utils_relaunchzub();
-}
-WEAK void zub_refreshall() {
-}
-WEAK long jmenu_command_setstate(const char*, long) {
-    return -1;
-}
-WEAK long jmenu_command_enable(const char*, long) {
-    return -1;
 }
 
 #define X(step)                                                                                    \

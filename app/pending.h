@@ -5,7 +5,6 @@
 #include "zub/outlet.h"
 
 extern "C" {
-void jmenu_startup();
 void fontpanel_refresh();
 void zub_cef_shutdown(long flag);
 
@@ -22,10 +21,6 @@ void project_setdefaultpotentialpath(char* pathname, long devices);
 symbol* templates_getdefaultname(symbol* key);
 void templates_setdefaultname(symbol* name, symbol* key);
 void templates_getfilenames(long* count, symbol*** names); // a new array, or none
-void zub_relaunchzub();
-void zub_refreshall(); // sends "refresh" to every window
-long jmenu_command_setstate(const char* name, long state);
-long jmenu_command_enable(const char* name, long on);
 }
 
 // Steps of start-up and shut-down.
@@ -50,7 +45,6 @@ long jmenu_command_enable(const char* name, long on);
     X(sysmidi_initdrivers)                                                                         \
     X(packages_startup)                                                                            \
     X(db_init)                                                                                     \
-    X(interface_init)                                                                              \
     X(prototype_init5)                                                                             \
     X(bitwrap_init)                                                                                \
     X(object_refpage_free)                                                                         \

@@ -1,5 +1,6 @@
 #include "app/quit.h"
 
+#include "app/menucommands.h"
 #include "app/pending.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,6 +1,7 @@
 // Messages to the application about time, quitting and redraws. Those that ask send the answer to
 // the object that is bound to the name they bring, if there is one.
 #include "app/commands.h"
+#include "app/menucommands.h"
 #include "app/overdrive.h"
 #include "app/pending.h"
 #include "app/quit.h"

@@ -3,6 +3,7 @@
 #include "app/applicationobject.h"
 #include "app/console.h"
 #include "app/displayanswers.h"
+#include "app/interface.h"
 #include "app/keys.h"
 #include "app/pending.h"
 #include "app/quit.h"

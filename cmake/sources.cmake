@@ -55,7 +55,16 @@ target_link_libraries(zub libzub)
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
 configure_file(app/Info.json "${bundle}/Info.json" @ONLY)
-file(MAKE_DIRECTORY "${bundle}/Resources")
+# The data files that it ships, in the folder that the program calls its support folder.
+file(GLOB_RECURSE resource_files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/*)
+set(resources_copied ${CMAKE_BINARY_DIR}/resources.stamp)
+add_custom_command(OUTPUT ${resources_copied} DEPENDS ${resource_files}
+    COMMAND ${CMAKE_COMMAND} -E rm -rf "${bundle}/Resources/resources"
+    COMMAND ${CMAKE_COMMAND} -E copy_directory
+            ${CMAKE_SOURCE_DIR}/resources "${bundle}/Resources/resources"
+    COMMAND ${CMAKE_COMMAND} -E touch ${resources_copied} VERBATIM)
+add_custom_target(resources DEPENDS ${resources_copied})
+add_dependencies(zub resources)
 # Opens the program again after it has quit.
 add_executable(relaunch ${unless_unfinished} app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")

@@ -11,6 +11,7 @@
 #include "zub/desktop.h"
 #include "zub/filedialog.h"
 #include "zub/jgraphics.h"
+#include "zub/menu.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
@@ -20,6 +21,8 @@ struct _dictionary;
 #define PENDING_CALLS(X)                                                                           \
     /* The application, its windows and views are there: only tests run without them. */           \
     X(void*, interface_gettopwindow, (), nullptr)                                                  \
+    X(void, jmenu_command_invalidate, (symbol * name, t_jmenu * menu, void* target), )             \
+    X(long, jtoolbar_lookup_flags, (symbol * id, long* flags), 0)                                  \
     X(symbol*, jwind_nextuntitled, (), gensym("Untitled"))                                         \
     X(const char*, jwind_getuntitledprefix, (), "Untitled")                                        \
     X(long, jkeyboard_getcurrentmodifiers, (), 0)                                                  \
@@ -48,11 +51,9 @@ struct _dictionary;
     /* Colours of the interface. */                                                                \
     X(long, jcolor_getcolor, (symbol * name, _jrgba * on, _jrgba * off), -1)                       \
     /* Windows. */                                                                                 \
-    X(long, jtoolbar_lookup_flags, (symbol * name, long* flags), 0)                                \
     X(long, jclue_getmessage, (symbol * c, symbol * item, char** headline, char** text), 0)        \
     X(long, jdialog_showtext,                                                                      \
       (const char* message, const char* text, long flags, const char** typed), 0)                  \
-    X(void, jmenu_command_invalidate, (symbol * command, void* menu, void* target), )              \
     X(long, jdrag_itemcount, (void* drag), 0)                                                      \
     X(const char*, jdrag_getitemstring, (void* drag, long index, long quote, long escape), "")     \
     X(void, zubwindow_attach, (void* view), ) /* to the lines of the console */                    \

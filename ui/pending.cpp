@@ -3,10 +3,8 @@
 #define WEAK __attribute__((weak))
 
 extern "C" {
-WEAK void sysmenu_update() {
+WEAK void jclue_writetext(long, const char*, const char*) {
 }
-WEAK void jmenu_cleartargetwind(void*) {
-}
-WEAK void interface_menubar_process(long) {
+WEAK void jclue_clear() {
 }
 }

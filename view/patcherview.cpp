@@ -3,6 +3,7 @@
 #include "patcher/pending.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -303,11 +304,6 @@ static void patcherview_getdefext(_patcherview* x, char* extension) {
 
 // --- The window
 
-static void patcherview_fullscreen(_patcherview* x, void*, long on) {
-    if (x->holder)
-        object_method(x->holder, "fullscreen"_sym, on);
-}
-
 static void patcherview_topmost(_patcherview* x, void*, long on) {
     if (x->holder)
         object_method(x->holder, "topmost"_sym, on);
@@ -505,7 +501,6 @@ void patcherview_initclass() {
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
-        {"fullscreen", (method)patcherview_fullscreen},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},
         {"window", (method)patcherview_window},
@@ -517,6 +512,7 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addcommands(c);
     class_register("nobox"_sym, c);
     s_view_class = c;
 }
