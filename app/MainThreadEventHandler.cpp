@@ -1,8 +1,8 @@
 #include "app/MainThreadEventHandler.h"
 
-#include "app/pending.h"
-#include "ui/menus/ZubMenuModel.h"
 #include "kernel/messaging/debugger.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/menus/jmenu.h"
 #include "zub/eventcontext.h"
 #include "zub/qelem.h"
 #include "zub/timerthread.h"

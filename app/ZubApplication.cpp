@@ -1,9 +1,9 @@
 #include "app/ZubApplication.h"
 
 #include "app/applicationobject.h"
-#include "app/pending.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
+#include "web/cweb.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"

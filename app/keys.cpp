@@ -1,11 +1,11 @@
 #include "app/keys.h"
 
-#include "app/pending.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "zub/class.h"
 #include "zub/debughooks.h"
+#include "zub/keys.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"

@@ -1,7 +1,6 @@
 // The application's own preferences. Most keep no value here: they read and write the setting of
 // the module that they belong to.
 #include "app/overdrive.h"
-#include "app/pending.h"
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
@@ -9,7 +8,10 @@
 #include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "packages/project.h"
+#include "patcher/defaults/templates.h"
 #include "platform/launch.h"
+#include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -3,7 +3,6 @@
 #include "app/commands.h"
 #include "app/menucommands.h"
 #include "app/overdrive.h"
-#include "app/pending.h"
 #include "app/quit.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"

@@ -21,6 +21,12 @@ if(ZUB_UNFINISHED)
     target_link_options(own_sources INTERFACE -Wl,--unresolved-symbols=ignore-all)
 endif()
 
+# Neutral answers of functions that aren't built yet, in every program. One that is there twice
+# doesn't link.
+find_sources(unbuilt_sources "" unbuilt)
+add_library(zub_unbuilt OBJECT ${unbuilt_sources})
+target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
+
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
                   icu-uc icu-i18n openssl expat muparser zlib)
@@ -41,7 +47,7 @@ endif()
 find_sources(upper_sources "" ${upper_folders})
 add_library(libzub SHARED ${unless_unfinished} ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
+target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
@@ -106,15 +112,21 @@ function(add_test_program target layers prefix)
                          WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
 endfunction()
 
+# The layers that the programs without a display link, and what patchers ask of windows there.
+set(base_layers zub_base zub_unbuilt juce_core)
+set(model_layers zub_model ${base_layers} zub_withoutwindows juce_events juce_graphics)
+add_library(zub_withoutwindows OBJECT EXCLUDE_FROM_ALL tests/withoutwindows.cpp)
+target_link_libraries(zub_withoutwindows own_sources juce_core)
+
 set(prefix "")
 if(ZUB_SANITIZE)
     set(prefix "${ZUB_SANITIZE}: ")
 endif()
 find_sources(test_support tests/ support)
 find_sources(base_tests tests/ ${base_folders})
-add_test_program(zub_base_tests "zub_base;juce_core" "${prefix}" ${test_support} ${base_tests})
+add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
 find_sources(model_tests tests/ ${model_folders})
-add_test_program(zub_model_tests "zub_model;zub_base;juce_core;juce_events;juce_graphics"
+add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
@@ -138,10 +150,10 @@ endfunction()
 add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_sources(base_benches bench/ ${base_folders})
-add_bench_program(zub_base_bench "zub_base;juce_core" ${bench_support} ${base_benches})
+add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "zub_model;zub_base;juce_core;juce_events;juce_graphics"
+    add_bench_program(zub_model_bench "${model_layers}"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders})

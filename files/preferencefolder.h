@@ -27,6 +27,6 @@ void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y,
 long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
 long textpreferences_read(const char* name, t_pathid id, long deflt);
 
-// Of a module that is still to come, in pending.cpp.
+// Answers for text preferences that can't be read.
 long textpreferences_default(const char* name, long deflt);
 }

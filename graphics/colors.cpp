@@ -2,7 +2,7 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/pending.h"
+#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -10,6 +10,7 @@
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 

@@ -1,7 +1,7 @@
 // The "loadbang" box, and the patchers that wait for their loadbang.
+#include "app/options.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
-#include "objects/pending.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/keys.h"

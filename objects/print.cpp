@@ -1,8 +1,10 @@
 // Writes what it gets to the console. Any thread.
+#include "kernel/containers/dictobj.h"
 #include "kernel/messaging/post.h"
 #include "kernel/upcalls.h"
 #include "objects/object_class.h"
-#include "objects/pending.h"
+#include "ui/console/zubwindow.h"
+#include "ui/dialogs/popup.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"

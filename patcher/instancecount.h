@@ -1,8 +1,7 @@
 // How many objects of a kind live, and how much memory they take, as the developer's display shows
 // it. Main thread.
 #pragma once
-
-#include "patcher/pending.h"
+#include "zub/debughooks.h"
 
 class instancecount {
 public:

@@ -1,14 +1,19 @@
 // The class of patchers: its messages, in the order in which they are listed.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/filewatching.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
+#include "patcher/patchertabs.h"
+#include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/debughooks.h"
 #include "zub/format.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/quit.h"
+#include "zub/transforms.h"
 
 #include <cstddef>
 

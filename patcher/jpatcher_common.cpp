@@ -5,7 +5,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/charset.h"
@@ -20,6 +19,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 

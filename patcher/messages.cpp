@@ -1,15 +1,21 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
+#include "parameters/parameters.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/eachview.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
+#include "patcher/patchertabs.h"
+#include "ui/windows/jclue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -191,7 +197,8 @@ void jpatcher_allowmod(_jpatcher* x) {
     if (holder->importingname)
         jclue_getmessage("jpatcher"_sym, "allowmodwarning"_sym, &headline, &text);
     if (text)
-        jpatcher_error_obtrusive_owner(holder, holder, text, nullptr);
+        jpatcher_error_obtrusive_owner(holder, holder, text, nullptr, nullptr, nullptr, nullptr,
+                                       nullptr);
 }
 
 // Sets of boxes.

@@ -1,8 +1,10 @@
 // How boxes are found by name: the patcher's table of scripting names, paths through subpatchers,
 // and what pasting remembers of names that were taken.
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "patcher/boxes/box.h"
-#include "patcher/pending.h"
+#include "patcher/boxes/boxpath.h"
+#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"

@@ -5,8 +5,11 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
+#include "patcher/patchertabs.h"
+#include "patcher/plugdevice.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -27,6 +30,7 @@
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <atomic>
 #include <cstring>
@@ -456,7 +460,7 @@ void jpatcher_filechanged(void* patcher) {
     if (jpatcher_getdirty(x)) {
         jpatcher_error_obtrusive_owner(
             top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.",
-            nullptr);
+            nullptr, nullptr, nullptr, nullptr, nullptr);
         return;
     }
     jpatcher_pupdate(x, owner);

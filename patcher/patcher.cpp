@@ -5,10 +5,16 @@
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
+#include "packages/collective.h"
+#include "packages/project.h"
+#include "packages/workspace.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/instancecount.h"
-#include "patcher/pending.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -18,15 +24,18 @@
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <algorithm>
 #include <utility>
@@ -311,7 +320,7 @@ static openstate read_dictionary(_jpatcher* x, _dictionary* d) {
     symbol* name = nullptr;
     dictionary_getdefsym(d, "newobj_subpatcher_template"_sym, &name, ps_);
     if (name && name != ps_) {
-        templates_apply(x, name);
+        templates_applyattributes(x, &name);
         if (x->subpatcher_template == ps_)
             x->subpatcher_template = name;
     }

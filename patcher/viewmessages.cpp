@@ -5,7 +5,6 @@
 #include "kernel/upcalls.h"
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"

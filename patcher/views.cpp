@@ -1,11 +1,15 @@
 // What a patcher shows: the state that its views hold while it has any, and its windows.
 
 #include "kernel/object/symbol_literal.h"
+#include "packages/workspace.h"
 #include "patcher/boxes/box.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
+#include "ui/userinterface.h"
+#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,6 +1,9 @@
 #include "view/patcherview.h"
 
-#include "patcher/pending.h"
+#include "patcher/boxgroups.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
+#include "ui/console/zubwindow.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -27,17 +30,12 @@ static zubclass* s_view_class;
 
 // --- Visible or not
 
-static void lay_boxes_out(_patcherview* x) {
-    if (!std::exchange(x->seen, 1))
-        jpatcher_update_boxes_before_vis(x->patcher);
-}
-
 long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
     const bool visible = count > 0 && atom_getlong(atoms);
     if (visible == (x->visible != 0) || (visible && !x->patcher))
         return 0;
     if (visible)
-        lay_boxes_out(x);
+        jpatcher_update_boxes_before_vis(x->patcher);
     x->visible = visible;
     if (x->patcher)
         x->patcher->visibleviews += visible ? 1 : -1;
@@ -52,7 +50,7 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
 
 static void patcherview_vis(_patcherview* x) {
     const Busy busy(x);
-    lay_boxes_out(x);
+    jpatcher_update_boxes_before_vis(x->patcher);
     if (x->holder)
         object_method(x->holder, "vis"_sym);
     if (busy.there())
@@ -116,9 +114,26 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
             object_attr_touch(x, attribute);
 }
 
+// A box that was made while the view is open hears what the others heard when it was opened.
+static void greet(_patcherview* x, _jbox* box) {
+    const Busy busy(x);
+    for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
+        if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
+            (message == "patcherview_vis"_sym && !x->visible))
+            return;
+        if (const method hear = zgetfn(box, message))
+            hear(box, x);
+    }
+}
+
 static void patcherview_boxnotify(_patcherview* x, symbol*, long, atom* atoms) {
-    if (x->canvas)
-        x->canvas->boxnotify(atom_getsym(atoms), (_jbox*)atom_getobj(atoms + 1));
+    symbol* const what = atom_getsym(atoms);
+    auto* const box = (_jbox*)atom_getobj(atoms + 1);
+    if (!x->canvas)
+        return;
+    x->canvas->boxnotify(what, box);
+    if (what == "newobject"_sym && !x->freeing)
+        greet(x, box);
 }
 
 static void patcherview_linenotify(_patcherview* x, symbol*, long, atom* atoms) {

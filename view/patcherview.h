@@ -32,7 +32,6 @@ struct _patcherview {
     int8_t presentation;
     int8_t active;
     int8_t visible;
-    int8_t seen; // has been visible
     int8_t ownswindow;
     int8_t listwindow;
     int8_t gridsnap;
@@ -58,6 +57,8 @@ void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
 
 void patcherview_getsaverect(void* view, _rect* rect);
+// Writes which toolbars slide out into the patcher.
+void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view);
 void* patcherview_getmixerpatcherowner(void* view); // or null
 
 // Handler and enabler of commands that only show a state.

@@ -1,6 +1,5 @@
 #include "app/settings/preferences.h"
 
-#include "app/pending.h"
 #include "app/settings/translation.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
@@ -9,6 +8,7 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/userlanguage.h"
+#include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"

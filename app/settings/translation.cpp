@@ -1,8 +1,8 @@
 #include "app/settings/translation.h"
 
-#include "app/pending.h"
 #include "app/quit.h"
 #include "app/settings/translationfiles.h"
+#include "browser/filedatabase.h"
 #include "files/extras.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
@@ -10,6 +10,7 @@
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "packages/packages.h"
 #include "platform/userlanguage.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

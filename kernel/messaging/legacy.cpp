@@ -1,5 +1,7 @@
 #include "kernel/messaging/legacy.h"
 
+#include "kernel/object/classic.h"
+#include "kernel/object/typedmess.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -7,12 +9,9 @@
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
-
-#include "kernel/filecalls.h"
-#include "kernel/object/classic.h"
-#include "kernel/object/typedmess.h"
 
 #include <iterator>
 
@@ -173,4 +172,5 @@ long evnum_get() {
     return now ? now->serial : 0;
 }
 
-void evnum_incr() {}
+void evnum_incr() {
+}

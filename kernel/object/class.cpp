@@ -1,5 +1,6 @@
 #include "kernel/object/class.h"
 
+#include "files/toolfile.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/atomarray.h"
@@ -12,6 +13,8 @@
 #include "kernel/object/methodcache.h"
 #include "kernel/object/obex.h"
 #include "kernel/upcalls.h"
+#include "system/backgroundtask.h"
+#include "system/multigraph.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
@@ -34,13 +37,6 @@
 #include <cstring>
 #include <initializer_list>
 #include <strings.h>
-
-// Start-up of other parts of the lower layers.
-extern "C" {
-void obfile_init();
-void multigraph_init();
-void backgroundtask_terminate();
-}
 
 _hashtab* _class_namespace;
 bool g_obex_started;

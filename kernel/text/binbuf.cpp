@@ -1,16 +1,17 @@
 #include "kernel/text/binbuf.h"
 
+#include "files/replacetext.h"
+#include "files/toolfile.h"
+#include "kernel/containers/atomlist.h"
+#include "kernel/object/classic.h"
+#include "kernel/text/oldbinary.h"
 #include "zub/atomtext.h"
 #include "zub/classic.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
-
-#include "kernel/containers/atomlist.h"
-#include "kernel/filecalls.h"
-#include "kernel/object/classic.h"
-#include "files/replacetext.h"
 
 #include <algorithm>
 #include <cstdio>

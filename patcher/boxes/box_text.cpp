@@ -1,7 +1,7 @@
 // A box's text, how it asks to be redrawn, and what sits beside these in its messages.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/pending.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"

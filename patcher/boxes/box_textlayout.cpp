@@ -1,6 +1,7 @@
+#include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/pending.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,11 +1,14 @@
 // Where a cord runs: its ends, its mid points, the path that is drawn, and what lies on it.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/pending.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
+#include "zub/desktop.h"
 #include "zub/eventcontext.h"
+#include "zub/jgraphics.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>

@@ -1,8 +1,10 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
+#include "zub/jgraphics.h"
+#include "zub/patcherview.h"
 
 #include <vector>
 

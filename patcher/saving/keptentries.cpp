@@ -3,8 +3,10 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
-#include "patcher/pending.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

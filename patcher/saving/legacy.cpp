@@ -1,13 +1,16 @@
 // Old text patchers, whose messages make boxes, cords and subpatchers one after the other.
 
 #include "files/fontmap.h"
+#include "kernel/codecs/fontinfo.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "objects/builtin.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/eachview.h"
-#include "patcher/pending.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"

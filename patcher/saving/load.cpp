@@ -5,10 +5,15 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/workspace.h"
+#include "parameters/mapping.h"
+#include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxgroups.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/eachview.h"
-#include "patcher/pending.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -17,6 +22,7 @@
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
 #include "zub/jgraphics.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -26,6 +32,7 @@
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"
@@ -143,7 +150,7 @@ static void set_defaults(_jpatcher* x) {
     long count = 0;
     atom* boxes = nullptr;
     if (!jpatcher_getboxes(x, &count, &boxes) && boxes) {
-        jpatchercontroller_setdefaults(x->controller, count, boxes);
+        jpatchercontroller_setdefaults(x->controller, count, boxes, 0);
         sysmem_freeptr(boxes);
     }
 }

@@ -394,6 +394,25 @@ TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
     }
 }
 
+TEST_F(PatcherView, IsToldToBoxesThatAreMadeWhileItIsOpen) {
+    _jpatcher* p = new_patcher();
+    _patcherview* view = show(p);
+    add(p, "a", 10, 10);
+    EXPECT_EQ(heard(), "a newpatcherview\na patcherview_vis");
+    patcherview_set_visible(view, 0);
+    _jbox* const hidden = add(p, "b", 100, 10, ", \"text\": \"long\", \"fixwidth\": 1");
+    EXPECT_EQ(heard(), "a patcherview_invis\nb newpatcherview");
+    EXPECT_TRUE(hidden->state & jboxstate_textdeferred);
+    patcherview_set_visible(view, 1);
+    EXPECT_FALSE(hidden->state & jboxstate_textdeferred);
+    EXPECT_EQ(heard(), "b patcherview_vis\na patcherview_vis");
+    // One that closes it at once: whoever made the box still gets it.
+    EXPECT_NE(add(p, "c", 10, 100, ", \"hint\": \"newpatcherview close\""), nullptr);
+    sched_dequeue();
+    EXPECT_EQ(linklist_getsize(p->views), 0);
+    EXPECT_EQ(heard().substr(0, 35), "c newpatcherview\nc patcherview_vis\n");
+}
+
 TEST_F(PatcherView, SurvivesWhatBoxesDoInTheirMessages) {
     _jpatcher* p = new_patcher();
     _jbox* box = add(p, "a", 10, 10, ", \"hint\": \"die\"");

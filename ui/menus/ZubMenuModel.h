@@ -79,5 +79,4 @@ juce::ApplicationCommandManager* jm_getcommandmanager();
 void jm_setshortcut(long unused, long id, long kind, long key, long modifiers, long function);
 void jm_forgetcommand(long id); // its shortcut is free
 long jm_popup(_jm* menu, void* nativewindow, long top, long left);
-void jmenu_startup(); // the application runs
 }

@@ -1,9 +1,8 @@
 // Commands by name and by id: their shortcuts, check marks and texts.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/pending.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
-#include "ui/pending.h"
+#include "ui/windows/jclue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -112,6 +112,7 @@ long jcommand_enable(_jcommand* command, long on);
 long jcommand_getenable(_jcommand* command, void* target); // -1: nobody answers
 void jcommand_showclue(_jcommand* command, const char* headline);
 
+void jmenu_startup(); // the application runs: its windows show the menus
 void jmenu_free(t_jmenu* menu);
 t_jmenuitem* jmenuitem_fromid(long id);
 t_jmenuitem* jmenu_add(t_jmenu* menu, _jcommand* command); // null for a list

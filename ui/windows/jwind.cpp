@@ -1,10 +1,9 @@
 // The class of window objects: their messages and their life.
 #include "ui/windows/jwind.h"
 
+#include "app/menustate.h"
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
-#include "patcher/pending.h"
-#include "app/menustate.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"

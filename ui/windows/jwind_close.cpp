@@ -1,7 +1,7 @@
 // Saving what a window shows, and closing windows without losing it.
 #include "app/quit.h"
+#include "packages/project.h"
 #include "patcher/patcher.h"
-#include "patcher/pending.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
@@ -10,6 +10,7 @@
 #include "zub/jpatcher.h"
 #include "zub/nametab.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"

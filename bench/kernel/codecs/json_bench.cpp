@@ -1,4 +1,4 @@
-// Reading and writing a patcher-like file of 5 MB, as every file of the system is.
+// Reading and writing a patcher of 5 MB.
 #include "bench/support/yardstick.h"
 #include "kernel/containers/dictionary_files.h"
 #include "tests/support/start_kernel.h"
@@ -16,23 +16,37 @@
 
 namespace {
 
+// An object box with settings of its own, as patchers are saved.
 std::string box(int i) {
     const std::string n = std::to_string(i);
-    return R"({"box":{"id":"obj-)" + n + R"(","maxclass":"newobj","text":"pack )" + n +
-           R"( $1 \"quoted\"","numinlets":2,"numoutlets":1,"outlettype":["",null,"bang"],)" +
-           R"("patching_rect":[)" + std::to_string(i % 1000) + ".5," + std::to_string(i / 7) +
-           R"(.0,50.25,22.0],"fontname":"Arial","fontsize":12.0,"presentation":1,)" +
-           R"("bgcolor":[0.2,0.333333333333333,0.1,1.0],"hint":"","parameter_enable":0}})";
+    return R"({"box":{"zubclass":"newobj","text":"pack )" + n +
+           R"( $1 \"quoted\"","bgcolor":[0.2,0.333333333333333,0.1,1.0],"fontname":"Arial",)" +
+           R"("fontsize":13.0,"id":"obj-)" + n +
+           R"(","numinlets":3,"numoutlets":1,"outlettype":[""],"patching_rect":[)" +
+           std::to_string(i % 1000) + ".5," + std::to_string(i / 7) + R"(.0,150.25,23.0]}})";
+}
+
+// The cord to the next one.
+std::string line(int i) {
+    return R"({"patchline":{"source":["obj-)" + std::to_string(i) + R"(",0],"destination":["obj-)" +
+           std::to_string(i + 1) + R"(",2]}})";
 }
 
 // Laid out as the system itself writes it.
 const std::string& patcher_text() {
     static const std::string text = [] {
         start_kernel();
-        std::string compact = R"({"patcher":{"fileversion":1,"boxes":[)";
-        for (int i = 0; compact.size() < 3300000; ++i)
-            compact += (i ? "," : "") + box(i);
-        _dictionary* d = dictionary_fromjson((compact + R"(],"lines":[]}})").c_str());
+        std::string boxes = box(1), lines;
+        for (int i = 1; boxes.size() + lines.size() < 2800000; ++i) {
+            boxes += "," + box(i + 1);
+            lines += (i > 1 ? "," : "") + line(i);
+        }
+        const std::string compact =
+            R"({"patcher":{"fileversion":1,"appversion":{"major":8,"minor":0,"revision":0,)"
+            R"("architecture":"x64","modernui":1},"classnamespace":"box",)"
+            R"("rect":[100.0,100.0,640.0,480.0],"boxes":[)" +
+            boxes + R"(],"lines":[)" + lines + "]}}";
+        _dictionary* d = dictionary_fromjson(compact.c_str());
         char** made;
         dictionary_serializeblob(d, &made);
         object_free(d);

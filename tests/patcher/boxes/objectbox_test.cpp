@@ -1,6 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/editing/jdrag.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
@@ -371,23 +372,35 @@ TEST_F(ObjectBox, ComesFromAnOldTextFile) {
     posted();
 }
 
-// Files dropped onto the box.
-static const char* s_dropped[] = {"verse.wav", "a b.txt"};
-
-extern "C" {
-long jdrag_itemcount(void* drag) {
-    return drag ? 2 : 0;
-}
-
-const char* jdrag_getitemstring(void*, long index, long, long) {
-    return s_dropped[index];
-}
+// A file that is dragged.
+static void* new_file(const char* name) {
+    struct file {
+        object ob;
+        symbol* name;
+    };
+    static zubclass* const c = [] {
+        zubclass* made = class_new("draggedfile", nullptr, nullptr, sizeof(file), nullptr, 0);
+        class_addmethod(made, (method)(+[](file* x) { return x->name; }), "getname", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const x = (file*)object_alloc(c);
+    x->name = gensym(name);
+    return x;
 }
 
 TEST_F(ObjectBox, HandsDroppedFilesToItsObject) {
     _jbox* const box = typed(new_patcher(), "testobject");
-    object_method(box, "drag_newobj_message"_sym, s_dropped, 0, nullptr, "testobject"_sym);
+    void* const drag = jdrag_new();
+    void* const files[] = {new_file("verse.wav"), new_file("a b.txt")};
+    for (void* file : files)
+        jdrag_addsource(drag, file, 0);
+    object_method(box, "drag_newobj_message"_sym, drag, 0, nullptr, "testobject"_sym);
     EXPECT_EQ(s_arguments, "testobject again sa b.txt");
+    EXPECT_STREQ(jdrag_getitemstring(drag, 1, 1, 0), "\"a b.txt\"");
+    EXPECT_STREQ(jdrag_getitemstring(drag, 2, 1, 0), "");
+    for (void* file : files)
+        object_free(file);
 }
 
 // The old form of a line takes the newest object, whatever was made or freed since.

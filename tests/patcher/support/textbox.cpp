@@ -17,10 +17,6 @@
 static zubclass* s_textbox_class;
 static std::string s_arrived;
 
-extern "C" t_jgraphics* patcherview_get_jgraphics(void*) {
-    return CordTest::canvas;
-}
-
 static void write_down(const _jbox* x, const char* message, long value) {
     if (!s_arrived.empty())
         s_arrived += '\n';

@@ -8,6 +8,7 @@
 
 #include "patcher/cords/jpatchline.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/withoutwindows.h"
 #include "zub/jgraphics.h"
 
 class CordTest : public PatcherTest {
@@ -26,6 +27,5 @@ public:
     static std::string json(_jpatchline* line);
     static std::string ids(long count, atom* lines); // "1>2 2>3", and frees the atoms
 
-    // Where views paint; null while nothing is painted.
-    inline static t_jgraphics* canvas = nullptr;
+    inline static t_jgraphics*& canvas = g_viewcanvas;
 };

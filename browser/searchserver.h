@@ -1,0 +1,6 @@
+// What the search sidebar asks.
+#pragma once
+
+extern "C" {
+void unibrowser_communicator_shutdown();
+}

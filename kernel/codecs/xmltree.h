@@ -1,0 +1,6 @@
+// Documents in XML.
+#pragma once
+
+extern "C" {
+void xmltree_init();
+}

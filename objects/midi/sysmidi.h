@@ -1,0 +1,9 @@
+// MIDI drivers and their ports.
+#pragma once
+
+extern "C" {
+void sysmidi_initclass();
+void sysmidi_ui_initclass();
+void sysmidi_createinstance();
+void sysmidi_initdrivers();
+}

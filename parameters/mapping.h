@@ -1,0 +1,9 @@
+// Which keys and MIDI messages set which parameters.
+#pragma once
+
+struct _dictionary;
+
+extern "C" {
+void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check);
+void parameter_map_appendtodictionary(void* patcher, _dictionary* d);
+}

@@ -1,0 +1,11 @@
+// Patchers and their files: one watcher for each file, whoever shows it. Main thread.
+#pragma once
+
+extern "C" {
+void filewatchermanager_initclass();
+void filewatcherclient_initclass();
+void* filewatcherclient_new(void* owner, long path, const char* name);
+void filewatcherclient_start(void* client);
+void filewatcherclient_stop(void* client);
+void filewatcherclient_notifyothers(void* client); // of the same file, which changed
+}

@@ -1,0 +1,6 @@
+// Work for the threads in the background.
+#pragma once
+
+extern "C" {
+void backgroundtask_terminate();
+}

@@ -1,0 +1,6 @@
+// Tempo, bars and beats.
+#pragma once
+
+extern "C" {
+void itm_initclass();
+}

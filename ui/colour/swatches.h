@@ -1,0 +1,6 @@
+// The colours that the user keeps.
+#pragma once
+
+extern "C" {
+void swatches_shutdown();
+}

@@ -1,0 +1,10 @@
+// The lines of the console, and the window that shows them.
+#pragma once
+
+extern "C" {
+void zubwindow_attach(void* view); // which hears of new lines
+void zubwindow_detach(void* view);
+void zubwindow_showoutput(void* x);        // only this object's lines, in its patcher's console
+void zubwindowcontroller_showstandalone(); // in a window of its own
+void zubwindow_shutdown();
+}

@@ -1,0 +1,5 @@
+#include "app/options.h"
+
+extern "C" {
+char g_zub_nolbdisable = 0;
+}

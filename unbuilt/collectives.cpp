@@ -1,0 +1,13 @@
+#include "packages/collective.h"
+
+extern "C" {
+void xpcoll_init() {
+}
+void xpcoll_reference(void*) {
+}
+void xpcoll_dereference(void*) {
+}
+long xpcoll_unfreezedevice(void*, void*, void*) {
+    return -1;
+}
+}

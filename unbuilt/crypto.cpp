@@ -1,0 +1,6 @@
+#include "kernel/codecs/syscrypto.h"
+
+extern "C" {
+void syscrypto_init() {
+}
+}

@@ -1,0 +1,7 @@
+#include "zub/loader.h"
+
+extern "C" {
+void* loader_loadkdev(const char*, short) {
+    return nullptr;
+}
+}

@@ -1,0 +1,6 @@
+#include "ui/dialogs/filepreferences.h"
+
+extern "C" {
+void filepreferences_initclass() {
+}
+}

@@ -1,0 +1,10 @@
+#include "objects/sketchimage.h"
+
+extern "C" {
+void sketch_image_init() {
+}
+void bitwrap_init() {
+}
+void bitwrap_quit() {
+}
+}

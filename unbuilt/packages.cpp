@@ -1,0 +1,11 @@
+#include "packages/packages.h"
+
+extern "C" {
+void packages_startup() {
+}
+void packages_settranslation(symbol*, short) {
+}
+symbol* class_getproperty(zubclass*, symbol*) {
+    return nullptr;
+}
+}

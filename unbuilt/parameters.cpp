@@ -1,0 +1,18 @@
+#include "parameters/parameters.h"
+
+#include "parameters/mapping.h"
+
+extern "C" {
+void parameter_init() {
+}
+void* parameter_get_hub_for_patcher(void*, long) {
+    return nullptr;
+}
+long class_parameter_register_default_color_flags(zubclass*, symbol*, symbol*, long) {
+    return 0;
+}
+void parameter_map_fromdictionary_direct(void*, _dictionary*, long) {
+}
+void parameter_map_appendtodictionary(void*, _dictionary*) {
+}
+}

@@ -1,0 +1,6 @@
+#include "patcher/defaults/prototypes.h"
+
+extern "C" {
+void prototype_init5() {
+}
+}

@@ -1,0 +1,6 @@
+#include "objects/zubpcre.h"
+
+extern "C" {
+void zubpcre_init() {
+}
+}

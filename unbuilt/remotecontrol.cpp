@@ -1,0 +1,6 @@
+#include "system/remotepaths.h"
+
+extern "C" {
+void remotezubpathsync_initclass() {
+}
+}

@@ -1,0 +1,6 @@
+#include "ui/colour/swatches.h"
+
+extern "C" {
+void swatches_shutdown() {
+}
+}

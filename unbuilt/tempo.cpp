@@ -1,0 +1,6 @@
+#include "system/transport.h"
+
+extern "C" {
+void itm_initclass() {
+}
+}

@@ -1,0 +1,6 @@
+#include "kernel/codecs/xmltree.h"
+
+extern "C" {
+void xmltree_init() {
+}
+}
