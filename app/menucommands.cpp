@@ -79,9 +79,9 @@ static void zub_snaptogrid(void*, long on) {
         return;
     g_zub_snaptogrid = on;
     jmenu_command_setstate("snaptogrid"_sym, on);
-    patcher_eachdo((method) + [](void* patcher, void*) {
-        object_method(patcher, "snaptogrid_notify"_sym);
-    }, nullptr);
+    patcher_eachdo(
+        (method) + [](void* patcher, void*) { object_method(patcher, "snaptogrid_notify"_sym); },
+        nullptr);
 }
 
 static void zub_stopscheduler(void*, symbol*, long, atom*) {

@@ -52,8 +52,8 @@ static bool is_open(void* window) {
     return false;
 }
 
-// Who typed hears that the text lost the focus by a message that is posted now, so the command comes
-// behind it.
+// Who typed hears that the text lost the focus by a message that is posted now, so the command
+// comes behind it.
 static void end_typing_and_run(long id, void* window) {
     if (void* const owner = owner_of(window))
         if (const method select = zgetfn(owner, "select"_sym))

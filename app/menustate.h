@@ -1,12 +1,12 @@
-// What the menus offer for the window in front: which commands are enabled, which carry a check mark,
-// and the list of windows.
+// What the menus offer for the window in front: which commands are enabled, which carry a check
+// mark, and the list of windows.
 #pragma once
 
 #include "zub/base.h"
 
 extern "C" {
-// Run a command for a window, which may be null, and refresh the menus. A shortcut runs only what is
-// enabled. -1 when there is no such command.
+// Run a command for a window, which may be null, and refresh the menus. A shortcut runs only what
+// is enabled. -1 when there is no such command.
 long interface_process(long id, void* window);
 long interface_processkey(long id, void* window);
 

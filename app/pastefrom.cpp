@@ -115,12 +115,12 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
         symbol* const id = folder_menu_name(title.c_str(), kind.name, parent);
         t_jmenu*& inner = made[id];
         if (!inner)
-            inner = jmenu_new(id, gensym(title.c_str()), nullptr, nullptr, nullptr, nullptr, nullptr,
-                              nullptr, 0, MENU_GENERATED | MENU_FOLDER, 0, nullptr);
+            inner = jmenu_new(id, gensym(title.c_str()), nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, 0, MENU_GENERATED | MENU_FOLDER, 0, nullptr);
         const bool isnew = inner->items->empty();
         jmenu_enumerate_path(inner, command, folder,
-                             ENUMERATE_SUBFOLDERS | ENUMERATE_NOSUFFIX | ENUMERATE_APPEND, kind.skip,
-                             0, files, kind.name);
+                             ENUMERATE_SUBFOLDERS | ENUMERATE_NOSUFFIX | ENUMERATE_APPEND,
+                             kind.skip, 0, files, kind.name);
         if (isnew && !inner->items->empty())
             jmenu_appenditem(menu, jmenuitem_new(ITEM_SUBMENU, command, inner), title.c_str());
     }
@@ -141,8 +141,8 @@ void pastefrom_refresh(symbol* menu) {
     for (SnippetKind& kind : s_kinds)
         if (name.substr(prefix.size()) == kind.name && !kind.current) {
             kind.current = true;
-            jmenu_command_invalidate(gensym((std::string("pastefrom_") + kind.name).c_str()), nullptr,
-                                     "zub"_sym->thing);
+            jmenu_command_invalidate(gensym((std::string("pastefrom_") + kind.name).c_str()),
+                                     nullptr, "zub"_sym->thing);
         }
 }
 

@@ -71,8 +71,8 @@ static double next_zoom(_patcherview* x, int direction) {
     patcherview_get_zoomtable(x, &count, &steps);
     const long now = std::lround(x->zoomfactor * 100);
     const long* const end = steps + count;
-    const long* const next = direction > 0 ? std::upper_bound(steps, end, now)
-                                           : std::lower_bound(steps, end, now);
+    const long* const next =
+        direction > 0 ? std::upper_bound(steps, end, now) : std::lower_bound(steps, end, now);
     if (direction > 0)
         return next == end ? x->zoomfactor : (double)*next / 100;
     return next == steps ? x->zoomfactor : (double)next[-1] / 100;
@@ -102,7 +102,7 @@ namespace {
 struct ViewCommand {
     const char* name;
     void (*run)(_patcherview* x, long value); // what it brings: 0 or 1 for switches
-    long (*enabled)(_patcherview* x); // also sets the check mark
+    long (*enabled)(_patcherview* x);         // also sets the check mark
 };
 } // namespace
 

@@ -337,7 +337,7 @@ juce::ApplicationCommandManager* jm_getcommandmanager() {
 void jm_setshortcut(long, long id, long kind, long key, long modifiers, long function) {
     if (!s_current)
         return;
-    const int code = kind == 2 ? juce::KeyPress::F1Key + (int)function - 1
+    const int code = kind == 2                  ? juce::KeyPress::F1Key + (int)function - 1
                      : key >= 'A' && key <= 'Z' ? (int)key + 'a' - 'A'
                                                 : (int)key;
     const int held = (modifiers & 1 ? juce::ModifierKeys::shiftModifier : 0) |

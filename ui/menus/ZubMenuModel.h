@@ -1,8 +1,8 @@
 // The menus of a menu bar: builds what opens from the native menus, knows the shortcuts of all
 // commands in them, and hands what was chosen to the application.
 //
-// One model is current: every document window shows it. A native menu that is made without one makes
-// it.
+// One model is current: every document window shows it. A native menu that is made without one
+// makes it.
 #pragma once
 
 #include "ui/menus/nativemenu.h"

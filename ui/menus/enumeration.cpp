@@ -27,9 +27,11 @@ static zubclass *s_jenum_class, *s_watcher_class, *s_proxy_class;
 static t_jmenu* make_submenu(t_jmenu* menu, _jcommand* command) {
     symbol* const id =
         gensym((std::string(menu->id->name) + "_" + command->name->name + "_submenu").c_str());
-    const auto found = std::find_if(menu->items->begin(), menu->items->end(), [=](t_jmenuitem* item) {
-        return item->command == command && item->kind == ITEM_COMMAND && item->flags & ITEM_HOLDER;
-    });
+    const auto found =
+        std::find_if(menu->items->begin(), menu->items->end(), [=](t_jmenuitem* item) {
+            return item->command == command && item->kind == ITEM_COMMAND &&
+                   item->flags & ITEM_HOLDER;
+        });
     t_jmenuitem* holder = found == menu->items->end() ? nullptr : *found;
     if (holder)
         jmenuitem_setsubmenu(holder, nullptr);
@@ -65,9 +67,8 @@ static void ask_for_entries(t_jmenu* menu, _jcommand* command) {
 // The place of a command's list in a menu: the end, when it is new.
 static size_t place_of(t_jmenu* menu, _jcommand* command) {
     std::vector<ListPlace>& lists = *menu->lists;
-    const auto found = std::find_if(lists.begin(), lists.end(), [=](const ListPlace& each) {
-        return each.command == command;
-    });
+    const auto found = std::find_if(lists.begin(), lists.end(),
+                                    [=](const ListPlace& each) { return each.command == command; });
     const auto place = (size_t)(found - lists.begin());
     if (found == lists.end())
         lists.push_back({command, (int64_t)menu->items->size()});
@@ -159,9 +160,9 @@ long jmenu_addenum(t_jmenu* menu, _jcommand* command, const char* text) {
 // --- Folders
 
 symbol* folder_menu_name(const char* folder, const char* suffix, short parent) {
-    return gensym((std::string("enumeratepath_") + folder + "_" + suffix + "_" +
-                   std::to_string(parent))
-                      .c_str());
+    return gensym(
+        (std::string("enumeratepath_") + folder + "_" + suffix + "_" + std::to_string(parent))
+            .c_str());
 }
 
 jenum* jenum_new(uint32_t type, const char* name, short folder, int64_t data) {
@@ -424,8 +425,8 @@ void enumeration_initclasses() {
                                 sizeof(PathWatcher), nullptr, ATYPE_CANT, 0);
     class_addmethod(s_watcher_class, (method)watcher_filechanged, "filechanged", ATYPE_CANT, 0);
 
-    s_jenum_class = class_new("jenum", (method)jenum_new, nullptr, sizeof(jenum), nullptr,
-                              ATYPE_CANT, 0);
+    s_jenum_class =
+        class_new("jenum", (method)jenum_new, nullptr, sizeof(jenum), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_jenum_class);
 
     s_proxy_class = class_new("menu_proxy", nullptr, nullptr, sizeof(MenuProxy), nullptr, 0);

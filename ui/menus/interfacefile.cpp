@@ -86,17 +86,14 @@ _jcommand* jcommand_fromdictionary(_dictionary* d) {
     long count = 0;
     atom* attributes = nullptr;
     dictionary_getatoms(d, "attributes"_sym, &count, &attributes);
-    return jcommand_new(message, symbol_tr(jmenu_platform_getsym(d, "label")),
-                        target ? target : "zub"_sym, enumtarget, enummessage,
-                        jmenu_getsym(d, "invmsg"_sym),
-                        symbol_tr(jmenu_platform_getsym(d, "invlabel")),
-                        jmenu_platform_getsym(d, "shortcut"), jmenu_platform_getlong(d, "flags"),
-                        first_character(d, "navkey"_sym), jmenu_getsym(d, "icon"_sym),
-                        jmenu_getsym(d, "downicon"_sym),
-                        symbol_tr(jmenu_getsym(d, "caption"_sym)),
-                        symbol_tr(jmenu_getsym(d, "downcaption"_sym)),
-                        jmenu_getsym(d, "cluename"_sym), jmenu_getsym(d, "color"_sym), count,
-                        attributes);
+    return jcommand_new(
+        message, symbol_tr(jmenu_platform_getsym(d, "label")), target ? target : "zub"_sym,
+        enumtarget, enummessage, jmenu_getsym(d, "invmsg"_sym),
+        symbol_tr(jmenu_platform_getsym(d, "invlabel")), jmenu_platform_getsym(d, "shortcut"),
+        jmenu_platform_getlong(d, "flags"), first_character(d, "navkey"_sym),
+        jmenu_getsym(d, "icon"_sym), jmenu_getsym(d, "downicon"_sym),
+        symbol_tr(jmenu_getsym(d, "caption"_sym)), symbol_tr(jmenu_getsym(d, "downcaption"_sym)),
+        jmenu_getsym(d, "cluename"_sym), jmenu_getsym(d, "color"_sym), count, attributes);
 }
 
 t_jmenu* jmenu_fromdictionary(_dictionary* d) {

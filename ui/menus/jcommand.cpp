@@ -85,7 +85,8 @@ static bool matches(const t_jmenuitem* item, symbol* how, const atom* value) {
         const symbol* const name = atom_getsym(value);
         return name && *name->name && !strcmp(text, name->name);
     }
-    return atom_getlong(value) == (how == "number"_sym ? strtol(text, nullptr, 10) : item->index - 1);
+    return atom_getlong(value) ==
+           (how == "number"_sym ? strtol(text, nullptr, 10) : item->index - 1);
 }
 
 static void check_matching(_jcommand* x, symbol* how, const atom* value, bool on) {

@@ -138,8 +138,8 @@ static void jmenuitem_free(t_jmenuitem* x) {
 }
 
 const char* jmenuitem_text(const t_jmenuitem* item) {
-    const _jm* const entry = item && item->parent ? jm_entry(item->parent->native, item->index)
-                                                  : nullptr;
+    const _jm* const entry =
+        item && item->parent ? jm_entry(item->parent->native, item->index) : nullptr;
     return entry ? entry->title->name : "";
 }
 

@@ -45,7 +45,7 @@ struct _jcommand {
     MenuShortcut shortcut;
     int64_t state;
     int64_t navkey;
-    int64_t id; // of the newest item
+    int64_t id;                        // of the newest item
     std::vector<t_jmenuitem*>* items;  // all of them, in whatever menus
     std::vector<t_jmenu*>* references; // that show it, or submenus that it enables
     std::vector<t_jmenu*>* enummenus;  // that hold its list; null: it has none

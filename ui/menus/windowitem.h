@@ -12,7 +12,7 @@ struct windowitem {
 extern "C" {
 void windowitem_initclass();
 windowitem* windowitem_new(void* window, void* unused);
-void windowitem_makemenutitle(const windowitem* item, char* title); // room for 2048 bytes
+void windowitem_makemenutitle(const windowitem* item, char* title);      // room for 2048 bytes
 long windowitem_comparetitles(const windowitem* a, const windowitem* b); // as strcmp
 
 // Calls function(owner, argument, window) for every window, until one answers other than 0.

@@ -163,10 +163,9 @@ jtoolbargroup* jtoolbargroup_new(symbol* id, symbol* bottom, symbol* top, symbol
 
 jtoolbargroup* jtoolbargroup_fromdictionary(_dictionary* d) {
     symbol* const id = jmenu_getsym(d, "id"_sym);
-    return id ? jtoolbargroup_new(id, jmenu_getsym(d, "toolbar"_sym),
-                                  jmenu_getsym(d, "toptoolbar"_sym),
-                                  jmenu_getsym(d, "lefttoolbar"_sym),
-                                  jmenu_getsym(d, "righttoolbar"_sym))
+    return id ? jtoolbargroup_new(
+                    id, jmenu_getsym(d, "toolbar"_sym), jmenu_getsym(d, "toptoolbar"_sym),
+                    jmenu_getsym(d, "lefttoolbar"_sym), jmenu_getsym(d, "righttoolbar"_sym))
               : nullptr;
 }
 
@@ -219,9 +218,9 @@ void jcontrol_fromdictionary(_dictionary* d) {
         dictionary_getdeffloat(d, key, &value, usual);
         return value;
     };
-    jcontrol_new(id, jmenu_getsym(d, "label"_sym), classname, text("updatemessage"_sym, "update"_sym),
-                 text("target"_sym, "owner"_sym), text("extra"_sym, ""_sym),
-                 number("length"_sym, 100), number("minlength"_sym, 100),
+    jcontrol_new(id, jmenu_getsym(d, "label"_sym), classname,
+                 text("updatemessage"_sym, "update"_sym), text("target"_sym, "owner"_sym),
+                 text("extra"_sym, ""_sym), number("length"_sym, 100), number("minlength"_sym, 100),
                  text("enabler"_sym, ""_sym), jmenu_getsym(d, "color"_sym), number("flags"_sym, 0),
                  fraction("initial"_sym, 0), fraction("min"_sym, 0), fraction("max"_sym, 1));
 }
@@ -281,8 +280,8 @@ static zubclass* record_class(const char* name, method constructor, method free,
 }
 
 void jtoolbar_initclasses() {
-    s_toolbar_class = record_class("toolbar", (method)jtoolbar_new, (method)jtoolbar_free,
-                                   sizeof(jtoolbar));
+    s_toolbar_class =
+        record_class("toolbar", (method)jtoolbar_new, (method)jtoolbar_free, sizeof(jtoolbar));
     s_group_class =
         record_class("toolbargroup", (method)jtoolbargroup_new, nullptr, sizeof(jtoolbargroup));
 
@@ -299,7 +298,6 @@ void jtoolbar_initclasses() {
 
 void jcontrol_initclasses() {
     s_control_class = record_class("jcontrol", (method)jcontrol_new, nullptr, sizeof(_jcontrol));
-    s_commandgroup_class =
-        record_class("jcommandgroup", (method)jcommandgroup_new, (method)jcommandgroup_free,
-                     sizeof(jcommandgroup));
+    s_commandgroup_class = record_class("jcommandgroup", (method)jcommandgroup_new,
+                                        (method)jcommandgroup_free, sizeof(jcommandgroup));
 }

@@ -29,7 +29,7 @@ struct _jcontrol {
 struct _jtoolbaritem {
     object ob;
     void* obex;
-    symbol* name; // "-" is a line, "--" a gap that grows
+    symbol* name;       // "-" is a line, "--" a gap that grows
     _jcommand* command; // of a menu: its default command, or null
     t_jmenu* menu;
     _jcontrol* control;
@@ -54,9 +54,9 @@ void jtoolbar_initclasses();
 void jcontrol_initclasses(); // of controls and command groups
 
 jtoolbar* jtoolbar_new(symbol* id, long count, atom* names);
-jtoolbar* jtoolbar_fromdictionary(_dictionary* d); // null without items
-jtoolbar* jtoolbar_lookup(symbol* id);             // or null
-long jtoolbar_lookup_flags(symbol* id, long* flags); // 0 when there is none
+jtoolbar* jtoolbar_fromdictionary(_dictionary* d);                    // null without items
+jtoolbar* jtoolbar_lookup(symbol* id);                                // or null
+long jtoolbar_lookup_flags(symbol* id, long* flags);                  // 0 when there is none
 void jtoolbar_funall(jtoolbar* bar, method function, void* argument); // (item, argument)
 
 _jtoolbaritem* jtoolbaritem_new(symbol* name);

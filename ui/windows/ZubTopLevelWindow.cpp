@@ -406,9 +406,14 @@ bool ZubTopLevelWindow::wantsMenu() const {
     return !floating && !plainBorder && jwind_userwantsmenu(window) && !isFullScreen();
 }
 
+// The content stays where it is, but for full screens, whose size is given.
 void ZubTopLevelWindow::updateMenuBar() {
-    if ((getMenuBarComponent() != nullptr) != wantsMenu())
-        setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr);
+    if ((getMenuBarComponent() != nullptr) == wantsMenu())
+        return;
+    const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
+    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr);
+    if (!isOnDesktop())
+        setBounds(getBoundsForContentComponentBounds(content));
 }
 
 void ZubTopLevelWindow::updateUserWantsMenu() {
