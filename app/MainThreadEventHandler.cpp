@@ -13,8 +13,9 @@
 // What is due within so many milliseconds counts as due: a timer wouldn't be more exact.
 static constexpr double tolerance = 1;
 
+// System time may have been set back: a run that is still to come says nothing about the next.
 static double dueIn(double period, double lastRun, double now) {
-    return std::max(0.0, period - std::max(0.0, now - lastRun));
+    return now < lastRun ? 0 : std::max(0.0, period - (now - lastRun));
 }
 
 MainThreadEventHandler::~MainThreadEventHandler() {

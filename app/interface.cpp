@@ -1,6 +1,7 @@
 #include "app/interface.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -23,4 +24,5 @@ void interface_init() {
     jmenu_command_setid("quit"_sym, four_characters("quit"));
     jmenu_command_setid("about"_sym, four_characters("abou"));
     jmenu_command_setid("preferences"_sym, four_characters("pref"));
+    jcolor_initthemes(folder);
 }

@@ -116,10 +116,14 @@ static void relaunch(void*, symbol*, long, atom*) {
     zub_relaunchzub();
 }
 
-void zub_askrelaunch(const char* reason) {
-    const long answer = advise_explain(str_tr("Restart Zub?"), str_tr(reason), str_tr("OK"),
+static void ask_relaunch(void*, symbol* reason, long, atom*) {
+    const long answer = advise_explain(str_tr("Restart Zub?"), str_tr(reason->name), str_tr("OK"),
                                        str_tr("Cancel"), nullptr);
-    warn("%s", str_tr((std::string(reason) + ".").c_str()));
+    warn("%s", str_tr((std::string(reason->name) + ".").c_str()));
     if (answer == ADVISE_FIRST)
         defer(nullptr, (method)relaunch, nullptr, 0, nullptr);
+}
+
+void zub_askrelaunch(const char* reason) {
+    defer(nullptr, (method)ask_relaunch, gensym(reason), 0, nullptr);
 }

@@ -6,7 +6,7 @@
 extern "C" {
 void quittask_exec(); // runs and forgets them all
 
-// Offers a new start for a setting that takes effect only then.
+// Offers a new start for a setting that takes effect only then. Any thread: the main one asks.
 void zub_askrelaunch(const char* reason);
 
 // Flags for the windows that close.

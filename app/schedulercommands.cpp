@@ -105,13 +105,21 @@ static void zub_doquit(void*, symbol*, long, atom*) {
     wind_quit();
 }
 
+static void zub_quitnow(void* x, symbol* selector, long, atom*) {
+    defer(x, (method)zub_doquit, selector, 0, nullptr);
+}
+
 // After the message that is being sent now.
 static void zub_quit(void* x, symbol* selector, long, atom*) {
     defer_low(x, (method)zub_doquit, selector, 0, nullptr);
 }
 
-static void zub_clean(void*) {
+static void allclean(void*, symbol*, long, atom*) {
     wind_allclean();
+}
+
+static void zub_clean(void* x) {
+    defer(x, (method)allclean, nullptr, 0, nullptr);
 }
 
 // --- Redraws
@@ -182,7 +190,7 @@ std::span<const command> scheduler_commands() {
         {"lockoverdrive", (method)zub_lockoverdrive, {ATYPE_CANT}},
         {"unlockoverdrive", (method)zub_unlockoverdrive, {ATYPE_CANT}},
         {"checkpreempt", (method)zub_checkpreempt, {ATYPE_SYM}},
-        {"quitnow", (method)zub_doquit, {ATYPE_GIMME}},
+        {"quitnow", (method)zub_quitnow, {ATYPE_GIMME}},
         {"quit", (method)zub_quit, {ATYPE_GIMME}},
         {"clean", (method)zub_clean, {}},
         {"interval", (method)zub_interval, {ATYPE_FLOAT}},

@@ -2,10 +2,10 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"

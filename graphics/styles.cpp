@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -137,22 +138,30 @@ static void follow(_jbox* box, _jpatcher* x, const follower& f) {
         object_attr_setvalueof(box, f.name, value.count, value.atoms);
 }
 
-// One setter for all: stores the colour, marks it as the patcher's own, and tells who shows it.
-static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
-    const long entry = entry_of(attribute->name);
-    if (!x || entry < 0)
-        return KERR_GENERIC;
+// Boxes that follow the patcher change with it.
+static void change_color(_jpatcher* x, long entry, const _jrgba& color) {
+    symbol* const name = gensym(s_colors[entry].name);
     std::vector<std::pair<_jbox*, const follower*>> following;
     for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
         if (e->thing)
             for (const follower& f : followers_of(e->thing))
-                if (f.entry == attribute->name && object_attr_getinherited(e->thing, f.name))
+                if (f.entry == name && object_attr_getinherited(e->thing, f.name))
                     following.emplace_back((_jbox*)e->thing, &f);
-    atoms_to_jrgba(count, atoms, color_at(x, entry));
+    *color_at(x, entry) = color;
     for (const auto& [box, f] : following)
         follow(box, x, *f);
+    jpatcher_style_attrchanged(x, name);
+}
+
+// One setter for all: the colour is the patcher's own from now on.
+static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
+    const long entry = entry_of(attribute->name);
+    if (!x || entry < 0)
+        return KERR_GENERIC;
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
     x->localstyle |= 1u << entry;
-    jpatcher_style_attrchanged(x, attribute->name);
+    change_color(x, entry, color);
     return KERR_NONE;
 }
 
@@ -246,6 +255,78 @@ void style_initclass() {
 
 void* style_getglobal() {
     return nullptr;
+}
+
+// What patchers have that got no colours of their own. The class keeps these values, where
+// jpatcher_getdefaultcolor finds them.
+
+static bool get_default(long entry, _jrgba* color) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (class_attr_attr_getvalueof(s_jpatcher_class, gensym(s_colors[entry].name),
+                                   "defaultname"_sym, &count, &atoms))
+        return false;
+    atoms_to_jrgba(count, atoms, color);
+    sysmem_freeptr(atoms);
+    return true;
+}
+
+static void set_default(long entry, const _jrgba& color) {
+    atom atoms[4];
+    jrgba_to_atoms(&color, atoms);
+    symbol* const name = gensym(s_colors[entry].name);
+    class_attr_attr_setvalueof(s_jpatcher_class, name, "defaultname"_sym, 4, atoms);
+    defaults_setstandard(s_jpatcher_class, name, 4, atoms);
+    jpatcher_each([=](_jpatcher* x) {
+        _jrgba fresh = *color_at(x, entry);
+        if (x->localstyle & 1u << entry)
+            return;
+        jpatcher_getdefaultcolor(x, name, &fresh); // the user may have chosen another one
+        if (!jrgba_compare(&fresh, color_at(x, entry)))
+            change_color(x, entry, fresh);
+    });
+}
+
+void style_setdefaultvalue(symbol* name, long count, atom* atoms) {
+    const long entry = entry_of(name);
+    if (entry < 0 || count < 3)
+        return;
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
+    set_default(entry, color);
+}
+
+static std::vector<_jrgba> s_startup; // from the first theme that was loaded
+
+void style_resetdefault() {
+    for (size_t i = 0; i < s_startup.size(); ++i)
+        set_default((long)i, s_startup[i]);
+}
+
+void style_defaultcolors_fromdictionary(_dictionary* d) {
+    for (const Entry& entry : s_colors) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(d, gensym(entry.name), &count, &atoms))
+            style_setdefaultvalue(gensym(entry.name), count, atoms);
+    }
+    if (s_startup.empty())
+        for (size_t i = 0; i < std::size(s_colors); ++i) {
+            _jrgba color = s_colors[i].first;
+            get_default((long)i, &color);
+            s_startup.push_back(color);
+        }
+}
+
+void style_defaultcolors_appendtodictionary(_dictionary* d) {
+    for (size_t i = 0; i < std::size(s_colors); ++i) {
+        _jrgba color;
+        if (!get_default((long)i, &color))
+            continue;
+        atom atoms[4];
+        jrgba_to_atoms(&color, atoms);
+        dictionary_appendatoms(d, gensym(s_colors[i].name), 4, atoms);
+    }
 }
 
 void* style_lookup(void*, symbol*) {

@@ -30,6 +30,7 @@ outlet* thispatcher_getoutlet2();
 
 void key_initclass();
 void keyup_initclass();
+void themecolor_initclass(); // with the themes
 
 // A box of the patcher got or lost this name.
 void pvar_connectsym(void* pvar, symbol* name);

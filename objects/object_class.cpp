@@ -1,5 +1,6 @@
 #include "objects/object_class.h"
 
+#include "kernel/object/header.h"
 #include "kernel/text/wholechars.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
@@ -33,6 +34,10 @@ void name_method(zubclass* c, const char* selector, const char* label) {
 
 void* box_being_made() {
     return common_sym(hash_B)->thing;
+}
+
+binbuf* preset_being_stored() {
+    return (binbuf*)bound_object("_preset"_sym, "binbuf"_sym);
 }
 
 void* named_receiver(void* x, long argc, const atom* argv) {

@@ -5,6 +5,7 @@
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h" // ASSIST_INLET and ASSIST_OUTLET
@@ -28,6 +29,8 @@ void name_method(zubclass* c, const char* selector, const char* label);
 
 // The box whose object is being made, for errors; null without one.
 void* box_being_made();
+// The messages of the preset that is being stored, or null. Objects append theirs.
+binbuf* preset_being_stored();
 
 // 0 for what is no number, without the warning of atom_getlong and atom_getfloat.
 inline long long_of(const atom& a) {

@@ -141,7 +141,7 @@ static void pack_nth(pack* x, long n) {
 }
 
 static void pack_preset(pack* x) {
-    auto* preset = (binbuf*)"_preset"_sym->thing;
+    binbuf* const preset = preset_being_stored();
     if (!preset)
         return;
     const long count = x->count + 3;

@@ -53,7 +53,7 @@ static void send_anything(send_object* x, symbol* selector, long argc, atom* arg
 // The objects behind the receivers store their values, as if this object were to get them.
 static void send_preset(send_object* x) {
     symbol* const bound = "_preset"_sym;
-    auto* outer = (binbuf*)bound->thing;
+    binbuf* const outer = preset_being_stored();
     binbuf* inner = outer ? binbuf_new() : nullptr;
     if (!inner)
         return;

@@ -24,6 +24,7 @@
 #include "zub/typedmess.h"
 
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -56,13 +57,29 @@ void jpatcher_linkbox(void* patcher, void* box) {
         hashtab_store(x->boxids, id, box);
 }
 
+static bool forget_id(_jpatcher* x, const _jbox* box) {
+    const bool known = box->id && jpatcher_getboxfromid(x, box->id) == box;
+    if (known)
+        hashtab_chuckkey(x->boxids, box->id);
+    return known;
+}
+
+long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
+    if (id == box->id)
+        return KERR_NONE;
+    if (!id || id == ps_ || jpatcher_getboxfromid(x, id))
+        return KERR_GENERIC;
+    const bool known = forget_id(x, box);
+    box->id = id;
+    if (known)
+        hashtab_store(x->boxids, id, box);
+    return KERR_NONE;
+}
+
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     unlink(x->boxes, box);
-    void* known = nullptr;
-    symbol* id = ((_jbox*)box)->id;
-    if (x->boxids && id && !hashtab_lookup(x->boxids, id, &known) && known == box)
-        hashtab_chuckkey(x->boxids, id);
+    forget_id(x, (_jbox*)box);
     if (x->lastnewbox == box)
         x->lastnewbox = nullptr;
 }
@@ -193,6 +210,17 @@ _jpatcher* jpatcher_frompatcherid(symbol* id) {
     if (id && s_patcherids)
         hashtab_lookup(s_patcherids, id, &x);
     return (_jpatcher*)x;
+}
+
+void jpatcher_each(const std::function<void(_jpatcher*)>& visit) {
+    long count = 0;
+    symbol** ids = nullptr;
+    if (s_patcherids)
+        hashtab_getkeys(s_patcherids, &count, &ids);
+    for (long i = 0; i < count; ++i)
+        if (_jpatcher* const x = jpatcher_frompatcherid(ids[i]))
+            visit(x);
+    sysmem_freeptr(ids);
 }
 
 symbol* jpatcher_newobjid(void* patcher) {

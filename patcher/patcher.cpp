@@ -66,11 +66,14 @@ void patcher_forget(void* gone) {
 }
 
 _hashtab* jpatcher_getnextobexprototype() {
-    return (_hashtab*)"##nextobexprototype##"_sym->thing;
+    return (_hashtab*)bound_object("##nextobexprototype##"_sym, "hashtab"_sym);
 }
 
 _hashtab* jpatcher_setnextobexprototype(_hashtab* prototype) {
-    return (_hashtab*)std::exchange("##nextobexprototype##"_sym->thing, (void*)prototype);
+    _hashtab* const before = jpatcher_getnextobexprototype();
+    if (prototype != before)
+        "##nextobexprototype##"_sym->thing = prototype;
+    return before;
 }
 
 static long is_loading(const void* object) {

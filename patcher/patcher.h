@@ -5,6 +5,8 @@
 #include "zub/geometry.h"
 #include "zub/jpatcher.h"
 
+#include <functional>
+
 struct qelem;
 
 // What the loader of old text patchers remembers between its messages.
@@ -220,13 +222,17 @@ void jpatcher_initclass();
 _jpatcher* jpatcher_new(symbol* name, long argc, atom* argv);
 void jpatcher_free(_jpatcher* x);
 void jpatcher_initdefaults(_jpatcher* x);
-void jpatcher_initids(); // the table of patcher ids
+void jpatcher_each(const std::function<void(_jpatcher*)>& visit); // which may free any of them
+void jpatcher_initids();                                          // the table of patcher ids
 void jpatcher_registerid(_jpatcher* x);
 void jpatcher_unregisterid(_jpatcher* x);
 _hashtab* jpatcher_globalnames(); // null once the application quits
 void jpatcher_addattributes(zubclass* c);
 void jpatcher_classfactory_initclass();
 void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
+
+// KERR_GENERIC when the id is empty or another box's.
+long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id);
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);

@@ -17,6 +17,7 @@
 #include "zub/window.h"
 
 t_jgraphics* g_viewcanvas;
+int8_t g_zubapp_disablecrashrecovery;
 
 extern "C" {
 void* interface_gettopwindow() {
@@ -46,8 +47,18 @@ void patcherview_getsaverect(void*, _rect*) {
 long jbox_is_selected_in_view(_jbox*, void*) {
     return 0;
 }
+void patcherview_addboxestoselection(void*, long, atom*) {
+}
+void patcherview_addlinestoselection(void*, long, atom*) {
+}
 
 void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
+}
+symbol* jcommand_getlabel(symbol*) {
+    return nullptr;
+}
+symbol* jmenu_getlabel(symbol*) {
+    return nullptr;
 }
 long jtoolbar_lookup_flags(symbol*, long*) {
     return 0;

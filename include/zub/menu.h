@@ -22,6 +22,7 @@ void jmenu_init(void);
 // --- Commands
 
 struct _jcommand* jcommand_lookup(symbol* name); // or null
+symbol* jcommand_getlabel(symbol* name);                 // or null
 long jmenu_command_enable(symbol* name, long on);
 long jmenu_command_enableall_fortarget(symbol* target, long on);
 long jmenu_command_settext(symbol* name, symbol* text); // until the menu is refreshed
@@ -35,6 +36,7 @@ long jmenu_process(long id, void* window);
 // --- Menus
 
 struct t_jmenu* jmenu_lookup(symbol* id); // or null
+symbol* jmenu_getlabel(symbol* id);       // or null
 // The atoms name commands, menus and separators ("-"). A later menu of the same id takes its place.
 struct t_jmenu* jmenu_new(symbol* id, symbol* label, symbol* enabler, symbol* icon,
                           symbol* downicon, symbol* caption, symbol* downcaption,

@@ -212,9 +212,15 @@ static bool retain_peer(through* bus, scheduler* sched, through** peer) {
 
 // Buses and their receivers.
 
+// Names that tell where a box is being made are free between two boxes, but whatever is made while
+// they are bound takes the bus for its patcher.
+static bool tells_place(const symbol* name) {
+    return name == common_sym(hash_P) || name == common_sym(hash_B);
+}
+
 through* through_new(symbol* name) {
     std::unique_lock hold(s_through_names);
-    if (!name->thing) {
+    if (!name->thing && !tells_place(name)) {
         through* x = through_alloc(nullptr, name);
         if (x) {
             x->references = 1;

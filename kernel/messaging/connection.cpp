@@ -141,8 +141,6 @@ static void connection_appendclient(connection* x, void* client) {
         x->first_client = client;
         return;
     }
-    if (!x->next_function)
-        return;
     void** link;
     for (void* each = x->first_client; each; each = successor(x, each, &link))
         if (each == client)
@@ -152,8 +150,6 @@ static void connection_appendclient(connection* x, void* client) {
 }
 
 static void connection_deleteclient(connection* x, void* client) {
-    if (!x->next_function)
-        return;
     void** link;
     void* next;
     void** place = &x->first_client;
@@ -208,8 +204,10 @@ void* connection_client(void* client, symbol* name, symbol* server_class, method
         return nullptr;
     if (x->server && !object_classname_compare(x->server, server_class))
         return (void*)-1;
-    x->next_function = (connection_next)next;
-    connection_appendclient(x, client);
+    if (next) { // else nothing can reach it, also not to let it leave
+        x->next_function = (connection_next)next;
+        connection_appendclient(x, client);
+    }
     return x->server;
 }
 

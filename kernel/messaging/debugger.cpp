@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/values.h"
 #include "kernel/messaging/sends.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -341,13 +342,13 @@ static void msg_stack_traceloop(msg_stack* stack) {
     s_continued = false;
     tell_clients(stack);
     sysqelem_dequeue();
-    void* cord = msg_stack_node_hilite(stack->top);
+    const ObjectWatch cord(msg_stack_node_hilite(stack->top)); // the user may delete it
     object_method(app, gensym("run"));
     if (!s_continued) {
         s_stepping = false;
         s_abort = true;
-    } else if (cord) {
-        object_method_typed(cord, gensym("pulsate"), 0, nullptr, nullptr);
+    } else if (cord.x) {
+        object_method_typed(cord.x, gensym("pulsate"), 0, nullptr, nullptr);
     }
     g_msg_debug_intraceloop = 0;
     if (poll)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/class.h"
 
 inline zubclass* header_class(const void* x) {
     return (zubclass*)((const object*)x)->entry[-1].selector;
@@ -34,4 +35,11 @@ inline bool looks_like_object(const void* x) {
 // functions and numbers; users can type them all the same.
 inline void* bound_object(const symbol* name) {
     return looks_like_object(name->thing) ? name->thing : nullptr;
+}
+
+// The same for an object of one class: buses, and other objects that users name, take any name that
+// is free, also one under which the program itself looks.
+inline void* bound_object(const symbol* name, symbol* classname) {
+    void* const x = bound_object(name);
+    return x && object_classname_compare(x, classname) ? x : nullptr;
 }

@@ -17,7 +17,7 @@ struct globalsymbol {
     symbol* name;
     symbol* classname;
     int64_t references;
-    int64_t reserved;
+    int64_t telling; // calls that go on with the holder once its clients have heard
     void* bound;
 };
 
@@ -62,6 +62,14 @@ static globalsymbol* globalsymbol_new(const char* name, const char* classname) {
     hashtab_store(s_holders, key_of(name, classname), holder);
     object_register(common_sym(nobox), symbol_unique(), holder);
     return holder;
+}
+
+// With the region held.
+static bool free_if_unused(globalsymbol* holder) {
+    if (holder->references || holder->bound || holder->telling)
+        return false;
+    freeobject(holder);
+    return true;
 }
 
 static void globalsymbol_free(globalsymbol* holder) {
@@ -110,10 +118,10 @@ void globalsymbol_dereference(void* client, const char* name, const char* classn
         globalsymbol* holder = find_same(name, classname);
         if (!holder)
             return;
-        if (holder->references && !--holder->references && !holder->bound) {
-            freeobject(holder);
+        if (holder->references)
+            --holder->references;
+        if (free_if_unused(holder))
             return;
-        }
         object_findregisteredbyptr(&name_space, &registered, holder);
     }
     // By name: another thread may free the holder now.
@@ -137,7 +145,10 @@ long globalsymbol_bind(void* x, const char* name) {
         return -1;
     }
     holder->bound = x;
+    ++holder->telling;
     object_notify(holder, ps_binding, x);
+    --holder->telling;
+    free_if_unused(holder);
     return 0;
 }
 
@@ -148,15 +159,28 @@ void globalsymbol_unbind(void* x, const char* name) {
     globalsymbol* holder = find_same(name, object_classname(x)->name);
     if (!holder)
         return;
+    const void* const before = holder->bound;
+    ++holder->telling;
     object_notify(holder, ps_unbinding, x);
-    holder->bound = nullptr;
-    if (!holder->references)
-        freeobject(holder);
+    --holder->telling;
+    if (holder->bound == before) // else a client bound the next one
+        holder->bound = nullptr;
+    free_if_unused(holder);
 }
 
 void globalsymbol_notify(void* x, const char* name, symbol* message, void* data) {
     if (!name || !*name)
         return;
-    if (globalsymbol* holder = find_same(name, object_classname(x)->name))
-        object_notify(holder, message, data);
+    globalsymbol* holder;
+    {
+        region_hold hold;
+        holder = find_same(name, object_classname(x)->name);
+        if (!holder)
+            return;
+        ++holder->telling;
+    }
+    object_notify(holder, message, data);
+    region_hold hold;
+    --holder->telling;
+    free_if_unused(holder);
 }

@@ -228,6 +228,12 @@ static void jbox_attrsetname(_jbox* x, atom* a) {
     jbox_setname(x, atom_getsym(a));
 }
 
+static long jbox_attrsetid(_jbox* x, void*, long count, atom* atoms) {
+    return x->patcher && count > 0
+               ? patcher_changeboxid((_jpatcher*)x->patcher, x, atom_getsym(atoms))
+               : KERR_GENERIC;
+}
+
 static void jbox_attrsetbackground(_jbox* x, atom* a) {
     jbox_setbackground(x, atom_getlong(a) != 0);
 }
@@ -501,6 +507,7 @@ static const attributerow s_names[] = {
      .type = "symbol",
      .flags = READONLY_HIDDEN,
      .offset = FIELD(id),
+     .set = on_main<jbox_attrsetid>,
      .label = "Object ID",
      .style = "text",
      .marks = "save invisible"},

@@ -234,6 +234,18 @@ void defaults_register(zubclass* c, void* attribute) {
         defaults_class_addattr(x, c->name, defaults_fromclass(c, name));
 }
 
+void defaults_setstandard(zubclass* c, symbol* name, long count, atom* atoms) {
+    const atomlist before = prototype_value(c, name);
+    dictionary_appendatoms(dictionary_prototypefromclass(c), name, count, atoms);
+    void* const definition = defaults_class_attr_get(defaults_getinstance(), c->name, name);
+    if (!definition)
+        return;
+    dictionary_appendatoms(dictionary_prototypefromclass(s_defaults_class),
+                           defaults_sym(c->name, name), count, atoms);
+    if (same(value_of(definition, "value"_sym), before))
+        object_attr_setvalueof(definition, "value"_sym, count, atoms);
+}
+
 static void* defaults_initnameddefault(void* x, symbol* classname, symbol* attrname) {
     if (void* const known = defaults_class_attr_get(x, classname, attrname))
         return known;

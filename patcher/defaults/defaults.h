@@ -17,6 +17,8 @@ void* defaults_define(symbol* classname, symbol* attrname, symbol* label, symbol
 void defaults_class_addattr(void* defaults, symbol* classname, void* definition);
 void* defaults_class_attr_get(void* defaults, symbol* classname, symbol* attrname);
 void defaults_register(zubclass* c, void* attribute);
+// The class itself begins with another value now, as in another theme. What users chose stays.
+void defaults_setstandard(zubclass* c, symbol* attrname, long count, atom* atoms);
 symbol* defaults_sym(symbol* classname, symbol* attrname);
 
 // The default that applies to the object; -1: none. The caller frees the atoms when *allocated.

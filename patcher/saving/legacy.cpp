@@ -3,6 +3,7 @@
 #include "files/fontmap.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "objects/builtin.h"
@@ -47,7 +48,7 @@ static bool jpatcher_newinstance_prepareargs(_jpatcher* x, symbol*& name, long a
             atom_setsym(&arguments.emplace_back(), "twobytecomment"_sym);
         }
     }
-    if (name == "preset"_sym && "_preset"_sym->thing)
+    if (name == "preset"_sym && bound_object("_preset"_sym, "binbuf"_sym))
         return false; // what is being stored would reach it
     if (name == "vpicture"_sym)
         name = "fpic"_sym;
@@ -300,8 +301,8 @@ void* jpatcher_pop(_jpatcher* x, long show) {
 }
 
 void jpatcher_objectname(_jpatcher*, symbol*, long argc, atom* argv) {
-    auto* const box = (_jbox*)"g_zub_newest_box"_sym->thing;
-    if (argc < 1 || argv->type != ATYPE_SYM || !box)
+    auto* const box = (_jbox*)bound_object("g_zub_newest_box"_sym);
+    if (argc < 1 || argv->type != ATYPE_SYM || !box || !class_is_ui(header_class(box)))
         return;
     symbol* const name = argv->value.as_sym;
     _jbox* const holder = jpatcher_getnamedbox(box->patcher, name);

@@ -1,6 +1,7 @@
 // Values and versions in the dictionaries that describe patchers.
 
 #include "kernel/containers/dictionary.h"
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -124,8 +125,13 @@ static _dictionary* version_in(_dictionary* patcher) {
                : nullptr;
 }
 
+// The patcher that is being pasted, or null.
+static _dictionary* pasted_patcher() {
+    return (_dictionary*)bound_object("#PD"_sym, "dictionary"_sym);
+}
+
 long jpatcher_dictionary_modernui(_dictionary* d) {
-    if (!d && !(d = (_dictionary*)"#PD"_sym->thing))
+    if (!d && !(d = pasted_patcher()))
         return 1;
     long modern = 0;
     if (_dictionary* const version = version_in(d))
@@ -139,7 +145,7 @@ static long version_part(int shift) {
 
 long jpatcher_dictionary_version() {
     long major = version_part(8);
-    if (_dictionary* const version = version_in((_dictionary*)"#PD"_sym->thing))
+    if (_dictionary* const version = version_in(pasted_patcher()))
         dictionary_getlong(version, "major"_sym, &major);
     return major;
 }

@@ -124,6 +124,25 @@ TEST_F(Pump, LetsNoClockWaitBehindARedraw) {
     EXPECT_LT(queued.times[0], lagging.times[1]);
 }
 
+TEST_F(Pump, GoesOnWhenSystemTimeIsSetBack) {
+    const auto run_all = [&] {
+        queued.times.clear();
+        lagging.times.clear();
+        fired.times.clear();
+        qelem_set(element);
+        object_method(low, gensym("set"));
+        clock_fset(timer, systimer_gettime());
+        loop_until([&] {
+            return !queued.times.empty() && !lagging.times.empty() && !fired.times.empty();
+        });
+    };
+    systimer_start();
+    systimer_settime(systimer_gettime() + 3600000);
+    run_all();
+    systimer_settime(systimer_gettime() - 3600000);
+    run_all();
+}
+
 TEST_F(Pump, ServesTheLoopOfADialogOpenedFromAQueueElement) {
     systimer_start();
     runs inner;

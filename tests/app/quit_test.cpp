@@ -11,6 +11,7 @@
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/typedmess.h"
 
 namespace {
 
@@ -88,6 +89,22 @@ TEST_F(Quitting, IsCalledOffWhenAWindowRefuses) {
     name->thing = before;
     object_free(application);
     class_replacemethod(windows, usual, "closeall", ATYPE_CANT, 0);
+}
+
+// A clock may change a setting or quit while the main thread waits for it.
+TEST_F(Quitting, AsksOnTheMainThread) {
+    answer("Cancel");
+    elsewhere([] { zub_askrelaunch("Restart Zub to change it"); });
+    EXPECT_EQ(asked(), "");
+    sched_dequeue();
+    EXPECT_EQ(asked(), "Restart Zub?|Restart Zub to change it|OK|Cancel");
+
+    g_msg_debug_intraceloop = 1; // it refuses
+    elsewhere([] { object_method_typed("zub"_sym->thing, "quitnow"_sym, 0, nullptr, nullptr); });
+    EXPECT_EQ(asked(), "");
+    sched_dequeue();
+    EXPECT_EQ(asked().substr(0, 28), "Quitting is not possible now");
+    g_msg_debug_intraceloop = 0;
 }
 
 TEST_F(Alerts, AnswerByButton) {

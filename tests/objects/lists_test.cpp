@@ -80,6 +80,12 @@ TEST_F(Lists, PackSendsByNameAndStoresPresets) {
     EXPECT_EQ(heard(), "");
     gensym("pack target")->thing = nullptr;
 
+    Network bus("to: send _preset");
+    for (const char* name : {"pack", "other"}) // outside a preset, whatever has its name
+        net.send(name, "preset");
+    bus.send("to", "preset");
+    bus.free("to");
+
     binbuf* preset = binbuf_new();
     gensym("_preset")->thing = preset;
     net.send("pack", "preset");

@@ -1,9 +1,12 @@
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
+#include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
@@ -103,6 +106,26 @@ TEST_F(Patcher, FromOldArgumentsStaysCurrentUntilItsTextWasRead) {
     object_free(p);
 }
 
+// "receive" and "value" make one under any name that somebody types.
+TEST_F(Patcher, TakesNoBusForWhatTheProgramKeepsUnderItsName) {
+    through_initclass();
+    std::vector<through*> buses;
+    for (const char* name : {"#PD", "##nextobexprototype##"}) {
+        buses.push_back(through_new(gensym(name)));
+        ASSERT_TRUE(buses.back()) << name;
+    }
+    for (const char* name : {"#P", "#B"}) {
+        EXPECT_EQ(through_new(gensym(name)), nullptr);
+        EXPECT_EQ(posted(), std::string(name) + ": already exists");
+    }
+    EXPECT_EQ(jpatcher_dictionary_modernui(nullptr), 1);
+    _jpatcher* const p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox"}}]})");
+    EXPECT_TRUE(new_subpatcher(p));
+    EXPECT_EQ("##nextobexprototype##"_sym->thing, buses[1]);
+    for (through* bus : buses)
+        through_detach(bus);
+}
+
 TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
     _jpatcher* p = new_patcher(R"({"visible": 1, "locked": 0})");
     void* view = jpatcher_get_firstview(p);
@@ -141,14 +164,14 @@ TEST_F(Patcher, IsDirtyWhenAnEditIsNotSaved) {
     _jpatcher* p = new_patcher();
     _jpatcher* inner = new_subpatcher(p);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 3);
+    edit(inner);
     EXPECT_EQ(jpatcher_getdirty(p), 1);
     jpatcher_set_dirty(p, 0);
     EXPECT_EQ(jpatcher_get_dirty(p), 1);
     inner->path = -5; // a file of its own
     EXPECT_EQ(jpatcher_getdirty(p), 0);
     EXPECT_EQ(jpatcher_getdirty(inner), 1);
-    inner->savedserial = 3;
+    inner->savedserial = 1;
     EXPECT_EQ(jpatcher_getdirty(inner), 0);
     inner->path = 0;
 }

@@ -8,9 +8,11 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
+#include "zub/jcolor.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/style.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -124,6 +126,10 @@ static void each_dictionary(_dictionary* interface, symbol* section, Function re
 
 // Names must be known before they are used: menus follow the commands, and toolbars both.
 long jmenu_interface_fromdictionary(_dictionary* interface) {
+    each_dictionary(interface, "colors"_sym, jcolor_fromdictionary);
+    void* styles = nullptr;
+    if (!dictionary_getdictionary(interface, "styledefaults"_sym, &styles))
+        style_defaultcolors_fromdictionary((_dictionary*)styles);
     each_dictionary(interface, "commands"_sym, jcommand_fromdictionary);
     each_dictionary(interface, "menus"_sym, jmenu_fromdictionary);
     void* bar = nullptr;

@@ -38,6 +38,11 @@ _jcommand* jcommand_lookup(symbol* name) {
     return found == by_name().end() ? nullptr : found->second;
 }
 
+symbol* jcommand_getlabel(symbol* name) {
+    const _jcommand* const command = jcommand_lookup(name);
+    return command ? command->label : nullptr;
+}
+
 _jcommand* jcommand_fromid(long id) {
     const auto found = by_id().find(id);
     return found == by_id().end() ? nullptr : found->second;

@@ -51,6 +51,11 @@ t_jmenu* jmenu_lookup(symbol* id) {
     return found == menus_by_name().end() ? nullptr : found->second;
 }
 
+symbol* jmenu_getlabel(symbol* id) {
+    const t_jmenu* const menu = jmenu_lookup(id);
+    return menu ? menu->label : nullptr;
+}
+
 t_jmenuitem* jmenuitem_fromid(long id) {
     const auto found = items_by_id().find(id);
     return found == items_by_id().end() ? nullptr : found->second;

@@ -92,6 +92,17 @@ TEST_F(NamedConnections, TellClientsAboutServers) {
     EXPECT_EQ(take(), "a-c b-c ");
 }
 
+TEST_F(NamedConnections, KeepNoClientThatCannotLeave) {
+    connection_client(at('a'), key, gensym("connection_client"), nullptr);
+    join('b');
+    connection_client(at('c'), key, gensym("connection_client"), nullptr);
+    connection_server(at('s'), key);
+    EXPECT_EQ(take(), "b+s ");
+    connection_delete(at('b'), key);
+    connection_send(at('s'), key, gensym("hello"), nullptr);
+    EXPECT_EQ(take(), "");
+}
+
 TEST_F(NamedConnections, RefuseClientsOfOtherServers) {
     connection_server(at('s'), key);
     EXPECT_EQ(connection_client(at('a'), key, gensym("someone else"), (method)next_client),

@@ -134,6 +134,30 @@ TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     EXPECT_EQ(pauses, 1);
 }
 
+TEST_F(MessageDebugger, ForgetsACordThatIsDeletedDuringThePause) {
+    static void* cord;
+    receiver* const patcher = receiver_new("patcher");
+    object_addmethod(
+        patcher, (method) + [] { return cord; }, "linefromobjects", ATYPE_CANT, 0);
+    object_obex_storeflags(box[1], gensym("#P"), patcher, KFLAG_REF);
+    set_break(0);
+    for (const bool deleted : {false, true}) {
+        cord = receiver_new("cord");
+        s_loop = [&] {
+            EXPECT_EQ(heard(), "cord: pulsate 1");
+            if (deleted) {
+                freeobject(cord);
+                cord = receiver_new("next"); // most likely in its place
+            }
+            msg_debug_step();
+        };
+        outlet_bang(out[0]);
+        EXPECT_EQ(heard(), deleted ? "a: bang" : "cord: pulsate\na: bang");
+        freeobject(cord);
+    }
+    freeobject(patcher);
+}
+
 TEST_F(MessageDebugger, StepsUntilTheMessageIsOverOrTheUserContinues) {
     set_break(0);
     receiver_react(box[1], [&] { outlet_int(out[1], 5); });

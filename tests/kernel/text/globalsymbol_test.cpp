@@ -4,14 +4,20 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
+#include <atomic>
+#include <functional>
 #include <string>
+#include <thread>
 
 namespace {
 
 std::string s_heard;
+std::function<void(symbol* message)> s_react;
 
 void* hear(void*, symbol*, symbol* message, void*, void* data) {
     s_heard += std::string(message->name) + (data ? "+ " : " ");
+    if (s_react)
+        s_react(message);
     return nullptr;
 }
 
@@ -75,6 +81,52 @@ TEST_F(GlobalSymbols, CountNoReferenceThatWasNotTaken) {
     EXPECT_EQ(s_heard, "globalsymbol_unbinding+ globalsymbol_binding+ ");
     globalsymbol_unbind(second, "x");
     globalsymbol_dereference(client, "x", "gstest_data");
+}
+
+TEST_F(GlobalSymbols, OutliveWhatTheirClientsDo) {
+    const struct {
+        const char* name;
+        std::function<void()> react;
+        bool rebound;
+    } cases[] = {
+        {"unbinds as well",
+         [&] {
+             globalsymbol_dereference(client, "x", "gstest_data");
+             globalsymbol_unbind(first, "x");
+         },
+         false},
+        {"binds the next", [&] { globalsymbol_bind(second, "x"); }, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        globalsymbol_bind(first, "x");
+        globalsymbol_reference(client, "x", "gstest_data");
+        s_react = [&](symbol*) {
+            s_react = nullptr;
+            c.react();
+        };
+        globalsymbol_unbind(first, "x");
+        EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), c.rebound ? second : nullptr);
+        for (int i = 0; i < 2; ++i)
+            globalsymbol_dereference(client, "x", "gstest_data");
+        globalsymbol_unbind(second, "x");
+        EXPECT_EQ(posted(), "");
+    }
+}
+
+TEST_F(GlobalSymbols, TellFromAnyThread) {
+    std::atomic<bool> done{false};
+    std::thread teller([&] {
+        while (!done)
+            globalsymbol_notify(second, "x", gensym("changed"), nullptr);
+    });
+    for (int i = 0; i < 5000; ++i) {
+        globalsymbol_bind(first, "x");
+        globalsymbol_unbind(first, "x");
+    }
+    done = true;
+    teller.join();
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(GlobalSymbols, RefuseAnotherClassUnderTheSameKey) {

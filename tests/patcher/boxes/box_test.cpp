@@ -144,6 +144,15 @@ TEST_F(Box, SharesNoId) {
     object_free(std::exchange(p->namechanges, nullptr));
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-7"_sym), a);
     EXPECT_EQ(jpatcher_getboxfromid(p, b->id), b);
+    symbol* const first = b->id;
+    for (const char* taken : {"obj-7", ""})
+        object_attr_setsym(b, "id"_sym, gensym(taken));
+    EXPECT_EQ(b->id, first);
+    object_attr_setsym(b, "id"_sym, "new"_sym);
+    EXPECT_EQ(jpatcher_getboxfromid(p, first), nullptr);
+    EXPECT_EQ(jpatcher_getboxfromid(p, "new"_sym), b);
+    object_free(b);
+    EXPECT_EQ(jpatcher_getboxfromid(p, "new"_sym), nullptr);
 }
 
 TEST_F(Box, GoesWhereItsDictionarySays) {

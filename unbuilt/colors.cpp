@@ -1,7 +1,0 @@
-#include "view/themecolor.h"
-
-extern "C" {
-long jcolor_getcolor(symbol*, _jrgba*, _jrgba*) {
-    return -1;
-}
-}
