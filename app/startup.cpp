@@ -211,6 +211,7 @@ void qdv_idle() {
 
 void zub_early_startup() {
     signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
+    signal(SIGXFSZ, SIG_IGN); // nor a file that may not grow: it is a full disk to whoever writes
     if (!g_startup_step && getenv("ZUB_STARTED"))
         g_startup_step = log_step;
     fill_upcalls();

@@ -4,6 +4,7 @@
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "zub/dictionary.h"
 #include "zub/preferences.h"
 #include "zub/timerthread.h"
 
@@ -12,6 +13,7 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <sys/resource.h>
 
 namespace {
 
@@ -96,6 +98,19 @@ TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(StartUp, SurvivesAFileThatMayNotGrow) {
+    const auto test = [] {
+        zub_early_startup();
+        const rlimit most{10000, 10000};
+        setrlimit(RLIMIT_FSIZE, &most);
+        _dictionary* const d = dictionary_new();
+        dictionary_appendstring(d, "verse"_sym, std::string(20000, 'v').c_str());
+        EXPECT_NE(preferences_writedictionary(d, "verse.json"), 0);
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "writing verse.json: the disk is full");
 }
 
 TEST_F(StartUp, IsSafeWithThreeKeysHeld) {

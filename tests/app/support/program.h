@@ -9,8 +9,9 @@ class Program {
 public:
     static bool isBuilt();
 
-    // Starts it in a new folder, which is its home, too.
-    explicit Program(const std::vector<std::string>& arguments);
+    // Starts it in a new folder, which is its home, too. Variables are "NAME=value".
+    explicit Program(const std::vector<std::string>& arguments,
+                     const std::vector<std::string>& variables = {});
     ~Program(); // ends it when it still runs
     Program(const Program&) = delete;
 

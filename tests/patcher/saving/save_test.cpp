@@ -235,9 +235,7 @@ TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
     EXPECT_EQ(read("verse.zubpat"), old);
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(p->savepath, 0);
-    const std::string line = posted();
-    EXPECT_EQ(line.substr(0, 23), "jpatcher_saveto: error ");
-    EXPECT_EQ(line.substr(line.size() - 20), "writing verse.zubpat");
+    EXPECT_EQ(posted(), "jpatcher_saveto: error -34 writing verse.zubpat: the disk is full");
 }
 
 TEST_F(Saving, WritesNoFileWithoutABoxWhenMemoryRunsOut) {
