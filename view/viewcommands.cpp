@@ -86,6 +86,17 @@ template <int direction> static long can_zoom(_patcherview* x) {
     return x->zoomfactor != (direction ? next_zoom(x, direction) : 1);
 }
 
+static void toggle_grid(_patcherview* x, long) {
+    x->gridvisible = !x->gridvisible;
+    if (x->canvas)
+        x->canvas->repaint();
+}
+
+static long can_show_grid(_patcherview* x) {
+    jmenu_command_setstate("grid"_sym, x->gridvisible);
+    return !x->locked;
+}
+
 // --- Other patchers
 
 template <symbol_text message> static void tell_patcher(_patcherview* x, long) {
@@ -117,6 +128,7 @@ static const ViewCommand s_commands[] = {
     {"zoomin", zoom<1>, can_zoom<1>},
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
+    {"grid", toggle_grid, can_show_grid},
     {"openparent", tell_patcher<"openparent">, has_parent},
 };
 
