@@ -160,7 +160,6 @@ void jpatcher_initdefaults(_jpatcher* x) {
         {"editing_bgcolor"_sym, &x->editingbgcolor},
         {"locked_iocolor"_sym, &x->lockediocolor},
         {"unlocked_iocolor"_sym, &x->unlockediocolor},
-        {"default_plcolor"_sym, &x->default_plcolor},
         {"default_sigplcolor"_sym, &x->default_sigplcolor},
         {"default_matrixplcolor"_sym, &x->default_matrixplcolor},
     };
@@ -538,6 +537,7 @@ _jpatcher* jpatcher_newdefault() {
         return (_jpatcher*)loaded;
     _dictionary* d = dictionary_new();
     dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
+    dictionary_appendlong(d, "gridonopen"_sym, 2); // on
     atom argument;
     atom_setobj(&argument, d);
     auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

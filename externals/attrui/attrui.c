@@ -520,7 +520,7 @@ static void attrui_paint(attrui* x, void* view) {
         bgcolor.alpha = 0;
     }
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &bgcolor, 0, &r);
+    t_jgraphics* g = box_fill(x, view, &bgcolor, &r);
     if (!g)
         return;
     double left = x->owner ? value_left(&r) : r.width;

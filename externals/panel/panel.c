@@ -13,8 +13,13 @@ static zubclass* panel_class;
 
 static void panel_paint(panel* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 2 * x->rounded, &r);
-    if (!g || x->border <= 0)
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    jgraphics_set_source_jrgba(g, &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 2 * x->rounded, 2 * x->rounded);
+    jgraphics_fill(g);
+    if (x->border <= 0)
         return;
     double inset = x->border / 2, corner = x->rounded > inset ? 2 * (x->rounded - inset) : 0;
     jgraphics_set_source_jrgba(g, &x->bordercolor);
@@ -22,6 +27,10 @@ static void panel_paint(panel* x, void* view) {
     jgraphics_rectangle_rounded(g, inset, inset, r.width - x->border, r.height - x->border, corner,
                                 corner);
     jgraphics_stroke(g);
+}
+
+static void panel_getdrawparams(panel* x, void* view, _jboxdrawparams* params) {
+    params->cornersize = (float)(2 * x->rounded);
 }
 
 // A line of an old text file: x, y, width, height.
@@ -73,6 +82,7 @@ void ext_main(void* bundle) {
     panel_addlength(c, "border", "Border Width", "0.", offsetof(panel, border));
 
     class_addmethod(c, (method)panel_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)panel_getdrawparams, "getdrawparams", ATYPE_CANT, 0);
     class_addmethod(c, (method)panel_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     panel_class = c;

@@ -390,7 +390,7 @@ static long umenu_oksize(umenu* x, _rect* rect, symbol* name) {
 
 static void umenu_paint(umenu* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 0, &r);
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
     if (!g)
         return;
     double right = r.width - 8, top = (r.height - 4.5) / 2;

@@ -363,6 +363,7 @@ void* jpatchercontroller_new(void* patcher) {
 
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
+    jpatchercontroller_deletelogfile(x, 0);
     free_command(x->command);
     free_command(x->savedtext);
     free_command(x->savedbox);
