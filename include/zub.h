@@ -34,6 +34,7 @@
 #include "zub/hashtab.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"

@@ -409,6 +409,8 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
         jbogus_keepdictionary(&x->box, d);
     if (void* const made = std::exchange(g_zub_newest, nullptr))
         attach(x, made, unnamed);
+    if (x->box.bogus)
+        jbogus_makeports(&x->box); // before the cords: their ends depend on how many there are
     evaluate_saved(d, "save2"_sym, nullptr);
     long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false);
     parameter |= restore_attributes(x, d, "frozen_object_attributes"_sym, true);
