@@ -4,6 +4,8 @@
 #include "tests/withoutwindows.h"
 
 #include "app/settings/preferences.h"
+#include "ui/menus/jmenu.h"
+#include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
@@ -48,6 +50,18 @@ long jbox_is_selected_in_view(_jbox*, void*) {
 void patcherview_addboxestoselection(void*, long, atom*) {
 }
 void patcherview_addlinestoselection(void*, long, atom*) {
+}
+
+void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
+}
+symbol* jcommand_getlabel(symbol*) {
+    return nullptr;
+}
+symbol* jmenu_getlabel(symbol*) {
+    return nullptr;
+}
+long jtoolbar_lookup_flags(symbol*, long*) {
+    return 0;
 }
 
 _dictionary* simpleprefs_dictionary() {
