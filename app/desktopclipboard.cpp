@@ -1,16 +1,12 @@
-// The clipboard, as the programs of a desktop share it: whoever copied last keeps the text and hands
-// it out when others ask. JUCE's own does the same for text editors, but cuts long texts off.
+// The clipboard, as the programs of a desktop share it: whoever copied last keeps the text and
+// hands it out when others ask. JUCE's own does the same for text editors, but cuts long texts off.
 #include "app/displayanswers.h"
 #include "platform/desktop.h"
-
-#include <juce_gui_basics/juce_gui_basics.h>
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/extensions/Xfixes.h>
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
+#include <juce_gui_basics/juce_gui_basics.h>
 
 #include <algorithm>
 #include <atomic>
@@ -20,8 +16,11 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <poll.h>
 #include <string>
+#include <sys/eventfd.h>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -187,9 +186,10 @@ private:
                             .target = request.target,
                             .property = request.property ? request.property : request.target,
                             .time = request.time};
-        const bool done = request.target == x.atom("MULTIPLE")
-                              ? convert_all(request)
-                              : convert(request.requestor, request.target, reply.xselection.property);
+        const bool done =
+            request.target == x.atom("MULTIPLE")
+                ? convert_all(request)
+                : convert(request.requestor, request.target, reply.xselection.property);
         if (!done)
             reply.xselection.property = None;
         XSendEvent(x.display, request.requestor, False, NoEventMask, &reply);

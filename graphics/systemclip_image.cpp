@@ -8,7 +8,8 @@ long systemclip_getimage(t_jsurface** surface) {
     *surface = nullptr;
     const sysmem_handle file = sysmem_newhandle(0);
     if (!g_desktop.getclipboardimage(file))
-        *surface = jgraphics_image_surface_create_from_filedata(*file, (long)sysmem_handlesize(file));
+        *surface =
+            jgraphics_image_surface_create_from_filedata(*file, (long)sysmem_handlesize(file));
     sysmem_freehandle(file);
     return *surface ? KERR_NONE : KERR_GENERIC;
 }

@@ -3,8 +3,8 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
-#include "patcher/editing/controller.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/controller.h"
 #include "patcher/saving/patcherfile.h"
 #include "view/boxgroupcomponent.h"
 #include "zub/atom.h"
@@ -57,7 +57,8 @@ static bool holds(const _jboxgroup* x, const _jbox* box) {
 }
 
 // In the order of the patcher's list, the newest first.
-template <class Condition> static std::vector<_jboxgroup*> find_groups(void* patcher, Condition is) {
+template <class Condition>
+static std::vector<_jboxgroup*> find_groups(void* patcher, Condition is) {
     std::vector<_jboxgroup*> found = items<_jboxgroup>(groups_of(patcher));
     std::reverse(found.begin(), found.end());
     std::erase_if(found, [&](_jboxgroup* x) { return !is(x); });
@@ -215,8 +216,7 @@ void jboxgroup_getboxes(_jboxgroup* x, long* count, atom** atoms) {
 }
 
 static atom* new_atoms(const std::vector<_jbox*>& boxes) {
-    auto* const atoms =
-        boxes.empty() ? nullptr : (atom*)sysmem_newptr(boxes.size() * sizeof(atom));
+    auto* const atoms = boxes.empty() ? nullptr : (atom*)sysmem_newptr(boxes.size() * sizeof(atom));
     for (size_t i = 0; atoms && i < boxes.size(); ++i)
         atom_setobj(atoms + i, boxes[i]);
     return atoms;
@@ -469,8 +469,8 @@ void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d) {
             atomarray_getatoms((_atomarray*)groups[i].value.as_obj, &size, &ids);
         std::vector<atom> boxes;
         for (long j = 0; j < size; ++j)
-            if (_jbox* const box =
-                    jpatcher_getboxfromid(patcher, jpatcher_getnamechange(patcher, atom_getsym(ids + j))))
+            if (_jbox* const box = jpatcher_getboxfromid(
+                    patcher, jpatcher_getnamechange(patcher, atom_getsym(ids + j))))
                 atom_setobj(&boxes.emplace_back(), box);
         jboxgroup_newforpatcherview(first_view((_jpatcher*)patcher), (_jpatcher*)patcher,
                                     (long)boxes.size(), boxes.data());

@@ -63,9 +63,8 @@ template <class Find> long remember(long& number, long& answer, Find find) {
 // What a text is.
 
 static std::string_view without_blanks(std::string_view text) {
-    const auto start = std::find_if(text.begin(), text.end(), [](unsigned char c) {
-        return c >= 128 || !isspace(c);
-    });
+    const auto start = std::find_if(text.begin(), text.end(),
+                                    [](unsigned char c) { return c >= 128 || !isspace(c); });
     return text.substr((size_t)(start - text.begin()));
 }
 
@@ -160,8 +159,8 @@ long clipboard_todictionary(void*, _dictionary** d) {
         return text.failed;
     if (compression_istextcompressedjson(*text.handle, text.length)) {
         const std::string packed(text.view());
-        if (const long failed = compression_decompressjson(packed.c_str(), (long)packed.size(),
-                                                           text.handle))
+        if (const long failed =
+                compression_decompressjson(packed.c_str(), (long)packed.size(), text.handle))
             return failed;
     }
     jsonreader* const reader = jsonreader_new();

@@ -1,6 +1,7 @@
-// What patchers put on the clipboard and find there: boxes as JSON text, which may be compressed, or
-// as the messages of an old text file; attributes; other text; images. The object "clipboard" only
-// carries these functions as its messages. It has no state, so the first argument is never used.
+// What patchers put on the clipboard and find there: boxes as JSON text, which may be compressed,
+// or as the messages of an old text file; attributes; other text; images. The object "clipboard"
+// only carries these functions as its messages. It has no state, so the first argument is never
+// used.
 //
 // Main thread. Results are 0 or an error.
 #pragma once

@@ -41,10 +41,9 @@ void class_addtransform(zubclass* c, method transform, const char* name, const c
 long object_transform_parse(void* box, symbol* name, _dictionary** result) {
     *result = nullptr;
     void* const method = class_getmethod_object(object_class(box), name);
-    symbol* const text =
-        method && object_attr_get(method, "transform"_sym)
-            ? object_attr_getsym(method, "transform"_sym)
-            : nullptr;
+    symbol* const text = method && object_attr_get(method, "transform"_sym)
+                             ? object_attr_getsym(method, "transform"_sym)
+                             : nullptr;
     if (text)
         *result = dictionary_sprintf("%s", text->name);
     return KERR_NONE;
@@ -65,8 +64,8 @@ static bool is_rotation(symbol* name) {
 // No value, and an empty text, leave what was typed.
 static void take_value(void* x, symbol* name, _dictionary* arguments) {
     const AttributeValue value(x, name);
-    const bool empty = value.count == 1 && value.atoms->type == ATYPE_SYM &&
-                       value.atoms->value.as_sym == ps_;
+    const bool empty =
+        value.count == 1 && value.atoms->type == ATYPE_SYM && value.atoms->value.as_sym == ps_;
     if (value.count > 0 && !empty)
         dictionary_appendatoms(arguments, name, value.count, value.atoms);
 }
@@ -114,8 +113,9 @@ static std::string text_of(_dictionary* arguments) {
 long object_transform_changedattrs(void* box, symbol*, _dictionary** result) {
     *result = nullptr;
     auto* const x = (_jbox*)box;
-    const auto* const typed =
-        x->firstin && x->textfield ? (const char*)object_method(x->textfield, "getptr"_sym) : nullptr;
+    const auto* const typed = x->firstin && x->textfield
+                                  ? (const char*)object_method(x->textfield, "getptr"_sym)
+                                  : nullptr;
     _dictionary* const arguments = typed ? new_record() : nullptr;
     if (!arguments)
         return KERR_NONE;

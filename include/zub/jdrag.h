@@ -1,4 +1,5 @@
-// What is being dragged, and what can happen when it is dropped. The program has one drag at a time.
+// What is being dragged, and what can happen when it is dropped. The program has one drag at a
+// time.
 //
 // A source makes it with jdrag_new and hands jdrag_tostring to the framework. The object under the
 // mouse hears "acceptsdrag" (drag, view) and offers actions; one of them is sent back to it at the

@@ -19,7 +19,7 @@ long systemclip_puttext_open(const char* text, long length); // null: an empty t
 // 0 when there is an image. The surface is the caller's; null only asks.
 long systemclip_getimage(t_jsurface** surface);
 
-long systemclip_changenumber(void); // another one after each change, also by other programs
+long systemclip_changenumber(void);        // another one after each change, also by other programs
 long systemclip_privatechangenumber(void); // always 0
 long systemclip_clear(void);               // always -1: the clipboard stays as it is
 void systemclip_beginpatchercontext(void); // around what patchers copy and paste

@@ -69,9 +69,8 @@ long compression_istextcompressedjson(const char* text, long length) {
 // The number of bytes, a period, and six bits in each character.
 static juce::MemoryBlock to_bytes(std::string_view text) {
     std::string payload;
-    std::copy_if(text.begin(), text.end(), std::back_inserter(payload), [](unsigned char c) {
-        return c < 128 && (isalnum(c) || c == '.' || c == '+');
-    });
+    std::copy_if(text.begin(), text.end(), std::back_inserter(payload),
+                 [](unsigned char c) { return c < 128 && (isalnum(c) || c == '.' || c == '+'); });
     juce::MemoryBlock bytes;
     const size_t period = payload.find('.');
     if (period == payload.npos || period > 10)

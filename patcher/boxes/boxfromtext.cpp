@@ -26,8 +26,9 @@ static _jbox* make_box(void* patcher, _dictionary* record) {
         object_free(record);
         return nullptr;
     }
-    _jbox* const box =
-        add_record(wrapper, "box"_sym, record) ? newobject_fromdictionary(patcher, wrapper) : nullptr;
+    _jbox* const box = add_record(wrapper, "box"_sym, record)
+                           ? newobject_fromdictionary(patcher, wrapper)
+                           : nullptr;
     object_free(wrapper);
     return box;
 }

@@ -1,8 +1,7 @@
-#include "patcher/defaults/prototypes.h"
-
 #include "files/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
+#include "patcher/defaults/prototypes.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -89,8 +89,8 @@ void templates_getfilenames(long* count, symbol*** names) {
 static void file_name(const char* name, char* file) {
     std::string text = name;
     if (text.find(".zubpat") == text.npos)
-        text = text.substr(0, (size_t)whole_characters(name, std::min<long>((long)text.size(),
-                                                                            FILE_NAME_SIZE - 8))) +
+        text = text.substr(0, (size_t)whole_characters(
+                                  name, std::min<long>((long)text.size(), FILE_NAME_SIZE - 8))) +
                ".zubpat";
     strncpy_zero(file, text.c_str(), FILE_NAME_SIZE);
 }
@@ -153,10 +153,8 @@ static bool is_setting(symbol* key) {
 // What files call them.
 static symbol* attribute_for(symbol* key) {
     static const std::unordered_map<symbol*, symbol*> others{
-        {"default_bgcolor"_sym, "bgcolor"_sym},
-        {"bgcolor"_sym, "locked_bgcolor"_sym},
-        {"default_fontname"_sym, "fontname"_sym},
-        {"default_fontface"_sym, "fontface"_sym},
+        {"default_bgcolor"_sym, "bgcolor"_sym},   {"bgcolor"_sym, "locked_bgcolor"_sym},
+        {"default_fontname"_sym, "fontname"_sym}, {"default_fontface"_sym, "fontface"_sym},
         {"default_fontsize"_sym, "fontsize"_sym},
     };
     const auto found = others.find(key);

@@ -131,8 +131,8 @@ static constexpr char object_prefix[] = "object:";
 static urldrag* urldrag_new(const char* text) {
     static zubclass* const c = [] {
         zubclass* const c = new_descriptor("urldrag", sizeof(urldrag), (method)urldrag_free);
-        class_addattr(c, attr_offset_new("url", "object"_sym, 0, nullptr, nullptr,
-                                         offsetof(urldrag, url)));
+        class_addattr(
+            c, attr_offset_new("url", "object"_sym, 0, nullptr, nullptr, offsetof(urldrag, url)));
         class_addmethod(c, (method)urldrag_getname, "getname", ATYPE_CANT, 0);
         class_register("nobox"_sym, c);
         return c;

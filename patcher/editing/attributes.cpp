@@ -3,10 +3,10 @@
 
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
 #include "patcher/attributequeries.h"
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
-#include "parameters/parameters.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -29,7 +29,8 @@ enum { ATTR_NAME, ATTR_INHERIT, ATTR_COUNT, ATTR_VALUES };
 enum { KEEP_INHERITANCE = -1 };
 
 static const atom* object_of(const invocation* x) {
-    return x->message == "setattr"_sym && x->count > ATTR_VALUES ? x->atoms + x->count - 1 : nullptr;
+    return x->message == "setattr"_sym && x->count > ATTR_VALUES ? x->atoms + x->count - 1
+                                                                 : nullptr;
 }
 
 // The box or the object in it: they may have attributes of one name.
@@ -135,10 +136,9 @@ long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
         long valuecount = 0;
         atom* values = nullptr;
         if (!dictionary_getatoms(d, keys[i], &valuecount, &values))
-            jpatchercontroller_setattr(
-                controller, count, objects,
-                gensym((std::string(prefix) + "_" + keys[i]->name).c_str()), inherited, valuecount,
-                values);
+            jpatchercontroller_setattr(controller, count, objects,
+                                       gensym((std::string(prefix) + "_" + keys[i]->name).c_str()),
+                                       inherited, valuecount, values);
     }
     dictionary_freekeys(d, keycount, keys);
     return KERR_NONE;
@@ -221,8 +221,8 @@ long jpatchercontroller_setpatcherattr(void* controller, symbol* name, long coun
     atom_setsym(&atoms[0], name);
     atom_setlong(&atoms[1], count);
     atoms.insert(atoms.end(), values, values + count);
-    return setpatcherattr((jpatchercontroller*)controller, "setpatcherattr"_sym,
-                          (long)atoms.size(), atoms.data());
+    return setpatcherattr((jpatchercontroller*)controller, "setpatcherattr"_sym, (long)atoms.size(),
+                          atoms.data());
 }
 
 // An object's, by the name it is bound to. Objects outside the patcher don't come back with it, so

@@ -1,9 +1,9 @@
 // Copying, cutting, pasting and duplicating, and what comes in from files and dictionaries.
 
 #include "files/filetags.h"
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "kernel/containers/dictobj.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxgroups.h"
 #include "patcher/clipboard.h"
@@ -137,8 +137,7 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     const bool grouped = !dictionary_getdictionary(d, "group"_sym, &group);
     const NewBoxes made(x);
     jboxgroup_beginlognewgroups();
-    const long result =
-        jpatcher_pastefromdictionary(x->patcher, grouped ? (_dictionary*)group : d);
+    const long result = jpatcher_pastefromdictionary(x->patcher, grouped ? (_dictionary*)group : d);
     made.process(bits);
     jpatchercontroller_processnewgroups(x);
     jboxgroup_endlognewgroups();
@@ -194,8 +193,8 @@ static long paste_with(jpatchercontroller* x, long bits) {
 }
 
 long jpatchercontroller_paste(void* controller) {
-    return paste_with(self(controller), NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL |
-                                            NEWOBJECTS_SELECT | NEWOBJECTS_INSIGHT);
+    return paste_with(self(controller), NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT |
+                                            NEWOBJECTS_INSIGHT);
 }
 
 long jpatchercontroller_pasteat(void* controller, double x, double y) {
@@ -208,8 +207,8 @@ static long pastereplace(jpatchercontroller* x, symbol* message, long count, ato
     _dictionary* d = nullptr;
     if (const long failed = clipboard_todictionary(nullptr, &d))
         return failed;
-    const long result = jpatchercontroller_replaceboxes(x, d, count, boxes,
-                                                        NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
+    const long result =
+        jpatchercontroller_replaceboxes(x, d, count, boxes, NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
     object_free(d);
     return result;
 }
@@ -279,8 +278,7 @@ static void paste_json(void* controller, const char* name, t_pathid folder, long
     void* patcher = nullptr;
     if (!dictionary_read(name, folder, &file) && file &&
         !dictionary_getdictionary(file, "patcher"_sym, &patcher)) {
-        _dictionary* const group =
-            asgroup ? wrap_as_group(name, (_dictionary*)patcher) : nullptr;
+        _dictionary* const group = asgroup ? wrap_as_group(name, (_dictionary*)patcher) : nullptr;
         jpatchercontroller_pastefromdictionary(controller, group ? group : (_dictionary*)patcher,
                                                at_a_point);
         object_free(group);
@@ -326,10 +324,6 @@ void* jpatchercontroller_pastefileintoobject(void*, void* object, const char* fi
 }
 
 const editmessage copying_edits[] = {
-    {"copy", copy},
-    {"cut", cut},
-    {"paste", paste},
-    {"pastereplace", pastereplace},
-    {"duplicate", duplicate},
-    {},
+    {"copy", copy},           {"cut", cut}, {"paste", paste}, {"pastereplace", pastereplace},
+    {"duplicate", duplicate}, {},
 };

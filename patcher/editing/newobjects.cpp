@@ -120,7 +120,8 @@ static void refresh_boxes(jpatchercontroller* x, undoable_command* undone, long 
 // The log of new boxes has one end for everybody, so only the first who began it ends it.
 
 NewBoxes::NewBoxes(jpatchercontroller* x)
-    : controller(x), before(x->patcher->newobjectslog ? jpatcher_getnewobjectssize(x->patcher) : -1) {
+    : controller(x),
+      before(x->patcher->newobjectslog ? jpatcher_getnewobjectssize(x->patcher) : -1) {
     jpatcher_beginlognewobjects(x->patcher);
 }
 
@@ -157,9 +158,8 @@ static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) 
     object_method(view, "getvisiblecanvasrect"_sym, &visible);
     if (x->pasteoffset.x > visible.width - 50 || x->pasteoffset.y > visible.height - 50)
         x->pasteoffset = {15, 15};
-    return overlap(span, visible)
-               ? _pt{span.x, span.y}
-               : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
+    return overlap(span, visible) ? _pt{span.x, span.y}
+                                  : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
 }
 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
@@ -393,8 +393,7 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
 }
 
 long jpatchercontroller_removeobjects(void* controller, long count, const atom* boxes) {
-    return removeobjects((jpatchercontroller*)controller, "removeobjects"_sym, count,
-                         (atom*)boxes);
+    return removeobjects((jpatchercontroller*)controller, "removeobjects"_sym, count, (atom*)boxes);
 }
 
 const editmessage box_edits[] = {{"newobjects", newobjects}, {"removeobjects", removeobjects}, {}};

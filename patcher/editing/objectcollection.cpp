@@ -101,8 +101,7 @@ void objectcollection_addobject(symbol* name_space, symbol* list, void* x) {
 static void restore() {
     void* saved = nullptr;
     _dictionary* const preferences = simpleprefs_dictionary();
-    if (!preferences ||
-        dictionary_getdictionary(preferences, "objectcollection"_sym, &saved))
+    if (!preferences || dictionary_getdictionary(preferences, "objectcollection"_sym, &saved))
         return;
     for (const linklistelem* e = ((_dictionary*)saved)->order->head; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;

@@ -24,8 +24,8 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
                                              void* view) {
     auto* const x = (jpatchercontroller*)controller;
     _jpatcher* const patcher = x->patcher;
-    symbol* const name = patcherview_get_presentation(view) ? "presentation_rect"_sym
-                                                            : "patching_rect"_sym;
+    symbol* const name =
+        patcherview_get_presentation(view) ? "presentation_rect"_sym : "patching_rect"_sym;
     _rect probe{};
     jpatcher_boxspan(patcher, view, count, boxes, &probe);
     probe = {probe.x - 3, probe.y - 3, probe.width + 6, probe.height + 6};
@@ -36,8 +36,8 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
     jpatcher_box_cleartemp(patcher);
     jpatcher_box_marktemp(patcher, count, boxes);
     for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
-        if (auto* const box = (_jbox*)e->thing; box && !(box->marks & (uint64_t)patcher->tempmark) &&
-                                                !jbox_hiddenforview(box, view))
+        if (auto* const box = (_jbox*)e->thing;
+            box && !(box->marks & (uint64_t)patcher->tempmark) && !jbox_hiddenforview(box, view))
             others.push_back(box);
     jpatcher_box_poptemp(patcher);
 

@@ -1,6 +1,5 @@
-#include "zub/compression.h"
-
 #include "tests/support/kernel.h"
+#include "zub/compression.h"
 
 #include <algorithm>
 #include <string>
@@ -64,9 +63,11 @@ TEST_F(CompressedText, SurvivesWhatPeopleDoToIt) {
             {"as it was", sent},
             {"other line ends", replaced(sent, "\r", "\r\n")},
             {"one line", replaced(sent, "\r", " ")},
-            {"quoted in a reply", "> Look at this:\n> " + replaced(sent, "\r", "\n> ") + "\nThanks!"},
+            {"quoted in a reply",
+             "> Look at this:\n> " + replaced(sent, "\r", "\n> ") + "\nThanks!"},
             {"indented, in quotes", "\"\t" + replaced(sent, "\r", "\n\t ") + "\""},
-            {"without markup", replaced(replaced(sent, "<pre><code>\r", ""), "</code></pre>\r", "")},
+            {"without markup",
+             replaced(replaced(sent, "<pre><code>\r", ""), "</code></pre>\r", "")},
         };
         for (const auto& c : cases) {
             SCOPED_TRACE(c.what);
@@ -94,7 +95,8 @@ TEST_F(CompressedText, IsKnownByItsMarker) {
 
 // The text says how long it is, and may lie.
 TEST_F(CompressedText, IsNotBelievedWhenDamaged) {
-    const std::string marker = "----------begin_zub5_patcher----------\r", good = packed("{}", false);
+    const std::string marker = "----------begin_zub5_patcher----------\r",
+                      good = packed("{}", false);
     const std::string rest = good.substr(good.find('.'));
     for (const char* size : {"4000000000", "99999999999999999999", "-1", "", "0"})
         EXPECT_EQ(unpacked(marker + size + rest), "") << size;

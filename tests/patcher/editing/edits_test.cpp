@@ -211,9 +211,11 @@ TEST_F(Edits, ReplaceBoxesByCopiesOfAnother) {
     connect(box("a"), 0, box("b"), 0);
     _dictionary* const d =
         parse(R"({"boxes": [{"box": {"zubclass": "textbox", "id": "x", "text": "copy"}}]})");
-    expect_one_step([&] { call([&](auto* x, long n, atom* boxes) {
-        return jpatchercontroller_replaceboxes(x, d, n, boxes, 0);
-    }, {"b", "c"}); });
+    expect_one_step([&] {
+        call([&](auto* x, long n,
+                 atom* boxes) { return jpatchercontroller_replaceboxes(x, d, n, boxes, 0); },
+             {"b", "c"});
+    });
     EXPECT_EQ(saved_box(box("b"), "text"), R"("copy")");
     EXPECT_EQ(cords_of(p), "a:0-b:0");
     object_free(d);
@@ -226,9 +228,11 @@ TEST_F(Edits, SetAttributesOnce) {
     jpatchercontroller_begintransaction(x, "sizes");
     for (double size : {20, 30, 40}) {
         atom value = float_atom(size);
-        call([&](auto* x, long n, atom* boxes) {
-            return jpatchercontroller_setattr(x, n, boxes, "fontsize"_sym, -1, 1, &value);
-        }, {"a"});
+        call(
+            [&](auto* x, long n, atom* boxes) {
+                return jpatchercontroller_setattr(x, n, boxes, "fontsize"_sym, -1, 1, &value);
+            },
+            {"a"});
     }
     jpatchercontroller_endtransaction(x);
     ASSERT_EQ(steps(), 1);

@@ -1,11 +1,10 @@
-#include "zub/objectcollection.h"
-
 #include "kernel/object/symbol_literal.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/withoutwindows.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
+#include "zub/objectcollection.h"
 #include "zub/qelem.h"
 
 #include <string>

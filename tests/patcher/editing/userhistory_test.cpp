@@ -1,7 +1,6 @@
 // The history is read once in a process, so its tests run in processes of their own.
-#include "patcher/editing/userhistory.h"
-
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/userhistory.h"
 #include "tests/support/folder.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
