@@ -105,6 +105,7 @@ function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
+    target_compile_options(${target} PRIVATE -O0 -g1) # tests are compiled often and run briefly
     if(ZUB_SANITIZE AND layers STREQUAL "libzub")
         return() # built and run by hand: .ci/run leaves it out
     endif()
@@ -146,8 +147,9 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# "all" leaves the benchmarks out: name the target benches to build them.
 function(add_bench_program target layers)
-    add_executable(${target} ${ARGN})
+    add_executable(${target} EXCLUDE_FROM_ALL ${ARGN})
     target_link_libraries(${target} ${layers} benchmark::benchmark)
     add_dependencies(benches ${target})
 endfunction()
@@ -158,7 +160,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers}"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders})

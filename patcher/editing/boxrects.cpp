@@ -13,6 +13,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 // What is recorded: "setboxrect" name, bits, box, x, y, width, height.
@@ -55,8 +56,6 @@ static Arguments rect_arguments(const jpatchercontroller* x, symbol* name, long 
         .add(rect.height);
 }
 
-// Boxes that are dragged come with every move of the mouse. All but the first time their record is
-// there already.
 static invocation* recorded_rect(const mergetable* records, symbol* name, const _jbox* box) {
     if (!records)
         return nullptr;
@@ -78,16 +77,16 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
                                        const atom* boxes) {
     if (!command)
         return KERR_GENERIC;
-    const bool redo = list == command->do_list;
     for (long i = 0; i < count; ++i) {
-        _jbox* box;
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
         _rect rect;
-        if (read_rect(x, boxes + i, name, box, rect) &&
-            (redo || !recorded_rect(command->undo_merge, name, box)))
-            undoable_command_add_invocation(
-                command, list, MERGE_BYLIST,
-                rect_arguments(x, name, SETBOXRECT_RECORD, box, rect).send_to(x, "setboxrect"_sym),
-                match_rect, rect_key);
+        if (!box || (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
+            jbox_get_rect_for_sym(box, name, &rect))
+            continue;
+        undoable_command_add_invocation(
+            command, list, MERGE_BYLIST,
+            rect_arguments(x, name, SETBOXRECT_RECORD, box, rect).send_to(x, "setboxrect"_sym),
+            match_rect, rect_key);
     }
     return KERR_NONE;
 }
@@ -96,19 +95,6 @@ static long save_old_rects(jpatchercontroller* x, symbol* name, long count, cons
     undoable_command* const command = x->command;
     return jpatchercontroller_dosaveboxrects(x, command, command ? command->undo_list : nullptr,
                                              name, count, boxes);
-}
-
-static void record_new_rect(jpatchercontroller* x, symbol* name, long bits, _jbox* box,
-                            const _rect& rect) {
-    if (!x->command)
-        return;
-    invocation* const known = recorded_rect(x->command->do_merge, name, box);
-    if (!known)
-        return record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, rect));
-    atom_setlong(known->atoms + RECT_BITS, bits);
-    const double values[] = {rect.x, rect.y, rect.width, rect.height};
-    for (int i = 0; i < 4; ++i)
-        atom_setfloat(known->atoms + RECT_X + i, values[i]);
 }
 
 // One box.
@@ -121,15 +107,29 @@ static void forget_textinfo(_jbox* box) {
     }
 }
 
-static long set_rect(jpatchercontroller* x, symbol* name, long bits, _jbox* box,
-                     const _rect& rect) {
-    forget_textinfo(box);
-    if (is_replaying(x))
-        select_touched(x, box);
-    else
-        record_new_rect(x, name, bits, box, rect);
+static long set_rect(symbol* name, long bits, _jbox* box, const _rect& rect) {
+    if (box->state & jboxstate_textdeferred)
+        forget_textinfo(box);
     return bits & SETBOXRECT_SCALEFONT ? jbox_setrect_scalefontsize(box, name, &rect)
                                        : jbox_set_rect_for_sym(box, name, &rect);
+}
+
+// Boxes that are dragged come with every move of the mouse. All but the first time only the numbers
+// of a record change.
+static bool update_record(const jpatchercontroller* x, symbol* name, long bits, const _jbox* box,
+                          const _rect& rect) {
+    invocation* const known =
+        x->command && !is_replaying(x) ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+    if (!known)
+        return false;
+    const long before = known->atoms[RECT_BITS].value.as_long;
+    if (bits & ~before & SETBOXRECT_RECORD) // the old place is not recorded yet
+        return false;
+    known->atoms[RECT_BITS].value.as_long = bits | (before & SETBOXRECT_RECORD);
+    const double values[] = {rect.x, rect.y, rect.width, rect.height};
+    for (int i = 0; i < 4; ++i)
+        known->atoms[RECT_X + i].value.as_float = values[i];
+    return true;
 }
 
 long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, symbol* name,
@@ -138,12 +138,19 @@ long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, s
     _jbox* const box = jpatcher_boxfromatom(x->patcher, a);
     if (!box)
         return KERR_NONE;
-    if (!(bits & SETBOXRECT_RECORD))
-        return set_rect(x, name, bits, box, *rect);
-    const Transaction step(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
-    if (step)
-        save_old_rects(x, name, 1, a);
-    return set_rect(x, name, bits, box, *rect);
+    if (update_record(x, name, bits, box, *rect))
+        return set_rect(name, bits, box, *rect);
+    std::optional<Transaction> step;
+    if (bits & SETBOXRECT_RECORD)
+        step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
+    if (is_replaying(x)) {
+        select_touched(x, box);
+    } else {
+        if (step)
+            save_old_rects(x, name, 1, a);
+        record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
+    }
+    return set_rect(name, bits, box, *rect);
 }
 
 static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) {

@@ -96,7 +96,7 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
 // All steps of a stack, or those between the saved patcher and what is shown.
 static void append_stack(const undomanager* x, _dictionary* d, symbol* key, const _linklist* stack,
                          bool all, const _linklist* more) {
-    const auto [low, high] = std::minmax(savedserial_of(x), undomanager_topserialnumber(x));
+    const auto [low, high] = std::minmax({savedserial_of(x), undomanager_topserialnumber(x)});
     std::vector<atom> records;
     const auto append = [&records](const undoable_command* command) {
         if (_dictionary* const record = new_record()) {
@@ -265,19 +265,23 @@ static long move_steps(undomanager* x, _linklist* from, _linklist* to, Test test
 }
 
 // The patcher is as it was saved. First what was saved and undone afterwards is undone again, then
-// what was done after that is done again.
-static void replay(undomanager* x) {
+// what was done after that is done again. Answers how many steps were undone.
+static long replay(undomanager* x) {
     const long saved = savedserial_of(x);
     const long undone =
         move_steps(x, x->redostack, x->undostack, [saved](long number) { return number <= saved; });
     for (long i = 0; i < undone; ++i)
         undomanager_undo(x);
+    if (undone) // the patcher is that much older than its file
+        x->savedserialnumber =
+            ((const undoable_command*)x->redostack->head->thing)->serialnumber - 1;
     const long done =
         move_steps(x, x->undostack, x->redostack, [saved](long number) { return number > saved; });
     for (long i = 0; i < done; ++i)
         undomanager_redo(x);
     if (done && undone) // what was undone first doesn't fit behind the new steps
         undomanager_abandonredo(x);
+    return undone;
 }
 
 void undomanager_loadfromlogfile(undomanager* x) {
@@ -285,15 +289,16 @@ void undomanager_loadfromlogfile(undomanager* x) {
         return;
     const jpatchercontroller* const controller = controller_of(x);
     x->insideload = 1;
+    long undone = 0;
     _dictionary* d = nullptr;
     if (controller->logfolder && *controller->logname && !x->undostack->count &&
         !x->redostack->count && !dictionary_read(controller->logname, controller->logfolder, &d) &&
         d) {
         if (!undomanager_fromdictionary(x, d))
-            replay(x);
+            undone = replay(x);
         object_free(d);
     }
-    if (!x->savedserialnumber && savedserial_of(x) > 0)
+    if (!undone && !x->savedserialnumber)
         x->savedserialnumber = savedserial_of(x);
     x->insideload = 0;
 }
