@@ -5,5 +5,6 @@ extern "C" {
 void zub_set_maxdeferredpaintrects(long count);
 void zub_set_enablefontfallback(long on);
 void zub_relaunchzub();
-void zub_refreshall(); // sends "refresh" to every window
+void zub_refreshall();    // sends "refresh" to every window
+void zub_cancelwelcome(); // does nothing: nobody is welcomed
 }

@@ -160,7 +160,8 @@
     X(isinzubtilde, jpatcher_is_in_zubtilde, ATYPE_CANT)                                           \
     X(startprogress, jpatcher_startprogress_forbox, ATYPE_CANT)                                    \
     X(stopprogress, jpatcher_stopprogress_forbox, ATYPE_CANT)                                      \
-    X(lockdown, jpatcher_lockdown, 0)
+    X(lockdown, jpatcher_lockdown, 0) \
+    X(newboxgroup, jpatcher_newboxgroup, ATYPE_GIMME)
 #define MESSAGES_AFTER_TRANSFORMS(X)                                                               \
     X(inletinfo, jpatcher_inletinfo, ATYPE_CANT)                                                   \
     X(preparetofree, jpatcher_preparetofree, ATYPE_CANT)

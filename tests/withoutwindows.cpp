@@ -6,6 +6,8 @@
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "patcher/startupclasses.h"
+#include "ui/menus/jmenu.h"
+#include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
@@ -46,6 +48,9 @@ const char* jwind_getuntitledprefix() {
 long jkeyboard_getcurrentmodifiers() {
     return 0;
 }
+void jmouse_getposition_global(int* x, int* y) {
+    *x = *y = 0;
+}
 long CmdKeyDown() {
     return 0;
 }
@@ -64,6 +69,18 @@ long jbox_is_selected_in_view(_jbox*, void*) {
 void patcherview_addboxestoselection(void*, long, atom*) {
 }
 void patcherview_addlinestoselection(void*, long, atom*) {
+}
+
+void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
+}
+symbol* jcommand_getlabel(symbol*) {
+    return nullptr;
+}
+symbol* jmenu_getlabel(symbol*) {
+    return nullptr;
+}
+long jtoolbar_lookup_flags(symbol*, long*) {
+    return 0;
 }
 
 long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {

@@ -1,10 +1,6 @@
 #include "patcher/startupclasses.h"
-#include "ui/toolbars/jtoolbar.h"
 
 extern "C" {
-long jtoolbar_lookup_flags(symbol*, long*) {
-    return 0;
-}
 void toolbarmeterslider_initclass() {
 }
 void toolbarsearchbar_initclass() {
