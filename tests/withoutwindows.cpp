@@ -110,7 +110,4 @@ void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
     return 0;
 }
-void jmouse_getposition_global(int* x, int* y) {
-    *x = *y = 0;
-}
 }

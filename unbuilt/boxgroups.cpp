@@ -19,6 +19,4 @@ void boxgroupcomponent_fade(void*) {
 void* boxgroupcomponent_getpatcherview(void*) {
     return nullptr;
 }
-void jboxgroup_initclass() {
-}
 }
