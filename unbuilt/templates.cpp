@@ -16,4 +16,6 @@ void templates_setdefaultname(symbol*, symbol*) {
 void templates_getfilenames(long* count, symbol*** names) {
     *count = 0, *names = nullptr;
 }
+void templates_enumerate(t_jmenu*, _jcommand*) {
+}
 }
