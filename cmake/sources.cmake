@@ -132,15 +132,20 @@ add_test_program(zub_model_tests "${model_layers}"
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
-    set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS
-                                EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-    foreach(folder ${externals})
-        get_filename_component(name ${folder} NAME)
-        if(TARGET external_${name})
-            add_dependencies(zub_tests external_${name})
-        endif()
-    endforeach()
 endif()
+set_source_files_properties(tests/externals/boxes_test.cpp tests/patcher/generated_test.cpp
+                            PROPERTIES COMPILE_DEFINITIONS
+                            EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+foreach(folder ${externals})
+    get_filename_component(name ${folder} NAME)
+    if(TARGET external_${name})
+        foreach(program zub_model_tests zub_tests)
+            if(TARGET ${program})
+                add_dependencies(${program} external_${name})
+            endif()
+        endforeach()
+    endif()
+endforeach()
 
 # "all" leaves the benchmarks out: name the target benches to build them.
 function(add_bench_program target layers)

@@ -17,6 +17,7 @@
 #include "zub/window.h"
 
 t_jgraphics* g_viewcanvas;
+_dictionary* g_simplepreferences;
 int8_t g_zubapp_disablecrashrecovery;
 
 extern "C" {
@@ -31,6 +32,9 @@ const char* jwind_getuntitledprefix() {
 }
 long jkeyboard_getcurrentmodifiers() {
     return 0;
+}
+void jmouse_getposition_global(int* x, int* y) {
+    *x = *y = 0;
 }
 long CmdKeyDown() {
     return 0;
@@ -65,7 +69,7 @@ long jtoolbar_lookup_flags(symbol*, long*) {
 }
 
 _dictionary* simpleprefs_dictionary() {
-    return nullptr;
+    return g_simplepreferences;
 }
 symbol* preferences_getdefaultfontname() {
     return gensym("Arial");
