@@ -15,8 +15,7 @@
 
 // By context and key. Records stay, because scripts may hold them.
 static auto& commands() {
-    static auto& table =
-        *new std::unordered_map<symbol*, std::unordered_map<symbol*, _atomarray*>>;
+    static auto& table = *new std::unordered_map<symbol*, std::unordered_map<symbol*, _atomarray*>>;
     return table;
 }
 
@@ -48,14 +47,14 @@ static void zub_definecommand(void*, symbol*, long count, atom* atoms) {
     atom_setlong(&record[1], 0);
     record.insert(record.end(), atoms + 2, atoms + count);
     symbol* const key = atom_getsym(atoms);
-    commands()[atom_getsym(atoms + 1)][key] =
-        atomarray_new((long)record.size(), record.data());
+    commands()[atom_getsym(atoms + 1)][key] = atomarray_new((long)record.size(), record.data());
     if (atom_getsym(atoms + 2) == "insertobj"_sym && count > 3)
         insert_keys()[atom_getsym(atoms + 3)] = key;
 }
 
 static void zub_lookupcommand(void*, symbol*, long count, atom* atoms, atom* result) {
-    _atomarray* const record = count > 1 ? find(atom_getsym(atoms), atom_getsym(atoms + 1)) : nullptr;
+    _atomarray* const record =
+        count > 1 ? find(atom_getsym(atoms), atom_getsym(atoms + 1)) : nullptr;
     if (record)
         atom_setobj(result, record);
     else
@@ -69,7 +68,8 @@ static void zub_definecommandinstructions(void*, symbol*, long count, atom* atom
 }
 
 static void zub_lookupcommandinstructions(void*, symbol*, long count, atom* atoms, atom* result) {
-    _atomarray* const record = count > 1 ? find(atom_getsym(atoms), atom_getsym(atoms + 1)) : nullptr;
+    _atomarray* const record =
+        count > 1 ? find(atom_getsym(atoms), atom_getsym(atoms + 1)) : nullptr;
     const auto found = instructions().find(record);
     atom_setsym(result, found == instructions().end() ? ""_sym : found->second);
 }

@@ -10,6 +10,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
+#include "patcher/clipboard.h"
 #include "patcher/defaults/templates.h"
 #include "platform/relaunch.h"
 #include "ui/console/zubwindow.h"
@@ -47,6 +48,22 @@ void zub_refreshall() {
 
 static void zub_newpatcher(void*, symbol*, long, atom*) {
     jpatcher_newdefault();
+}
+
+// The chosen entry comes first, and it is the template's name.
+static void zub_template(void*, symbol*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr;
+    void* const patcher = name ? templates_load(name) : nullptr;
+    if (!patcher)
+        return;
+    object_attr_setsym(patcher, "name"_sym, jwind_nextuntitled());
+    object_attr_setchar(patcher, "locked"_sym, 0);
+    object_method(patcher, "vis"_sym);
+    object_method(patcher, "loadbang"_sym);
+}
+
+static void zub_newfromclipboard(void*, symbol*, long, atom*) {
+    clipboard_newfrom(nullptr);
 }
 
 // What a document does while it loads isn't done by the command that opened it.
@@ -202,8 +219,9 @@ std::span<const command> menu_commands() {
         {"newtable", (method)zub_newtable, {ATYPE_GIMME}},
         {"newproj", (method)ignore, {ATYPE_GIMME}},
         {"newtimeline", (method)ignore, {ATYPE_GIMME}},
-        {"template", (method)ignore, {ATYPE_GIMME}},
-        {"templatebyname", (method)ignore, {ATYPE_GIMME}},
+        {"template", (method)zub_template, {ATYPE_GIMME}},
+        {"templatebyname", (method)zub_template, {ATYPE_GIMME}},
+        {"newfromclipboard", (method)zub_newfromclipboard, {ATYPE_GIMME}},
         {"cascade", (method)ignore, {ATYPE_GIMME}},
         {"tilehorizontally", (method)ignore, {ATYPE_GIMME}},
         {"tilevertically", (method)ignore, {ATYPE_GIMME}},

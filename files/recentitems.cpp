@@ -101,10 +101,10 @@ static void enumerate(recentlist& list, void* menu, void* command) {
         recent_init();
     g_upcalls.jmenu_clearenums(menu, command);
     for (recentitem& each : list)
-        each.menuitem = path_exists(each.folder, each.name->name)
-                            ? g_upcalls.jmenu_addenum2(menu, command, title_of(list, each).c_str(),
-                                                       nullptr)
-                            : 0;
+        each.menuitem =
+            path_exists(each.folder, each.name->name)
+                ? g_upcalls.jmenu_addenum2(menu, command, title_of(list, each).c_str(), nullptr)
+                : 0;
 }
 
 void recent_enumerate(void* menu, void* command) {

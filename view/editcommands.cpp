@@ -1,16 +1,23 @@
 // Commands that edit the patcher, for what is selected in the view.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
+#include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <cmath>
+#include <cstring>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -65,9 +72,12 @@ struct BoxCommand {
 } // namespace
 
 static const BoxCommand s_boxcommands[] = {
-    {"cut", "cancut", "bcut"},        {"copy", "cancopy", "bcopy"},
-    {"paste", "canpaste", "bpaste"},  {"clr", nullptr, "bclear"},
-    {"undo", nullptr, "bundo"},       {"redo", nullptr, "bredo"},
+    {"cut", "cancut", "bcut"},
+    {"copy", "cancopy", "bcopy"},
+    {"paste", "canpaste", "bpaste"},
+    {"clr", nullptr, "bclear"},
+    {"undo", nullptr, "bundo"},
+    {"redo", nullptr, "bredo"},
     {"selectall", "canselectall", "selectall"},
 };
 
@@ -222,23 +232,68 @@ static long would_change(_patcherview* x, const ViewCommand& c) {
     return enough_boxes(x, c) && has_box_with(x, operator""_sym<attribute>(), !value);
 }
 
+// --- New boxes
+
+// In the middle of what is seen.
+void patcherview_insertincenter(_patcherview* x, symbol* classname) {
+    if (!can_edit(x) || !knows(x, "newobjects"))
+        return;
+    const _rect seen = x->canvas->getVisibleCanvasRect();
+    _dictionary* const box = dictionary_new();
+    _dictionary* const wrapped = dictionary_new();
+    atom place[2], argument;
+    atom_setfloat(place, std::round(seen.x + seen.width / 2));
+    atom_setfloat(place + 1, std::round(seen.y + seen.height / 2));
+    dictionary_appendsym(box, "zubclass"_sym, classname);
+    dictionary_appendatoms(box, "patching_position"_sym, 2, place);
+    dictionary_appenddictionary(wrapped, "box"_sym, box);
+    atom_setobj(&argument, wrapped);
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setautoeditnextbox(controller);
+        jpatchercontroller_newobjects(
+            controller, NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT | NEWOBJECTS_AVOIDOTHERS, 1,
+            &argument);
+    });
+    object_free(wrapped);
+}
+
+static symbol* class_of(const ViewCommand& c) {
+    return gensym(c.name + strlen("add_"));
+}
+
+// A class that nobody has is searched for on the disk: once is enough.
+static bool is_class(symbol* name_space, symbol* name) {
+    static auto& known = *new std::map<std::pair<symbol*, symbol*>, bool>;
+    const auto [place, isnew] = known.try_emplace({name_space, name}, false);
+    if (isnew)
+        place->second = class_findbyname(name_space, name) != nullptr;
+    return place->second;
+}
+
+static long can_add(_patcherview* x, const ViewCommand& c) {
+    return can_edit(x) && is_class(x->patcher->classnamespace, class_of(c));
+}
+
+static void add_box(_patcherview* x, const ViewCommand& c, long) {
+    patcherview_insertincenter(x, class_of(c));
+}
+
 // --- Pasting, deleting and selecting
 
 static long can_paste(_patcherview* x, const ViewCommand& c) {
     long result = 0;
     if (answered_by_box(x, c.name, &result))
         return result;
-    return can_edit(x) && knows(x, c.message);
+    return can_edit(x) && jclipboard_datatypes() & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
 }
 
-// In front, in sight and selected.
+static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
+    return enough_boxes(x, c) && can_paste(x, c);
+}
+
 static void paste(_patcherview* x, const ViewCommand& c, long) {
-    constexpr long how = 0x1 | 0x2 | 0x10 | 0x40;
-    if (run_in_box(x, c.name))
-        return;
-    std::vector<atom> bits(1);
-    atom_setlong(&bits[0], how);
-    edit_in(x, [&](void* controller) { tell(controller, c.message, bits); });
+    if (!run_in_box(x, c.name))
+        edit_in(x, jpatchercontroller_paste);
 }
 
 static long can_clear(_patcherview* x, const ViewCommand& c) {
@@ -261,6 +316,20 @@ static void clear(_patcherview* x, const ViewCommand& c, long) {
         if (!boxes.empty())
             tell(controller, "removeobjects", boxes);
         jpatchercontroller_endtransaction(controller);
+    });
+}
+
+static void copy_compressed(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_copyboxes(controller, (long)boxes.size(), boxes.data(), 1);
+    });
+}
+
+static void restore_looks(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setdefaults(controller, (long)boxes.size(), boxes.data(), 0);
     });
 }
 
@@ -287,12 +356,28 @@ std::span<const ViewCommand> edit_commands() {
         {"redo", redo, can_redo},
         {"cut", tell_boxes, enough_boxes, "cut", 1},
         {"copy", tell_boxes, enough_boxes, "copy", 1},
-        {"copycompressed", tell_boxes, enough_boxes, "copycompressed", 1},
-        {"paste", paste, can_paste, "paste"},
-        {"pastereplace", tell_boxes, enough_boxes, "pastereplace", 1},
+        {"copycompressed", copy_compressed, enough_boxes, "copy", 1},
+        {"paste", paste, can_paste},
+        {"pastereplace", tell_boxes, can_paste_replace, "pastereplace", 1},
         {"dup", tell_boxes, enough_boxes, "duplicate", 1},
         {"clr", clear, can_clear},
         {"selectall", select_all, can_select_all},
+        {"setdefaults", restore_looks, enough_boxes, "setattr", 1},
+
+        {"add_newobj", add_box, can_add},
+        {"add_message", add_box, can_add},
+        {"add_comment", add_box, can_add},
+        {"add_button", add_box, can_add},
+        {"add_toggle", add_box, can_add},
+        {"add_number", add_box, can_add},
+        {"add_flonum", add_box, can_add},
+        {"add_slider", add_box, can_add},
+        {"add_umenu", add_box, can_add},
+        {"add_preset", add_box, can_add},
+        {"add_attrui", add_box, can_add},
+        {"add_panel", add_box, can_add},
+        {"add_fpic", add_box, can_add},
+        {"add_bpatcher", add_box, can_add},
 
         {"hide", tell_boxes, would_change<"hidden", true>, "hide", 1},
         {"show", tell_boxes, would_change<"hidden", false>, "show", 1},

@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/menu.h"
 #include "zub/post.h"
@@ -107,6 +108,27 @@ static long has_parent(_patcherview* x, const ViewCommand&) {
     return jpatcher_getparentpatcher(x->patcher) != nullptr;
 }
 
+// Changes to a patcher inside another one's file stay there only when that file may change.
+static long can_edit_in_place(_patcherview* x, const ViewCommand&) {
+    _jpatcher* holder = x->patcher;
+    while (holder && !holder->path)
+        holder = jpatcher_getparentpatcher(holder);
+    return holder && holder->importingname && !holder->editedabstraction;
+}
+
+static long has_original(_patcherview* x, const ViewCommand&) {
+    return x->patcher->path && jpatcher_getparentpatcher(x->patcher);
+}
+
+static void open_help(_patcherview* x, const ViewCommand&, long) {
+    void* const box = x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+    object_openhelp(jbox_get_object((_jbox*)box));
+}
+
+static long can_help(_patcherview* x, const ViewCommand&) {
+    return x->canvas && x->canvas->getBoxSelection().getNumSelected() == 1;
+}
+
 // --- The class
 
 static const ViewCommand s_commands[] = {
@@ -121,13 +143,17 @@ static const ViewCommand s_commands[] = {
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
+    {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
+    {"openoriginal", tell_patcher<"openoriginal">, has_original},
+    {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},
 };
 
 static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
-        for (const std::span<const ViewCommand> rows : {std::span<const ViewCommand>(s_commands), edit_commands()})
+        for (const std::span<const ViewCommand> rows :
+             {std::span<const ViewCommand>(s_commands), edit_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -175,9 +201,11 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 }
 
 void patcherview_addcommands(zubclass* c) {
-    for (const std::span<const ViewCommand> rows : {std::span<const ViewCommand>(s_commands), edit_commands()})
+    for (const std::span<const ViewCommand> rows :
+         {std::span<const ViewCommand>(s_commands), edit_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)patcherview_insertincenter, "insertincenter", ATYPE_SYM, 0);
     class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
 }

@@ -13,9 +13,10 @@ struct ViewCommand {
     // `value` is what the command brings: 0 or 1 for switches.
     void (*run)(_patcherview* x, const ViewCommand& command, long value);
     long (*enabled)(_patcherview* x, const ViewCommand& command); // also sets the check mark
-    const char* message = nullptr; // to the controller
-    int least = 0;                 // so many boxes, or cords, must be selected
+    const char* message = nullptr;                                // to the controller
+    int least = 0; // so many boxes, or cords, must be selected
 };
 
 std::span<const ViewCommand> edit_commands();
+void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_addcommands(zubclass* c);

@@ -60,14 +60,14 @@ TEST_F(Menus, ReadShortcutsFromTheirText) {
         const char* text;
         int kind, key, function, modifiers;
     } cases[] = {
-        {"N", 1, 'N', 0, 0},          {"shift+N", 1, 'N', 0, 1},  {"alt+opt+K", 1, 'K', 0, 2},
-        {"F5", 2, 16, 5, 0},          {"shift+F5", 2, 16, 5, 1},  {"shift+ctrl+F12", 2, 16, 12, 5},
-        {"F0", 0, 0, 0, 0},           {"shift+F", 1, 'F', 0, 1},  {"del", 1, 9, 0, 0},
+        {"N", 1, 'N', 0, 0}, {"shift+N", 1, 'N', 0, 1}, {"alt+opt+K", 1, 'K', 0, 2},
+        {"F5", 2, 16, 5, 0}, {"shift+F5", 2, 16, 5, 1}, {"shift+ctrl+F12", 2, 16, 12, 5},
+        {"F0", 0, 0, 0, 0},  {"shift+F", 1, 'F', 0, 1}, {"del", 1, 9, 0, 0},
         {"", 0, 0, 0, 0},
     };
-    _jcommand* const command = jcommand_new("shortcuttest"_sym, "Test"_sym, "menutest"_sym, nullptr,
-                                            nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr,
-                                            nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    _jcommand* const command = jcommand_new(
+        "shortcuttest"_sym, "Test"_sym, "menutest"_sym, nullptr, nullptr, nullptr, nullptr, nullptr,
+        0, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         jcommand_setshortcut(command, c.text);
@@ -249,11 +249,11 @@ TEST_F(Menus, BecomeTheFrameworksOwn) {
         const juce::PopupMenu popup = jm_jucemenu(menu, nullptr, true);
         for (juce::PopupMenu::MenuItemIterator i(popup); i.next();) {
             const juce::PopupMenu::Item& item = i.getItem();
-            text += item.isSeparator ? "|"
-                                     : (item.text + (item.isTicked ? "*" : "") +
-                                        (item.isEnabled ? "" : "!") +
-                                        (item.itemID == 5000 ? "=5000" : "") + ";")
-                                           .toStdString();
+            text += item.isSeparator
+                        ? "|"
+                        : (item.text + (item.isTicked ? "*" : "") + (item.isEnabled ? "" : "!") +
+                           (item.itemID == 5000 ? "=5000" : "") + ";")
+                              .toStdString();
             EXPECT_TRUE(item.isSeparator || item.itemID == 5000 ||
                         (item.itemID >= 3000 && item.itemID <= 4096));
         }
@@ -266,6 +266,8 @@ TEST_F(Menus, BecomeTheFrameworksOwn) {
 }
 
 TEST_F(Menus, RunACommandOnceForItsKey) {
+    ZubMenuModel* const others = jm_getbar();
+    jm_setbar(nullptr);
     read(R"({"commands": [
             {"message": "keyed", "label": "Keyed", "target": "menutest", "shortcut": "shift+K"},
             {"message": "bigger", "label": "Bigger", "target": "menutest", "shortcut": "="},
@@ -297,6 +299,8 @@ TEST_F(Menus, RunACommandOnceForItsKey) {
     jmenu_command_enable("keyed"_sym, 0);
     jm_shortcuts().keyPressed(cases[0].key, nowhere);
     EXPECT_EQ(::heard(), "");
+    jm_destroybar(jm_getbar());
+    jm_setbar(others);
 }
 
 // --- Toolbars
