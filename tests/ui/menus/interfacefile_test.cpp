@@ -146,6 +146,7 @@ protected:
     void SetUp() override {
         ViewTest::SetUp();
         m_obj_init();
+        jwind_initclass();
         jmenu_init();
         static bool read;
         if (!std::exchange(read, true)) {
