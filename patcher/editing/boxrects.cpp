@@ -5,6 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -16,8 +17,17 @@
 #include <optional>
 #include <vector>
 
-// What is recorded: "setboxrect" name, bits, box, x, y, width, height.
-enum { RECT_NAME, RECT_BITS, RECT_BOX, RECT_X, RECT_Y, RECT_WIDTH, RECT_HEIGHT, RECT_ATOMS };
+// What is recorded: "setboxrect" name, bits, box, x, y, width, height. When the font was scaled
+// along, its size follows, and the rectangle in the other layout.
+enum {
+    RECT_NAME,
+    RECT_BITS,
+    RECT_BOX,
+    RECT_X,
+    RECT_FONTSIZE = RECT_X + 4,
+    RECT_OTHER,
+    RECT_ATOMS = RECT_OTHER + 4,
+};
 
 static bool is_rect(const invocation* x) {
     return x->message == "setboxrect"_sym && x->count > RECT_BOX;
@@ -118,18 +128,37 @@ static long set_rect(symbol* name, long bits, _jbox* box, const _rect& rect) {
 // of a record change.
 static bool update_record(const jpatchercontroller* x, symbol* name, long bits, const _jbox* box,
                           const _rect& rect) {
-    invocation* const known =
-        x->command && !is_replaying(x) ? recorded_rect(x->command->do_merge, name, box) : nullptr;
-    if (!known)
+    invocation* const known = x->command ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+    if (!known || bits & SETBOXRECT_SCALEFONT)
         return false;
     const long before = known->atoms[RECT_BITS].value.as_long;
-    if (bits & ~before & SETBOXRECT_RECORD) // the old place is not recorded yet
+    if (before & SETBOXRECT_SCALEFONT || bits & ~before) // the old place is not recorded yet
         return false;
-    known->atoms[RECT_BITS].value.as_long = bits | (before & SETBOXRECT_RECORD);
     const double values[] = {rect.x, rect.y, rect.width, rect.height};
     for (int i = 0; i < 4; ++i)
         known->atoms[RECT_X + i].value.as_float = values[i];
     return true;
+}
+
+static symbol* other_layout(const symbol* name) {
+    return name == "patching_rect"_sym ? "presentation_rect"_sym : "patching_rect"_sym;
+}
+
+// The font resizes the box in its other layout, too. Rounded sizes depend on the way there, so redo
+// gets what came out.
+static long scale(jpatchercontroller* x, symbol* name, long bits, _jbox* box, const _rect& rect) {
+    const long result = set_rect(name, bits, box, rect);
+    _rect here = rect, there{};
+    jbox_getrect(box, name, &here);
+    jbox_getrect(box, other_layout(name), &there);
+    record_do(x, "setboxrect"_sym,
+              rect_arguments(x, name, bits, box, here)
+                  .add(jbox_get_fontsize(box))
+                  .add(there.x)
+                  .add(there.y)
+                  .add(there.width)
+                  .add(there.height));
+    return result;
 }
 
 long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, symbol* name,
@@ -138,29 +167,50 @@ long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, s
     _jbox* const box = jpatcher_boxfromatom(x->patcher, a);
     if (!box)
         return KERR_NONE;
+    if (is_replaying(x)) {
+        select_touched(x, box);
+        return set_rect(name, bits, box, *rect);
+    }
     if (update_record(x, name, bits, box, *rect))
         return set_rect(name, bits, box, *rect);
     std::optional<Transaction> step;
-    if (bits & SETBOXRECT_RECORD)
+    if (bits & SETBOXRECT_RECORD) {
         step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
-    if (is_replaying(x)) {
-        select_touched(x, box);
-    } else {
-        if (step)
-            save_old_rects(x, name, 1, a);
-        record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
+        save_old_rects(x, name, 1, a);
+        if (bits & SETBOXRECT_SCALEFONT) {
+            if (box->presentation)
+                save_old_rects(x, other_layout(name), 1, a);
+            jpatchercontroller_saveattr(x, 0, 1, a, "fontsize"_sym); // undo sets it first
+        }
     }
+    if (bits & SETBOXRECT_SCALEFONT)
+        return scale(x, name, bits, box, *rect);
+    record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
     return set_rect(name, bits, box, *rect);
 }
 
+static _rect rect_at(const atom* values) {
+    return {atom_getfloat(values), atom_getfloat(values + 1), atom_getfloat(values + 2),
+            atom_getfloat(values + 3)};
+}
+
 static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < RECT_ATOMS)
+    if (count < RECT_FONTSIZE)
         return KERR_GENERIC;
-    const atom* const values = atoms + RECT_X;
-    const _rect rect{atom_getfloat(values), atom_getfloat(values + 1), atom_getfloat(values + 2),
-                     atom_getfloat(values + 3)};
-    return jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + RECT_BOX,
-                                         atom_getsym(atoms + RECT_NAME), &rect);
+    long bits = atom_getlong(atoms + RECT_BITS);
+    symbol* const name = atom_getsym(atoms + RECT_NAME);
+    const _rect rect = rect_at(atoms + RECT_X);
+    _jbox* const box =
+        count == RECT_ATOMS ? jpatcher_boxfromatom(x->patcher, atoms + RECT_BOX) : nullptr;
+    if (box && is_replaying(x)) {
+        bits &= ~SETBOXRECT_SCALEFONT;
+        jbox_set_fontsize(box, atom_getfloat(atoms + RECT_FONTSIZE));
+        if (box->presentation) {
+            const _rect there = rect_at(atoms + RECT_OTHER);
+            jbox_set_rect_for_sym(box, other_layout(name), &there);
+        }
+    }
+    return jpatchercontroller_setboxrect(x, bits, atoms + RECT_BOX, name, &rect);
 }
 
 long jpatchercontroller_saveboxrect(void* controller, long count, const atom* atoms) {
@@ -196,6 +246,48 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
     }
     append_do(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, rect));
     return KERR_NONE;
+}
+
+// Places that change on the way.
+
+KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects)
+    : controller(x->command && !is_replaying(x) ? x : nullptr),
+      recorded(controller ? x->command->undo_list->count : 0) {
+    for (long i = 0; controller && i < count; ++i) {
+        void* const object = object_from_atom(x, objects + i);
+        if (object && class_is_ui(object_class(object))) {
+            const auto* const box = (const _jbox*)object;
+            places.push_back({box->id, {box->patching_rect, box->presentation_rect}});
+        }
+    }
+}
+
+static bool same(const _rect& a, const _rect& b) {
+    return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
+}
+
+KeptPlaces::~KeptPlaces() {
+    for (const place& before : places) {
+        _jbox* const box = jpatcher_getboxfromid(controller->patcher, before.id);
+        if (!box)
+            continue;
+        undoable_command* const command = controller->command;
+        for (int i = 0; i < 2; ++i) {
+            symbol* const name = i ? "presentation_rect"_sym : "patching_rect"_sym;
+            const _rect& now = i ? box->presentation_rect : box->patching_rect;
+            if (same(now, before.rects[i]))
+                continue;
+            // Undo sets the places last, behind what else it has to do for this change.
+            if (!recorded_rect(command->undo_merge, name, box))
+                undoable_command_insert_undo_invocation(
+                    command, command->undo_list->count - recorded,
+                    rect_arguments(controller, name, SETBOXRECT_RECORD, box, before.rects[i])
+                        .send_to(controller, "setboxrect"_sym),
+                    rect_key);
+            record_do(controller, "setboxrect"_sym,
+                      rect_arguments(controller, name, SETBOXRECT_RECORD, box, now));
+        }
+    }
 }
 
 // Several boxes by the same distance, or to one point.
@@ -260,17 +352,13 @@ static long fixwidth(jpatchercontroller* x, symbol* message, long count, atom* a
     if (count < 2)
         return KERR_NONE;
     void* view = nullptr;
-    symbol* const name = jbox_whichviewrect(nullptr, count, atoms, &view);
+    jbox_whichviewrect(nullptr, count, atoms, &view);
     const atom* const boxes = atoms + 1;
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    if (step)
-        save_old_rects(x, name, count - 1, boxes);
+    const KeptPlaces places(x, count - 1, boxes);
     for (long i = 0; i < count - 1; ++i)
         if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
             jpatchercontroller_dofixwidth(x, box, view);
-    if (step)
-        jpatchercontroller_dosaveboxrects(x, x->command, x->command->do_list, name, count - 1,
-                                          boxes);
     return KERR_NONE;
 }
 

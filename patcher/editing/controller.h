@@ -101,6 +101,24 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 
+// Around a change that may move or resize boxes on its way, as a font does: records their places
+// where they are others afterwards.
+class KeptPlaces {
+public:
+    KeptPlaces(jpatchercontroller* x, long count, const atom* objects); // cords have no place
+    ~KeptPlaces();
+    KeptPlaces(const KeptPlaces&) = delete;
+
+private:
+    struct place {
+        symbol* id; // the box may go
+        _rect rects[2];
+    };
+    jpatchercontroller* controller; // null while undo or redo runs
+    long recorded;                  // for undo before the change
+    std::vector<place> places;
+};
+
 // The records of cords, for the message "newlines".
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines);
 

@@ -111,10 +111,25 @@ void undoable_command_endmerging(undoable_command* x) {
     delete std::exchange(x->undo_merge, nullptr);
 }
 
-static invocation* search(const _linklist* list, const invocation* like, invocation_match match) {
-    for (const linklistelem* e = list->head; e; e = e->next)
-        if (e->thing && match((invocation*)e->thing, like))
-            return (invocation*)e->thing;
+// Whether they set the same thing, of whatever objects.
+static bool set_one_property(const invocation* a, const invocation* b) {
+    const auto name = [](const invocation* x) -> const symbol* {
+        return x->count && x->atoms->type == ATYPE_SYM ? x->atoms->value.as_sym : nullptr;
+    };
+    return a->message == b->message && name(a) == name(b);
+}
+
+// For redo only the last invocations count, as long as they set one property. An old value farther
+// up stays: a font must not change behind the size that its box got afterwards.
+static invocation* search(const _linklist* list, const invocation* like, invocation_match match,
+                          bool redo) {
+    for (const linklistelem* e = list->tail; e; e = e->prev) {
+        auto* const each = (invocation*)e->thing;
+        if (redo && !set_one_property(each, like))
+            break;
+        if (match(each, like))
+            return each;
+    }
     return nullptr;
 }
 
@@ -125,15 +140,17 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
         return;
     const bool redo = list == x->do_list;
     mergetable*& table = redo ? x->do_merge : x->undo_merge;
+    if (redo && list->tail && !set_one_property((const invocation*)list->tail->thing, added))
+        delete std::exchange(x->do_merge, nullptr);
     const void* const common = match && key ? key(added) : nullptr;
     invocation* found = nullptr;
     if (common) {
         if (!table)
             table = new mergetable;
         if (const auto entry = table->find(common); entry != table->end())
-            found = match(entry->second, added) ? entry->second : search(list, added, match);
+            found = match(entry->second, added) ? entry->second : search(list, added, match, redo);
     } else if (match) {
-        found = search(list, added, match);
+        found = search(list, added, match, redo);
     }
     if (found) {
         if (flags & MERGE_NEWEST || (flags & MERGE_BYLIST && redo)) {
@@ -161,6 +178,18 @@ void undoable_command_add_do_invocation(undoable_command* x, invocation* added,
 void undoable_command_add_undo_invocation(undoable_command* x, invocation* added,
                                           invocation_match match, invocation_key key) {
     undoable_command_add_invocation(x, x->undo_list, MERGE_OLDEST, added, match, key);
+}
+
+void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added,
+                                             invocation_key key) {
+    if (!added)
+        return;
+    linklist_insertindex(x->undo_list, added, place);
+    if (const void* const common = key ? key(added) : nullptr) {
+        if (!x->undo_merge)
+            x->undo_merge = new mergetable;
+        (*x->undo_merge)[common] = added;
+    }
 }
 
 void undoable_command_append_command_undo_invocations(undoable_command* x,
