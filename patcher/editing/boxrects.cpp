@@ -76,10 +76,15 @@ static invocation* recorded_rect(const mergetable* records, symbol* name, const 
                : nullptr;
 }
 
+// A box that is not in the presentation has no place there.
+static bool has_place(const _jbox* box, const symbol* name) {
+    return box->presentation || name != "presentation_rect"_sym;
+}
+
 static bool read_rect(jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
                       _rect& rect) {
     box = jpatcher_boxfromatom(x->patcher, a);
-    return box && !jbox_get_rect_for_sym(box, name, &rect);
+    return box && has_place(box, name) && !jbox_get_rect_for_sym(box, name, &rect);
 }
 
 long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* command,
@@ -90,7 +95,8 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
     for (long i = 0; i < count; ++i) {
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
         _rect rect;
-        if (!box || (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
+        if (!box || !has_place(box, name) ||
+            (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
             jbox_get_rect_for_sym(box, name, &rect))
             continue;
         undoable_command_add_invocation(
@@ -257,7 +263,8 @@ KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects)
         void* const object = object_from_atom(x, objects + i);
         if (object && class_is_ui(object_class(object))) {
             const auto* const box = (const _jbox*)object;
-            places.push_back({box->id, {box->patching_rect, box->presentation_rect}});
+            places.push_back(
+                {box->id, box->presentation != 0, {box->patching_rect, box->presentation_rect}});
         }
     }
 }
@@ -277,15 +284,17 @@ KeptPlaces::~KeptPlaces() {
             const _rect& now = i ? box->presentation_rect : box->patching_rect;
             if (same(now, before.rects[i]))
                 continue;
+            const bool had = !i || before.presented;
             // Undo sets the places last, behind what else it has to do for this change.
-            if (!recorded_rect(command->undo_merge, name, box))
+            if (had && !recorded_rect(command->undo_merge, name, box))
                 undoable_command_insert_undo_invocation(
                     command, command->undo_list->count - recorded,
                     rect_arguments(controller, name, SETBOXRECT_RECORD, box, before.rects[i])
                         .send_to(controller, "setboxrect"_sym),
                     rect_key);
-            record_do(controller, "setboxrect"_sym,
-                      rect_arguments(controller, name, SETBOXRECT_RECORD, box, now));
+            if (has_place(box, name))
+                record_do(controller, "setboxrect"_sym,
+                          rect_arguments(controller, name, SETBOXRECT_RECORD, box, now));
         }
     }
 }

@@ -112,6 +112,7 @@ public:
 private:
     struct place {
         symbol* id; // the box may go
+        bool presented;
         _rect rects[2];
     };
     jpatchercontroller* controller; // null while undo or redo runs
