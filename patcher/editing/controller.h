@@ -23,12 +23,15 @@
 
 #include <vector>
 
+class KeptCorners;
+
 struct jpatchercontroller {
     object header;
     void* obex;
     _jpatcher* patcher; // owns the controller
     undomanager* undo;
     undoable_command* command;  // of the open transaction, or null
+    KeptCorners* corners;       // when it began
     long depth;                 // of transactions
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
@@ -60,6 +63,7 @@ struct editmessage {
 
 extern const editmessage boxrect_edits[];
 extern const editmessage line_edits[];
+extern const editmessage corner_edits[];
 
 // The arguments of a message that is recorded. Owns the objects in them until it is recorded.
 class Arguments {
