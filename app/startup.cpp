@@ -4,6 +4,7 @@
 #include "app/applicationobject.h"
 #include "app/console.h"
 #include "app/displayanswers.h"
+#include "app/interface.h"
 #include "app/keys.h"
 #include "app/quit.h"
 #include "app/settings/preferences.h"
@@ -135,12 +136,10 @@ void begin_startup() {
 // --- The audio engine
 
 void ad_load() {
-    const std::string frameworks = bundle_frameworks(bundle_main());
-    if (!std::filesystem::is_directory(frameworks)) {
-        post("unable to get frameworks URL to load audio lib!");
-        return;
-    }
-    s_zubaudio_bundle = bundle_get(frameworks + "/ZubAudioAPI.framework");
+    const std::string engine = bundle_frameworks(bundle_main()) + "/ZubAudioAPI.framework";
+    if (!std::filesystem::exists(engine))
+        return; // it comes separately: without it, all but sound works
+    s_zubaudio_bundle = bundle_get(engine);
     if (!s_zubaudio_bundle) {
         post("unable to create bundle for audio lib!");
         return;

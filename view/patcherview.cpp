@@ -6,10 +6,12 @@
 #include "ui/console/zubwindow.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/desktop.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -318,11 +320,6 @@ static void patcherview_getdefext(_patcherview* x, char* extension) {
 
 // --- The window
 
-static void patcherview_fullscreen(_patcherview* x, void*, long on) {
-    if (x->holder)
-        object_method(x->holder, "fullscreen"_sym, on);
-}
-
 static void patcherview_topmost(_patcherview* x, void*, long on) {
     if (x->holder)
         object_method(x->holder, "topmost"_sym, on);
@@ -381,6 +378,28 @@ static void use_holder(_patcherview* x, void* holder) {
         object_attach_byptr_register(x, holder, "nobox"_sym);
 }
 
+// A subpatcher that has no place yet opens beside the patcher around it, where there is room.
+static void place_beside_parent(_patcherview* x) {
+    _jpatcher* const parent = jpatcher_getparentpatcher(x->patcher);
+    const linklistelem* const first = parent && parent->views ? parent->views->head : nullptr;
+    _rect around{}, screen{};
+    if (x->rect.x != 0 || x->rect.y != 0 || !first || !first->thing ||
+        !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
+        return;
+    jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
+    constexpr double gap = 16, titlebar = 32;
+    const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
+                 below = around.y + around.height + gap + titlebar;
+    if (screen.width <= 0)
+        return;
+    if (right + x->rect.width <= screen.x + screen.width)
+        x->rect.x = right, x->rect.y = around.y;
+    else if (left >= screen.x)
+        x->rect.x = left, x->rect.y = around.y;
+    else if (below + x->rect.height <= screen.y + screen.height)
+        x->rect.x = around.x, x->rect.y = below;
+}
+
 static void make_holder(_patcherview* x, long count, atom* atoms) {
     atom arguments[2];
     atom_setobj(arguments, x);
@@ -397,6 +416,7 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
+        place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
     x->ownswindow = x->holder != nullptr;
@@ -416,6 +436,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->gridvisible = patcher->gridonopen != 0;
     x->enablehscroll = patcher->enablehscroll;
     x->enablevscroll = patcher->enablevscroll;
     x->locked = patcher->noedit || patcher->askedlocked;
@@ -520,7 +541,6 @@ void patcherview_initclass() {
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
-        {"fullscreen", (method)patcherview_fullscreen},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},
         {"window", (method)patcherview_window},
@@ -532,6 +552,7 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addcommands(c);
     class_register("nobox"_sym, c);
     s_view_class = c;
 }

@@ -84,8 +84,7 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "fileformat_shutdown() ad_release() machoglue_close() ");
         finish();
     };
-    EXPECT_EXIT(test(), testing::ExitedWithCode(0),
-                "unable to get frameworks URL to load audio lib!");
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
