@@ -9,6 +9,7 @@
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -17,17 +18,8 @@
 #include <optional>
 #include <vector>
 
-// What is recorded: "setboxrect" name, bits, box, x, y, width, height. When the font was scaled
-// along, its size follows, and the rectangle in the other layout.
-enum {
-    RECT_NAME,
-    RECT_BITS,
-    RECT_BOX,
-    RECT_X,
-    RECT_FONTSIZE = RECT_X + 4,
-    RECT_OTHER,
-    RECT_ATOMS = RECT_OTHER + 4,
-};
+// What is recorded: "setboxrect" name, bits, box, x, y, width, height.
+enum { RECT_NAME, RECT_BITS, RECT_BOX, RECT_X, RECT_Y, RECT_WIDTH, RECT_HEIGHT, RECT_ATOMS };
 
 static bool is_rect(const invocation* x) {
     return x->message == "setboxrect"_sym && x->count > RECT_BOX;
@@ -123,47 +115,36 @@ static void forget_textinfo(_jbox* box) {
     }
 }
 
-static long set_rect(symbol* name, long bits, _jbox* box, const _rect& rect) {
-    if (box->state & jboxstate_textdeferred)
-        forget_textinfo(box);
-    return bits & SETBOXRECT_SCALEFONT ? jbox_setrect_scalefontsize(box, name, &rect)
-                                       : jbox_set_rect_for_sym(box, name, &rect);
-}
-
 // Boxes that are dragged come with every move of the mouse. All but the first time only the numbers
 // of a record change.
-static bool update_record(const jpatchercontroller* x, symbol* name, long bits, const _jbox* box,
-                          const _rect& rect) {
-    invocation* const known = x->command ? recorded_rect(x->command->do_merge, name, box) : nullptr;
-    if (!known || bits & SETBOXRECT_SCALEFONT)
-        return false;
-    const long before = known->atoms[RECT_BITS].value.as_long;
-    if (before & SETBOXRECT_SCALEFONT || bits & ~before) // the old place is not recorded yet
-        return false;
+static void record_new_rect(jpatchercontroller* x, symbol* name, long bits, _jbox* box) {
+    if (!x->command || !has_place(box, name))
+        return;
+    _rect rect{};
+    jbox_getrect(box, name, &rect);
+    invocation* const known = recorded_rect(x->command->do_merge, name, box);
+    if (!known)
+        return record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, rect));
+    known->atoms[RECT_BITS].value.as_long |= bits;
     const double values[] = {rect.x, rect.y, rect.width, rect.height};
     for (int i = 0; i < 4; ++i)
         known->atoms[RECT_X + i].value.as_float = values[i];
-    return true;
 }
 
-static symbol* other_layout(const symbol* name) {
-    return name == "patching_rect"_sym ? "presentation_rect"_sym : "patching_rect"_sym;
+// Whether this transaction moved the box before, so that its old place is recorded.
+static bool is_underway(const jpatchercontroller* x, symbol* name, const _jbox* box) {
+    const invocation* const known =
+        x->command ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+    return known && known->atoms[RECT_BITS].value.as_long & SETBOXRECT_RECORD;
 }
 
-// The font resizes the box in its other layout, too. Rounded sizes depend on the way there, so redo
-// gets what came out.
-static long scale(jpatchercontroller* x, symbol* name, long bits, _jbox* box, const _rect& rect) {
-    const long result = set_rect(name, bits, box, rect);
-    _rect here = rect, there{};
-    jbox_getrect(box, name, &here);
-    jbox_getrect(box, other_layout(name), &there);
-    record_do(x, "setboxrect"_sym,
-              rect_arguments(x, name, bits, box, here)
-                  .add(jbox_get_fontsize(box))
-                  .add(there.x)
-                  .add(there.y)
-                  .add(there.width)
-                  .add(there.height));
+static long scale(jpatchercontroller* x, symbol* name, _jbox* box, const _rect& rect) {
+    atom a;
+    atom_setobj(&a, box);
+    const KeptPlaces places(x, 1, &a); // the font resizes the box in its other layout, too
+    jpatchercontroller_saveattr(x, 0, 1, &a, "fontsize"_sym);
+    const long result = jbox_setrect_scalefontsize(box, name, &rect);
+    jpatchercontroller_saveattr(x, 1, 1, &a, "fontsize"_sym);
     return result;
 }
 
@@ -173,50 +154,32 @@ long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, s
     _jbox* const box = jpatcher_boxfromatom(x->patcher, a);
     if (!box)
         return KERR_NONE;
+    if (box->state & jboxstate_textdeferred)
+        forget_textinfo(box);
     if (is_replaying(x)) {
         select_touched(x, box);
-        return set_rect(name, bits, box, *rect);
+        jbox_putrect(box, name, *rect);
+        return object_notify(box, "attr_modified"_sym, object_attr_get(box, name));
     }
-    if (update_record(x, name, bits, box, *rect))
-        return set_rect(name, bits, box, *rect);
     std::optional<Transaction> step;
-    if (bits & SETBOXRECT_RECORD) {
+    if (bits & SETBOXRECT_RECORD && !is_underway(x, name, box)) {
         step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
         save_old_rects(x, name, 1, a);
-        if (bits & SETBOXRECT_SCALEFONT) {
-            if (box->presentation)
-                save_old_rects(x, other_layout(name), 1, a);
-            jpatchercontroller_saveattr(x, 0, 1, a, "fontsize"_sym); // undo sets it first
-        }
     }
-    if (bits & SETBOXRECT_SCALEFONT)
-        return scale(x, name, bits, box, *rect);
-    record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
-    return set_rect(name, bits, box, *rect);
-}
-
-static _rect rect_at(const atom* values) {
-    return {atom_getfloat(values), atom_getfloat(values + 1), atom_getfloat(values + 2),
-            atom_getfloat(values + 3)};
+    const long result = bits & SETBOXRECT_SCALEFONT ? scale(x, name, box, *rect)
+                                                    : jbox_set_rect_for_sym(box, name, rect);
+    record_new_rect(x, name, bits, box);
+    return result;
 }
 
 static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < RECT_FONTSIZE)
+    if (count < RECT_ATOMS)
         return KERR_GENERIC;
-    long bits = atom_getlong(atoms + RECT_BITS);
-    symbol* const name = atom_getsym(atoms + RECT_NAME);
-    const _rect rect = rect_at(atoms + RECT_X);
-    _jbox* const box =
-        count == RECT_ATOMS ? jpatcher_boxfromatom(x->patcher, atoms + RECT_BOX) : nullptr;
-    if (box && is_replaying(x)) {
-        bits &= ~SETBOXRECT_SCALEFONT;
-        jbox_set_fontsize(box, atom_getfloat(atoms + RECT_FONTSIZE));
-        if (box->presentation) {
-            const _rect there = rect_at(atoms + RECT_OTHER);
-            jbox_set_rect_for_sym(box, other_layout(name), &there);
-        }
-    }
-    return jpatchercontroller_setboxrect(x, bits, atoms + RECT_BOX, name, &rect);
+    const atom* const values = atoms + RECT_X;
+    const _rect rect{atom_getfloat(values), atom_getfloat(values + 1), atom_getfloat(values + 2),
+                     atom_getfloat(values + 3)};
+    return jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + RECT_BOX,
+                                         atom_getsym(atoms + RECT_NAME), &rect);
 }
 
 long jpatchercontroller_saveboxrect(void* controller, long count, const atom* atoms) {
@@ -256,10 +219,8 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
 
 // Places that change on the way.
 
-KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects)
-    : controller(x->command && !is_replaying(x) ? x : nullptr),
-      recorded(controller ? x->command->undo_list->count : 0) {
-    for (long i = 0; controller && i < count; ++i) {
+KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects) : controller(x) {
+    for (long i = 0; i < count; ++i) {
         void* const object = object_from_atom(x, objects + i);
         if (object && class_is_ui(object_class(object))) {
             const auto* const box = (const _jbox*)object;
@@ -276,25 +237,22 @@ static bool same(const _rect& a, const _rect& b) {
 KeptPlaces::~KeptPlaces() {
     for (const place& before : places) {
         _jbox* const box = jpatcher_getboxfromid(controller->patcher, before.id);
-        if (!box)
-            continue;
-        undoable_command* const command = controller->command;
-        for (int i = 0; i < 2; ++i) {
+        for (int i = 0; box && i < 2; ++i) {
             symbol* const name = i ? "presentation_rect"_sym : "patching_rect"_sym;
-            const _rect& now = i ? box->presentation_rect : box->patching_rect;
-            if (same(now, before.rects[i]))
+            const _rect& old = before.rects[i];
+            if (same(i ? box->presentation_rect : box->patching_rect, old))
                 continue;
-            const bool had = !i || before.presented;
-            // Undo sets the places last, behind what else it has to do for this change.
-            if (had && !recorded_rect(command->undo_merge, name, box))
-                undoable_command_insert_undo_invocation(
-                    command, command->undo_list->count - recorded,
-                    rect_arguments(controller, name, SETBOXRECT_RECORD, box, before.rects[i])
-                        .send_to(controller, "setboxrect"_sym),
-                    rect_key);
-            if (has_place(box, name))
-                record_do(controller, "setboxrect"_sym,
-                          rect_arguments(controller, name, SETBOXRECT_RECORD, box, now));
+            const bool hadplace = !i || before.presented;
+            if (is_replaying(controller)) {
+                if (hadplace && has_place(box, name))
+                    jbox_putrect(box, name, old);
+                continue;
+            }
+            if (hadplace && controller->command &&
+                !recorded_rect(controller->command->undo_merge, name, box))
+                record_undo(controller, "setboxrect"_sym,
+                            rect_arguments(controller, name, SETBOXRECT_RECORD, box, old));
+            record_new_rect(controller, name, SETBOXRECT_RECORD, box);
         }
     }
 }

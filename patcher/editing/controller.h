@@ -36,7 +36,7 @@ struct jpatchercontroller {
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
     undoable_command* savedtext;
-    symbol* typedbox; // its id, until the text is entered
+    symbol* typedbox;      // its id, until the text is entered
     long selectedboxcount; // before an edit that asked for it, as the next three
     atom* selectedboxes;
     long selectedlinecount;
@@ -111,8 +111,9 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 
-// Around a change that may move or resize boxes on its way, as a font does: records their places
-// where they are others afterwards.
+// Around a change that may move or resize boxes on its way, as a font does. Records their places
+// where they are others afterwards. Undo and redo set each value that was recorded and nothing
+// else, in whatever order: then the places stay as they were.
 class KeptPlaces {
 public:
     KeptPlaces(jpatchercontroller* x, long count, const atom* objects); // cords have no place
@@ -125,8 +126,7 @@ private:
         bool presented;
         _rect rects[2];
     };
-    jpatchercontroller* controller; // null while undo or redo runs
-    long recorded;                  // for undo before the change
+    jpatchercontroller* controller;
     std::vector<place> places;
 };
 

@@ -61,7 +61,7 @@ void KeptCorners::record(jpatchercontroller* x) {
         const auto found = now.find(cord);
         if (found == now.end() || !(found->second == corners))
             undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
-                                                    put_back(x, cord, corners), nullptr);
+                                                    put_back(x, cord, corners));
     }
     for (const auto& [cord, corners] : now) {
         const auto found = before.find(cord);

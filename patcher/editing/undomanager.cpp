@@ -111,25 +111,10 @@ void undoable_command_endmerging(undoable_command* x) {
     delete std::exchange(x->undo_merge, nullptr);
 }
 
-// Whether they set the same thing, of whatever objects.
-static bool set_one_property(const invocation* a, const invocation* b) {
-    const auto name = [](const invocation* x) -> const symbol* {
-        return x->count && x->atoms->type == ATYPE_SYM ? x->atoms->value.as_sym : nullptr;
-    };
-    return a->message == b->message && name(a) == name(b);
-}
-
-// For redo only the last invocations count, as long as they set one property. An old value farther
-// up stays: a font must not change behind the size that its box got afterwards.
-static invocation* search(const _linklist* list, const invocation* like, invocation_match match,
-                          bool redo) {
-    for (const linklistelem* e = list->tail; e; e = e->prev) {
-        auto* const each = (invocation*)e->thing;
-        if (redo && !set_one_property(each, like))
-            break;
-        if (match(each, like))
-            return each;
-    }
+static invocation* search(const _linklist* list, const invocation* like, invocation_match match) {
+    for (const linklistelem* e = list->head; e; e = e->next)
+        if (match((const invocation*)e->thing, like))
+            return (invocation*)e->thing;
     return nullptr;
 }
 
@@ -140,7 +125,9 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
         return;
     const bool redo = list == x->do_list;
     mergetable*& table = redo ? x->do_merge : x->undo_merge;
-    if (redo && list->tail && !set_one_property((const invocation*)list->tail->thing, added))
+    // Boxes that are made or replaced get values of their own: from here on, new ones come after
+    // it.
+    if (redo && !match)
         delete std::exchange(x->do_merge, nullptr);
     const void* const common = match && key ? key(added) : nullptr;
     invocation* found = nullptr;
@@ -148,9 +135,9 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
         if (!table)
             table = new mergetable;
         if (const auto entry = table->find(common); entry != table->end())
-            found = match(entry->second, added) ? entry->second : search(list, added, match, redo);
+            found = match(entry->second, added) ? entry->second : search(list, added, match);
     } else if (match) {
-        found = search(list, added, match, redo);
+        found = search(list, added, match);
     }
     if (found) {
         if (flags & MERGE_NEWEST || (flags & MERGE_BYLIST && redo)) {
@@ -180,16 +167,9 @@ void undoable_command_add_undo_invocation(undoable_command* x, invocation* added
     undoable_command_add_invocation(x, x->undo_list, MERGE_OLDEST, added, match, key);
 }
 
-void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added,
-                                             invocation_key key) {
-    if (!added)
-        return;
-    linklist_insertindex(x->undo_list, added, place);
-    if (const void* const common = key ? key(added) : nullptr) {
-        if (!x->undo_merge)
-            x->undo_merge = new mergetable;
-        (*x->undo_merge)[common] = added;
-    }
+void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added) {
+    if (added)
+        linklist_insertindex(x->undo_list, added, place);
 }
 
 void undoable_command_append_command_undo_invocations(undoable_command* x,
