@@ -50,6 +50,7 @@
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/lockfreequeue.h"
+#include "zub/menu.h"
 #include "zub/midiport.h"
 #include "zub/nametab.h"
 #include "zub/obex.h"
