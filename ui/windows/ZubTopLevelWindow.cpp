@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
@@ -413,7 +414,9 @@ void ZubTopLevelWindow::updateMenuBar() {
     if ((getMenuBarComponent() != nullptr) == wantsMenu())
         return;
     const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
-    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr);
+    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr); // which knows the height
+    if (wantsMenu())
+        setMenuBarComponent(new WindowMenuBar);
     if (!isOnDesktop())
         setBounds(getBoundsForContentComponentBounds(content));
 }
