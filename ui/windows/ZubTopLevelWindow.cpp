@@ -138,7 +138,9 @@ juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
         juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
-    return corner + juce::Point<int>(25 + 25 * cascadeSlot, 47 + 25 * cascadeSlot);
+    // Of the content: above it there has to be room for the title and the menus.
+    return corner +
+           juce::Point<int>(25 + 25 * cascadeSlot, 47 + getMenuBarHeight() + 25 * cascadeSlot);
 }
 
 void ZubTopLevelWindow::leaveCascade() {
