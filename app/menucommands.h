@@ -5,6 +5,8 @@ extern "C" {
 void zub_set_maxdeferredpaintrects(long count);
 void zub_set_enablefontfallback(long on);
 void zub_relaunchzub();
-void zub_refreshall();    // sends "refresh" to every window
+void zub_refreshall(); // sends "refresh" to every window
+// Records the messages that leave outlets. Overdrive is off meanwhile.
+void trace_enable(long on);
 void zub_cancelwelcome(); // does nothing: nobody is welcomed
 }

@@ -6,6 +6,7 @@
 #include "objects/sequencer.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/preset.h"
+#include "system/transport/transport.h"
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/legacy.h"

@@ -5,5 +5,4 @@
 
 extern "C" {
 void* midiseq_new(symbol* name, long count, atom* atoms);
-void* setclock_new(symbol* name, long count, atom* atoms);
 }

@@ -2,10 +2,12 @@
 
 #include "app/ZubApplication.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jcolor.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 
@@ -103,9 +105,28 @@ UserInterface* s_interface; // not freed behind the framework's back when the pr
 
 } // namespace
 
+// The lower layers have no records of their own for menus.
+static void fill_upcalls() {
+    g_upcalls.jmenu_clearenums = [](void* menu, void* command) {
+        jmenu_clearenums((t_jmenu*)menu, (_jcommand*)command);
+    };
+    g_upcalls.jmenu_addenum2 = [](void* menu, void* command, const char* text, void** item) {
+        return jmenu_addenum2((t_jmenu*)menu, (_jcommand*)command, text, (t_jmenuitem**)item);
+    };
+    g_upcalls.jmenu_enumerate_path = [](void* menu, void* command, short folder, long options,
+                                        long (*skip)(uint32_t, const char*), void*, _hashtab* files,
+                                        const char* suffix) {
+        jmenu_enumerate_path((t_jmenu*)menu, (_jcommand*)command, folder, options,
+                             (jmenu_filter)skip, 0, files, suffix);
+    };
+    g_upcalls.jmenu_enumerate_getfile = jmenu_enumerate_getfile;
+    g_upcalls.jmenu_enumerate_getfilebyname = jmenu_enumerate_getfilebyname;
+}
+
 void patcherview_initjuce() {
     if (s_interface)
         return;
+    fill_upcalls();
     ZubApplication::addPrivateFonts();
     s_interface = new UserInterface;
 }

@@ -56,4 +56,6 @@ void stdin_sendinput(scheduler*, midiparse*, _midiportinfo*, const uint8_t*) {
 }
 void stdin_handlemapping(midiparse*, _midiportinfo*, const uint8_t*) {
 }
+void sysmidi_setup() {
+}
 }

@@ -13,4 +13,7 @@ void jpatchline_removewiretap(_jpatchline* line) {
 }
 void wiretap_initclass() {
 }
+long wiretap_count() {
+    return 0;
+}
 }

@@ -10,7 +10,4 @@ void midiseq_initclass() {
 void* midiseq_new(symbol*, long, atom*) {
     return nullptr;
 }
-void* setclock_new(symbol*, long, atom*) {
-    return nullptr;
-}
 }

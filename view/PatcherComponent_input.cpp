@@ -275,6 +275,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
     const juce::WeakReference<juce::Component> alive(this);
     if (box != hovered) {
         if (_jbox* const left = std::exchange(hovered, nullptr)) {
+            content->setMouseCursor(juce::MouseCursor::NormalCursor);
             if (BoxComponent* const component = boxComponentFromBox(left))
                 component->setTouched(false);
             tellListeners(left, "boxmouseleave"_sym, event);

@@ -3,13 +3,13 @@
 
 #include <utility>
 
-HiddenPointer::HiddenPointer(juce::Component& component) : where(&component) {
+HiddenPointer::HiddenPointer(juce::Component& component) : where(&component), before(component.getMouseCursor()) {
     component.setMouseCursor(juce::MouseCursor::NoCursor);
 }
 
 HiddenPointer::~HiddenPointer() {
     if (where)
-        where->setMouseCursor(juce::MouseCursor::NormalCursor);
+        where->setMouseCursor(before);
 }
 
 void HiddenPointer::follow(const juce::MouseEvent& event) {
