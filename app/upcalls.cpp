@@ -2,7 +2,6 @@
 
 #include "app/overdrive.h"
 #include "app/startup.h"
-#include "zub/filedialog.h"
 #include "zub/keys.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"

@@ -2,6 +2,7 @@
 // the lower layers.
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
+#include "system/transport/transport.h"
 #include "zub/commonsyms.h"
 #include "zub/loader.h"
 #include "zub/symbol.h"
@@ -18,4 +19,5 @@ void keyup_initclass() {
 void c_qnew() {
     c_new(common_sym(hash_N), nullptr, sizeof(object), 0, 0);
     c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
+    c_addmess((method)setclock_new, gensym("setclock"), ATYPE_GIMME, 0);
 }
