@@ -387,9 +387,9 @@ static void place_beside_parent(_patcherview* x) {
         !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
         return;
     jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
-    constexpr double gap = 16, titlebar = 32;
+    constexpr double gap = 16, above = 58; // title and menus
     const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
-                 below = around.y + around.height + gap + titlebar;
+                 below = around.y + around.height + gap + above;
     if (screen.width <= 0)
         return;
     if (right + x->rect.width <= screen.x + screen.width)

@@ -1,6 +1,7 @@
 // The boxes that come as plug-ins, in patchers, views and files.
 #include "files/pathobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
@@ -21,7 +22,6 @@
 #include "zub/zubstring.h"
 
 #include <cmath>
-#include <dlfcn.h>
 #include <filesystem>
 #include <sstream>
 
@@ -32,18 +32,8 @@ class Boxes : public ViewTest {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        static const bool loaded = [] {
-            for (const std::string name : names) {
-                const std::string file =
-                    EXTERNALS_FOLDER "/" + name + ".zbo/Contents/Linux/" + name + ".so";
-                void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
-                EXPECT_TRUE(code) << dlerror();
-                if (code)
-                    ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
-            }
-            return true;
-        }();
-        (void)loaded;
+        for (const char* name : names)
+            load_external(name);
         patcher = new_patcher();
     }
 
