@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
@@ -112,6 +113,9 @@ void jpatcher_linkview(void* patcher, void* view) {
 
 void jpatcher_unlinkview(void* patcher, void* view) {
     ++g_patcher_forgotten;
+    auto* const controller = (jpatchercontroller*)((_jpatcher*)patcher)->controller;
+    if (controller && controller->view == view)
+        controller->view = nullptr;
     unlink(((_jpatcher*)patcher)->views, view);
 }
 
