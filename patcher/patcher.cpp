@@ -160,7 +160,6 @@ void jpatcher_initdefaults(_jpatcher* x) {
         {"editing_bgcolor"_sym, &x->editingbgcolor},
         {"locked_iocolor"_sym, &x->lockediocolor},
         {"unlocked_iocolor"_sym, &x->unlockediocolor},
-        {"default_plcolor"_sym, &x->default_plcolor},
         {"default_sigplcolor"_sym, &x->default_sigplcolor},
         {"default_matrixplcolor"_sym, &x->default_matrixplcolor},
     };
