@@ -100,6 +100,32 @@ TEST_F(ProgramTest, QuitsWhenAPatcherTellsItTo) {
     fs::remove(file);
 }
 
+TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_ends" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    const auto write = [&](const char* name, const char* text) {
+        std::ofstream(folder / name) << text;
+        return (folder / name).string();
+    };
+    const std::string patcher = write("ends.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "freebang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print banged"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-3", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}}]}})");
+    const std::string quit = write("quit.txt", "zub v2;\nzub quit;\n");
+    for (const bool asked : {true, false}) {
+        SCOPED_TRACE(asked ? "asked" : "by a signal");
+        Program zub(asked ? std::vector{patcher, quit} : std::vector{patcher});
+        EXPECT_TRUE(zub.logs("banged: bang\n")) << zub.log;
+        EXPECT_EQ(zub.end(asked ? 0 : SIGTERM), 0);
+        EXPECT_NE(zub.log.find("banged: bang\n", zub.log.find("banged: bang\n") + 1),
+                  std::string::npos)
+            << zub.log;
+    }
+    fs::remove_all(folder);
+}
+
 TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     const auto relaunch = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
                           "program/Zub 8.app/Contents/Resources/relaunch";
