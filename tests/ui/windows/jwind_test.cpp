@@ -7,6 +7,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -17,6 +18,7 @@
 #include "zub/window.h"
 
 #include <cstring>
+#include <set>
 #include <vector>
 
 namespace {
@@ -408,6 +410,28 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_NE(told().find("Save changes to "), std::string::npos);
     EXPECT_EQ(jwind_getcount(), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
+TEST_F(Windows, LeadToEveryOpenPatcherOnce) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const outer = new_patcher();
+    _jpatcher* const other = new_patcher();
+    _jpatcher* inside[2];
+    for (_jpatcher*& each : inside)
+        each = (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p verse"})"));
+    for (_jpatcher* shown : {outer, inside[0], outer, other})
+        open_window(shown);
+    std::vector<_jpatcher*> visited;
+    patcher_eachdo(
+        (method) + [](_jpatcher* x, std::vector<_jpatcher*>* visited) -> long {
+            visited->push_back(x);
+            return 0;
+        },
+        &visited);
+    EXPECT_EQ(visited.size(), 4u);
+    EXPECT_EQ(std::set(visited.begin(), visited.end()),
+              (std::set{outer, other, inside[0], inside[1]}));
 }
 
 TEST_F(Windows, LeaveViewsThatOutliveThem) {
