@@ -79,6 +79,12 @@ bool ZubApplication::moreThanOneInstanceAllowed() {
 }
 
 void ZubApplication::initialise(const juce::String&) {
+    if (juce::Desktop::getInstance().getDisplays().displays.isEmpty()) {
+        cpost("Zub: unable to open a window: there is no display. Is DISPLAY set?\n");
+        setApplicationReturnValue(1);
+        quit();
+        return;
+    }
     quitOnSignals();
     const juce::StringArray arguments = getCommandLineParameterArray();
     juce::Desktop::getInstance().addFocusChangeListener(this);
@@ -91,9 +97,16 @@ void ZubApplication::initialise(const juce::String&) {
         return;
     }
     zubapplication_init();
+    const long damaged = loader_damagedfiles();
     processCommandLine(arguments);
-    if (jwind_getcount() == 0) // all menus are in windows
+    if (jwind_getcount() != 0)
+        return;
+    if (loader_damagedfiles() != damaged) { // an empty patcher would look like all that is left
+        setApplicationReturnValue(1);
+        quit();
+    } else { // all menus are in windows
         jpatcher_newdefault();
+    }
 }
 
 void ZubApplication::shutdown() {

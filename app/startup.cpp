@@ -135,12 +135,10 @@ void begin_startup() {
 // --- The audio engine
 
 void ad_load() {
-    const std::string frameworks = bundle_frameworks(bundle_main());
-    if (!std::filesystem::is_directory(frameworks)) {
-        post("unable to get frameworks URL to load audio lib!");
-        return;
-    }
-    s_zubaudio_bundle = bundle_get(frameworks + "/ZubAudioAPI.framework");
+    const std::string engine = bundle_frameworks(bundle_main()) + "/ZubAudioAPI.framework";
+    if (!std::filesystem::exists(engine))
+        return; // it comes separately: without it, all but sound works
+    s_zubaudio_bundle = bundle_get(engine);
     if (!s_zubaudio_bundle) {
         post("unable to create bundle for audio lib!");
         return;
@@ -210,6 +208,7 @@ void qdv_idle() {
 
 void zub_early_startup() {
     signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
+    signal(SIGXFSZ, SIG_IGN); // nor a file that may not grow: it is a full disk to whoever writes
     if (!g_startup_step && getenv("ZUB_STARTED"))
         g_startup_step = log_step;
     fill_upcalls();

@@ -11,6 +11,7 @@ void fill_upcalls() {
     g_upcalls.gensym_tr = gensym_tr;
     g_upcalls.str_tr = str_tr;
     g_upcalls.format_tr = format_tr;
+    g_upcalls.localize_lookupstring = localize_lookupstring;
     g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;

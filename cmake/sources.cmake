@@ -153,7 +153,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers}"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders})

@@ -17,16 +17,13 @@ static inline void* box_create(zubclass* c, long flags, long argc, atom* argv) {
     return x;
 }
 
-// Begins to paint: fills the box, with round corners, and gets its size. Null: there is nothing to
-// paint on.
-static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, double corner,
-                                    _rect* r) {
+// Begins to paint: fills the box and gets its size. Null: there is nothing to paint on.
+static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, _rect* r) {
     t_jgraphics* g = patcherview_get_jgraphics(view);
     if (!g || jbox_get_rect_for_view(x, view, r))
         return NULL;
     jgraphics_set_source_jrgba(g, color);
-    jgraphics_rectangle_rounded(g, 0, 0, r->width, r->height, corner, corner);
-    jgraphics_fill(g);
+    jgraphics_rectangle_fill_fast(g, 0, 0, r->width, r->height);
     return g;
 }
 

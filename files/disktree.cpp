@@ -7,9 +7,12 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -21,10 +24,52 @@ static long last_error() {
     return disk_error(errno);
 }
 
+// Items that are being made are called after the process and a serial number.
+#define BESIDE_FORMAT ".zub-%ld-%ld"
+
+// Processes of other machines may work in the same folder: what they still write is locked.
+static void claim(int descriptor) {
+    flock(descriptor, LOCK_EX | LOCK_NB);
+}
+
+static bool is_claimed(const std::string& path) {
+    const int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
+    const bool claimed = descriptor >= 0 && flock(descriptor, LOCK_EX | LOCK_NB);
+    if (descriptor >= 0)
+        close(descriptor);
+    return claimed;
+}
+
+// Deletes what processes that were killed in the middle of a save left in a folder.
+static void delete_abandoned(const std::string& folder) {
+    std::vector<std::string> abandoned;
+    DIR* const listing = opendir(folder.c_str());
+    while (const dirent* const entry = listing ? readdir(listing) : nullptr) {
+        long process = 0, serial = 0;
+        int length = 0;
+        if (sscanf(entry->d_name, BESIDE_FORMAT "%n", &process, &serial, &length) == 2 &&
+            !entry->d_name[length] && process > 0 && kill((pid_t)process, 0) && errno == ESRCH)
+            abandoned.push_back(disk_join(folder, entry->d_name));
+    }
+    if (listing)
+        closedir(listing);
+    for (const std::string& each : abandoned)
+        if (!is_claimed(each))
+            disk_delete(each);
+}
+
 std::string disk_besidename(const std::string& path) {
     static std::atomic<long> serial = 0;
-    return disk_join(disk_foldername(path),
-                     ".zub-" + std::to_string(getpid()) + "-" + std::to_string(++serial));
+    const std::string folder = disk_foldername(path);
+    delete_abandoned(folder);
+    struct stat taken;
+    std::string name;
+    do { // an earlier process of the same number may have left some
+        char leaf[64];
+        snprintf(leaf, sizeof leaf, BESIDE_FORMAT, (long)getpid(), ++serial);
+        name = disk_join(folder, leaf);
+    } while (!lstat(name.c_str(), &taken));
+    return name;
 }
 
 bool disk_isinside(const std::string& path, const std::string& folder) {
@@ -69,6 +114,7 @@ long disk_replacecontent(const std::string& path, const std::function<long(int)>
     descriptor made(disk_open(beside, O_RDWR | O_CREAT | O_EXCL));
     if (made.number < 0)
         return made.number;
+    claim(made.number);
     if (replaces) {
         if (status.st_uid != geteuid() || status.st_gid != getegid()) [[maybe_unused]]
             const int kept = fchown(made.number, status.st_uid, status.st_gid);
@@ -104,6 +150,8 @@ static long copy_new(const std::string& from, const struct stat& status, const s
     if (S_ISDIR(status.st_mode)) {
         if (mkdir(to.c_str(), 0700))
             return last_error();
+        const descriptor folder(open(to.c_str(), O_RDONLY | O_CLOEXEC));
+        claim(folder.number);
         const long code =
             disk_copycontents(from, to, [](const std::string&, bool) { return true; });
         chmod(to.c_str(), status.st_mode & 07777);
@@ -119,6 +167,7 @@ static long copy_new(const std::string& from, const struct stat& status, const s
     descriptor made(disk_open(to, O_RDWR | O_CREAT | O_EXCL, 0600));
     if (made.number < 0)
         return made.number;
+    claim(made.number);
     long code = disk_copycontent(source.number, made.number);
     filetags_copy(source.number, made.number);
     fchmod(made.number, status.st_mode & 07777);
@@ -228,6 +277,8 @@ long disk_replacefolder(const std::string& path,
     const std::string beside = disk_besidename(path);
     if (mkdir(beside.c_str(), 0777))
         return last_error();
+    const descriptor made(open(beside.c_str(), O_RDONLY | O_CLOEXEC));
+    claim(made.number);
     long code = fill(beside);
     if (!code)
         code = swap_in(beside, path);

@@ -17,6 +17,8 @@
 long g_zub_testing_dialogsuppress;
 int8_t g_zub_setdlgtofilepath = 1;
 
+static constexpr char FILE_NAME[] = "zubdialogpaths.txt";
+
 namespace {
 
 struct dialogfolder {
@@ -76,14 +78,12 @@ void fileutils_setdialogpath(void*, symbol* key, symbol* folder) {
 void fileutils_init() {
     gensym("dialog_setkey")->thing = (void*)dialog_setkey;
     s_folders.clear();
-    t_pathid preferences = 0;
-    if (!preferences_path(nullptr, 0, &preferences))
-        textpreferences_read("zubdialogpaths.txt", preferences, 0);
+    textpreferences_read(FILE_NAME, 0, 0);
 }
 
 void fileutils_saveprefs() {
     t_pathid preferences = 0;
-    if (preferences_path(nullptr, 1, &preferences))
+    if (preferences_savefolder(FILE_NAME, &preferences))
         return;
     binbuf* const buffer = textpreferences_open();
     if (!buffer)
@@ -96,7 +96,7 @@ void fileutils_saveprefs() {
         fileformat_filetypetosym(entry.key, &key);
         textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
     }
-    textpreferences_close(buffer, "zubdialogpaths.txt", preferences);
+    textpreferences_close(buffer, FILE_NAME, preferences);
 }
 
 // --- Dialogs

@@ -210,22 +210,40 @@ void* jpatcher_load_frombuffer(const char* name, short path, const char* text, l
     return jpatcher_load_frombuffer_namespace(name, path, text, length, argc, argv, nullptr);
 }
 
+static long s_damaged;
+
+static void post_damaged(const char* name) {
+    ++s_damaged;
+    post("%s", translated("error parsing patcher file %s", name ? name : "").c_str());
+}
+
+static void post_missing_patcher(const char* name) {
+    ++s_damaged;
+    post("patcher file %s missing patcher!", name ? name : "");
+}
+
+long loader_damagedfiles() {
+    return s_damaged;
+}
+
 // Null after two lines in the console.
 static dictionary_owner parse(const char* name, const char* text, long length) {
     const std::unique_ptr<jsonreader, freed> reader(jsonreader_new());
     if (!reader)
         return nullptr;
     atom result{};
-    if (jsonreader_parse_len(reader.get(), text, length, &result)) {
+    if (jsonreader_parse_len(reader.get(), text, length, &result) || result.type != ATYPE_OBJ) {
         char reason[256];
         jsonreader_errorstring(reader.get(), text, reason);
-        post("%s", translated("error parsing patcher file %s", name ? name : "").c_str());
+        post_damaged(name);
         post("%s", reason);
         return nullptr;
     }
-    auto* d = (_dictionary*)atom_getobjclass(&result, "dictionary"_sym);
-    if (!d && result.type == ATYPE_OBJ)
+    auto* const d = (_dictionary*)atom_getobjclass(&result, "dictionary"_sym);
+    if (!d) {
         object_free(result.value.as_obj);
+        post_missing_patcher(name);
+    }
     return dictionary_owner(d);
 }
 
@@ -249,12 +267,11 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, _dict
     if (!d)
         return nullptr;
     void* found = nullptr;
-    dictionary_getdictionary(d, "patcher"_sym, &found);
-    auto* patcher = (_dictionary*)found;
-    if (!patcher) {
-        post("patcher file %s missing patcher!", name ? name : "");
+    if (dictionary_getdictionary(d, "patcher"_sym, &found)) {
+        post_missing_patcher(name);
         return nullptr;
     }
+    auto* const patcher = (_dictionary*)found;
     dictionary_deleteentry(patcher, "arguments"_sym);
     if (argc)
         dictionary_appendatoms(patcher, "arguments"_sym, argc, argv);
@@ -396,9 +413,11 @@ static void* load_messages(loading& load) {
         "#Q"_sym->thing = nullptr; // what no box took would outlive the patcher that it speaks to
         if (!drop_unfinished(around))
             return x;
-        post("%s", translated("error parsing patcher file %s", load.name).c_str());
+        post_damaged(load.name);
         return nullptr;
     }
+    if (load.type == filetype("JSON")) // only patchers have names of this type
+        post_damaged(load.name);
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());
     else if (load.textfallback)

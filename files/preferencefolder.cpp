@@ -43,6 +43,13 @@ long preferences_path(const char* name, long create, t_pathid* id) {
     return code ? code : preferences_subpath("Settings", product, create, id);
 }
 
+long preferences_savefolder(const char* name, t_pathid* id) {
+    const long code = preferences_path(nullptr, 1, id);
+    if (code)
+        post_writeerror(name, code);
+    return code;
+}
+
 binbuf* textpreferences_open() {
     return binbuf_new();
 }
@@ -94,6 +101,8 @@ long textpreferences_close(binbuf* buffer, const char* name, t_pathid id) {
             code = replace_textfile(name, id, filetype("TEXT"), text, TEXT_LF, &created);
         sysmem_freehandle(text);
     }
+    if (code)
+        post_writeerror(name, code);
     object_free(buffer);
     return code;
 }

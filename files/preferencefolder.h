@@ -13,6 +13,8 @@ constexpr char MAKER[] = "Velloc";
 extern "C" {
 // Null for the program's own folder. 0 or an error code, also when it is missing and not created.
 long preferences_path(const char* name, long create, t_pathid* id);
+// The program's own, made for a file that is about to be saved there. Posts an error without it.
+long preferences_savefolder(const char* name, t_pathid* id);
 long preferences_subpath(const char* name, t_pathid parent, long create, t_pathid* id);
 
 // Messages are built from letters and values as by binbuf_vinsert, and go to the object "zub", but
@@ -23,7 +25,7 @@ void textpreferences_addraw(binbuf* buffer, const char* letters, ...);
 void textpreferences_addoption(binbuf* buffer, const char* letters, ...);
 void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y, short width,
                              short height);
-// Frees the buffer. An older file stays when the new one can't be written.
+// Frees the buffer. Posts an error when the file can't be written; an older one stays then.
 long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
 long textpreferences_read(const char* name, t_pathid id, long deflt);
 

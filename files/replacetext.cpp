@@ -1,6 +1,7 @@
 #include "files/replacetext.h"
 
 #include "files/pathfiles.h"
+#include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "zub/post.h"
 
@@ -17,8 +18,12 @@ long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle
     return path_replacecontent(name, path, type, [&](int made) {
         *created = true;
         sysfile file{made, 0, 0, 0, 0, nullptr, nullptr};
-        return sysfile_writetextfile(&file, text, linebreaks);
+        return sysfile_writetextfile_low(&file, text, linebreaks);
     });
+}
+
+void post_writeerror(const char* name, long code) {
+    error("error %ld writing %s%s", code, name, disk_reason(code));
 }
 
 namespace {
@@ -59,7 +64,7 @@ void write_all_waiting() {
         bool created;
         if (const long code = replace_textfile(next.name.c_str(), next.path, next.type, next.text,
                                                next.linebreaks, &created))
-            error("error %ld writing %s", code, next.name.c_str());
+            post_writeerror(next.name.c_str(), code);
         sysmem_freehandle(next.text);
     }
 }

@@ -9,8 +9,12 @@
 long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle text,
                       long linebreaks, bool* created);
 
-// The same on a thread of its own, for those who must not wait for the disk. Takes the text, which
-// also replaces an older one that still waits for this file. Posts an error when it fails.
+// Posts that a file could not be saved, and why.
+void post_writeerror(const char* name, long code);
+
+// The same as replace_textfile, on a thread of its own, for those who must not wait for the disk.
+// Takes the text, which also replaces an older one that still waits for this file. Posts an error
+// when it fails.
 //
 // Main thread, as the next one.
 void replace_textfile_later(const char* name, short path, uint32_t type, sysmem_handle text,

@@ -509,7 +509,7 @@ void path_saveprefpaths() {
     if (!(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
         return;
     t_pathid folder = 0;
-    binbuf* lines = preferences_path(nullptr, 1, &folder) ? nullptr : textpreferences_open();
+    binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
     if (!lines)
         return;
     for (long i = FIRST_USER_SLOT; i <= (long)s_slots.size(); ++i) {

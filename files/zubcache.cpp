@@ -76,9 +76,8 @@ t_pathid zubcache_getpath() {
 
 static _dictionary* entry_of(symbol* key) {
     void* found = nullptr;
-    if (!zubcache_init())
-        dictionary_getdictionary(s_index, key, &found);
-    return (_dictionary*)found;
+    return !zubcache_init() && !dictionary_getdictionary(s_index, key, &found) ? (_dictionary*)found
+                                                                               : nullptr;
 }
 
 long zubcache_checkfile(symbol* key, t_pathid id, const char* name) {

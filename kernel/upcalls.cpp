@@ -38,6 +38,11 @@ kernel_upcalls g_upcalls = {
     .gensym_tr = [](const char* text) { return gensym(text); },
     .str_tr = [](const char* text) { return text; },
     .format_tr = [](const char* format) { return format; },
+    .localize_lookupstring =
+        [](symbol*, symbol* element, const char** text) {
+            *text = element->name;
+            return long(KERR_GENERIC);
+        },
     .poststring = poststring_without_console,
     .jbox_get_object = [](void* box) { return box; },
     .jbox_get_varname = [](void*) { return gensym(""); },

@@ -97,6 +97,8 @@ struct kernel_upcalls {
     const char* (*str_tr)(const char* text);
     // For texts with conversions: one that takes other arguments isn't used.
     const char* (*format_tr)(const char* format);
+    // The label of an interface element. -1 and the element's own name when it has none.
+    long (*localize_lookupstring)(symbol* classname, symbol* element, const char** text);
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
 
     void (*ouchstring)(const char* text) = neutral(); // a warning; any thread

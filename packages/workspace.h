@@ -7,6 +7,7 @@ struct _dictionary;
 
 extern "C" {
 void* zubworkspace_getglobal();
+long zubworkspace_inside_restore(void* workspace); // while patchers of the last run are opened
 long zubworkspace_addclient(void* workspace, void* x);
 void zubworkspace_removeclient(void* workspace, void* x);
 long zubworkspace_getdata(void* workspace, symbol* key,

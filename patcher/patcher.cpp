@@ -537,6 +537,7 @@ _jpatcher* jpatcher_newdefault() {
         return (_jpatcher*)loaded;
     _dictionary* d = dictionary_new();
     dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
+    dictionary_appendlong(d, "gridonopen"_sym, 2); // on
     atom argument;
     atom_setobj(&argument, d);
     auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

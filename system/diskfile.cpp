@@ -39,6 +39,12 @@ long disk_error(int number) {
     }
 }
 
+const char* disk_reason(long code) {
+    return code == DISK_FULL        ? ": the disk is full"
+           : code == DISK_READ_ONLY ? ": no permission"
+                                    : "";
+}
+
 int disk_open(const std::string& path, int flags, int mode) {
     const int descriptor = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode);
     if (descriptor < 0)

@@ -20,6 +20,9 @@ enum {
     DISK_READ_ONLY = -5000,
 };
 long disk_error(int number); // of errno; never 0
+// Ends a line in the console about a write that failed: ": the disk is full", or "" when the code
+// is all that is known.
+const char* disk_reason(long code);
 
 // A descriptor, or a negative code. Opens regular files only: a pipe could block for ever.
 int disk_open(const std::string& path, int flags, int mode = 0666);

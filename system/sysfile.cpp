@@ -445,13 +445,17 @@ static long write_whole(sysfile* file, const char* bytes, uint64_t count) {
 }
 
 long sysfile_writetextfile(sysfile* file, sysmem_handle text, long flags) {
+    return sysfile_writetextfile_low(file, text, flags) ? KERR_GENERIC : KERR_NONE;
+}
+
+long sysfile_writetextfile_low(sysfile* file, sysmem_handle text, long flags) {
     const char* from = *text;
     const char* end = from + sysmem_handlesize(text);
     if (from < end && !end[-1])
         --end;
     if (!flags) {
-        if (write_whole(file, from, end - from))
-            return KERR_GENERIC;
+        if (const long code = write_whole(file, from, end - from))
+            return code;
     } else {
         const std::string_view ending = line_end(flags);
         std::array<char, 65536> chunk;
@@ -465,8 +469,8 @@ long sysfile_writetextfile(sysfile* file, sysmem_handle text, long flags) {
                 chunk[filled++] = *from++;
             }
             if (filled + ending.size() > chunk.size() || from == end) {
-                if (write_whole(file, chunk.data(), filled))
-                    return KERR_GENERIC;
+                if (const long code = write_whole(file, chunk.data(), filled))
+                    return code;
                 filled = 0;
             }
         }

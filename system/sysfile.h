@@ -24,4 +24,6 @@ extern "C" {
 sysfile* sysfile_new(int descriptor); // takes the descriptor; null when memory runs out
 // sysfile_readtextfile without the conversion to UTF-8.
 long sysfile_readtextfile_low(sysfile* file, sysmem_handle text, uint64_t max, long flags);
+// sysfile_writetextfile with the code of the error.
+long sysfile_writetextfile_low(sysfile* file, sysmem_handle text, long flags);
 }

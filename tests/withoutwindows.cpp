@@ -15,6 +15,7 @@
 #include "zub/window.h"
 
 t_jgraphics* g_viewcanvas;
+int8_t g_zubapp_disablecrashrecovery;
 
 extern "C" {
 void* interface_gettopwindow() {
@@ -43,6 +44,10 @@ void patcherview_getsaverect(void*, _rect*) {
 }
 long jbox_is_selected_in_view(_jbox*, void*) {
     return 0;
+}
+void patcherview_addboxestoselection(void*, long, atom*) {
+}
+void patcherview_addlinestoselection(void*, long, atom*) {
 }
 
 _dictionary* simpleprefs_dictionary() {

@@ -1,11 +1,16 @@
 #include "ui/userinterface.h"
 
 #include "app/ZubApplication.h"
+#include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "ui/ZubLookAndFeel.h"
+#include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/eventcontext.h"
+#include "zub/jcolor.h"
+#include "zub/object.h"
 #include "zub/popupmenu.h"
+#include "zub/registry.h"
 
 #include <utility>
 
@@ -41,11 +46,59 @@ private:
     long open = 0;
 };
 
+// Redraws everything once after any number of colours has changed.
+class ThemeChanges : private juce::AsyncUpdater {
+public:
+    explicit ThemeChanges(ZubLookAndFeel& lookToUpdate) : look(lookToUpdate) {
+        jcolor_initclass();
+        if (!s_class) {
+            s_class = class_new("themechanges", nullptr, nullptr, sizeof(Client), nullptr, 0);
+            class_addmethod(s_class, (method)notify, "notify", ATYPE_CANT, 0);
+            class_register("nobox"_sym, s_class);
+        }
+        client = static_cast<Client*>(object_alloc(s_class));
+        client->changes = this;
+        object_attach_byptr_register(client, colors(), "nobox"_sym);
+    }
+    ~ThemeChanges() override {
+        object_detach_byptr(client, colors());
+        object_free(client);
+    }
+
+private:
+    struct Client {
+        object ob;
+        ThemeChanges* changes;
+    };
+
+    static void* colors() { return "jcolor_id2color"_sym->thing; }
+
+    static void notify(Client* x, symbol*, symbol* message, void*, void*) {
+        if (message == "color_modified"_sym)
+            x->changes->triggerAsyncUpdate();
+    }
+
+    void handleAsyncUpdate() override {
+        look.updateColours();
+        juce::Desktop& desktop = juce::Desktop::getInstance();
+        for (int i = desktop.getNumComponents(); --i >= 0;)
+            if (juce::Component* const window = desktop.getComponent(i)) {
+                window->sendLookAndFeelChange();
+                ZubLookAndFeel::updateTexts(*window);
+            }
+    }
+
+    static inline zubclass* s_class = nullptr;
+    ZubLookAndFeel& look;
+    Client* client;
+};
+
 struct UserInterface {
     UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(&look); }
     ~UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(nullptr); }
 
     ZubLookAndFeel look;
+    ThemeChanges changes{look};
     KernelContexts contexts;
 };
 

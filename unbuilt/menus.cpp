@@ -13,6 +13,12 @@ long jmenu_command_setstate(const char*, long) {
 long jmenu_command_enable(const char*, long) {
     return -1;
 }
+symbol* jcommand_getlabel(symbol*) {
+    return nullptr;
+}
+symbol* jmenu_getlabel(symbol*) {
+    return nullptr;
+}
 void sysmenu_update() {
 }
 void interface_menubar_process(long) {

@@ -4,6 +4,9 @@ extern "C" {
 void* zubworkspace_getglobal() {
     return nullptr;
 }
+long zubworkspace_inside_restore(void*) {
+    return 0;
+}
 long zubworkspace_addclient(void*, void*) {
     return 0;
 }

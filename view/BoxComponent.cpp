@@ -10,6 +10,7 @@
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <optional>
 
 BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
@@ -76,6 +77,8 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
     _patcherview* const view = canvas.getView();
     _jboxdrawparams params{};
     jbox_getdrawparams(box, view, &params);
+    if (const method change = zgetfn(box, "getdrawparams"_sym))
+        change(box, view, &params);
     t_jgraphics* const before = view->graphics;
     {
         const juce::Graphics::ScopedSaveState saved(target);
@@ -90,6 +93,7 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
             paintContents(g);
             if (!box->paintoverchildren)
                 paintText(g);
+            paintTouch(g, rect, params);
             view->graphics = before;
             jgraphics_destroy(g);
         }
@@ -98,8 +102,8 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintFrame(g, rect, params);
     if (!canvas.getPresentation() && (!canvas.getLocked() || box->showportslocked)) {
-        paintPorts(g, rect, false);
-        paintPorts(g, rect, true);
+        paintPorts(g, rect, params, false);
+        paintPorts(g, rect, params, true);
     }
     jgraphics_destroy(g);
     target.setOrigin(-corner.x, -corner.y);
@@ -134,7 +138,7 @@ void BoxComponent::paintText(t_jgraphics* g) {
     jgraphics_restore(g);
 }
 
-// Edges are drawn inside the line.
+// Edges are drawn inside the line. A ring lies outside the box and is never thinner than a pixel.
 static void outline(t_jgraphics* g, const _rect& rect, double outside, double thickness,
                     double corner, const _jrgba& color) {
     const double inset = thickness / 2 - outside;
@@ -151,44 +155,103 @@ static void outline(t_jgraphics* g, const _rect& rect, double outside, double th
 void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
     if (params.bordersize > 0)
         outline(g, rect, 0, params.bordersize, params.cornersize, params.bordercolor);
+    const double pixel = 1 / zoomController.getZoomFactor();
+    if (canvas.getPresentation() && !canvas.getLocked())
+        outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
+                theme_color("presentation_frame"_sym));
     const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
-    if (isSelected() || focus)
-        outline(g, rect, 2, 2, params.cornersize + 4,
-                theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1}));
+    if (isSelected() || focus) {
+        const double thickness = std::max(2.0, pixel);
+        outline(g, rect, 1 + thickness, thickness,
+                params.cornersize > 0 ? params.cornersize + 2 : 0,
+                theme_color("patcher_box_selection"_sym));
+    }
 }
 
-// Half discs on the edges of the box. A fine line sets them off from boxes of any colour.
-void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, bool outlets) {
+// Over all that the box has painted, so that every box that takes the mouse shows it.
+void BoxComponent::paintTouch(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
+    if (!touched)
+        return;
+    _jrgba color = theme_color("zubwindow_posttext"_sym);
+    color.alpha = 0.07;
+    jgraphics_set_source_jrgba(g, &color);
+    jgraphics_rectangle_rounded(g, 0, 0, rect.width, rect.height, params.cornersize,
+                                params.cornersize);
+    jgraphics_fill(g);
+}
+
+void BoxComponent::setTouched(bool isTouched) {
+    if (touched == isTouched)
+        return;
+    touched = isTouched;
+    repaintContents();
+}
+
+// The colour, as light or as dark as it takes to be seen on the other one.
+static juce::Colour seen_on(juce::Colour background, juce::Colour color) {
+    const auto lightness = [](juce::Colour c) {
+        return 0.299f * c.getFloatRed() + 0.587f * c.getFloatGreen() + 0.114f * c.getFloatBlue();
+    };
+    constexpr float least = 0.5f;
+    const float below = lightness(background), own = lightness(color);
+    if (std::abs(own - below) >= least)
+        return color;
+    const float change = (below < 0.5f ? below + least : below - least) - own;
+    const auto part = [change](float value) { return std::clamp(value + change, 0.0f, 1.0f); };
+    return juce::Colour::fromFloatRGBA(part(color.getFloatRed()), part(color.getFloatGreen()),
+                                       part(color.getFloatBlue()), color.getFloatAlpha());
+}
+
+// Half discs: inlets in the upper edge of the box, outlets below it. One looks through those
+// without a cord.
+void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params,
+                              bool outlets) {
     const auto* patcher = (const _jpatcher*)box->patcher;
     const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
-    const auto add = [&](long i, double larger) {
+    const double top = outlets ? rect.height : 0;
+    const auto add = [&](const _rect& port, double radius) {
+        const double quarter = juce::MathConstants<double>::halfPi;
+        jgraphics_piesegment(g, port.x + port.width / 2, top, radius, quarter, 3 * quarter);
+    };
+    const juce::Colour background = canvas.getCurrentBackgroundColour();
+    const _jrgba hole = jrgba_from_juce_color(background);
+    const _jrgba line = jrgba_from_juce_color(
+        seen_on(background, juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
+                                                                     : patcher->unlockediocolor)));
+    const _jrgba full = theme_color("patcher_io_connected_inside"_sym);
+    const double thickness = std::max(1.0, 1 / zoomController.getZoomFactor());
+    for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
-            return;
-        const double quarter = juce::MathConstants<double>::halfPi;
-        jgraphics_piesegment(g, port.x + port.width / 2, outlets ? rect.height : 0,
-                             port.width / 2 + larger, outlets ? -quarter : quarter,
-                             outlets ? quarter : 3 * quarter);
-    };
-    const bool locked = canvas.getLocked();
-    const _jrgba& color = locked ? patcher->lockediocolor : patcher->unlockediocolor;
-    if (!locked) {
-        for (long i = 0; i < count; ++i)
-            add(i, 0.75);
-        const _jrgba line = {color.red + (1 - color.red) / 2, color.green + (1 - color.green) / 2,
-                             color.blue + (1 - color.blue) / 2, color.alpha};
+            continue;
+        const double radius = port.width / 2;
+        if (i == hilited && outlets == hilitedOutlet) {
+            const _jrgba hot = theme_color(outlets       ? "patcher_outlet"_sym
+                                           : hilitedCold ? "patcher_cool_inlet"_sym
+                                                         : "patcher_hot_inlet"_sym);
+            add(port, radius + 1);
+            jgraphics_set_source_jrgba(g, &hot);
+            jgraphics_fill(g);
+            continue;
+        }
+        if (jbox_io_isconnected(box, i, outlets)) {
+            add(port, radius);
+            jgraphics_set_source_jrgba(g, &full);
+            jgraphics_fill(g);
+            continue;
+        }
+        if ((outlets ? params.outletheight : params.inletheight) <= 0)
+            continue;
+        if (!outlets) {
+            add(port, radius);
+            jgraphics_set_source_jrgba(g, &hole);
+            jgraphics_fill(g);
+        }
+        const double middle = port.x + port.width / 2, inner = radius - thickness / 2;
+        jgraphics_arc(g, middle, top, inner, juce::MathConstants<double>::halfPi,
+                      3 * juce::MathConstants<double>::halfPi);
+        jgraphics_set_line_width(g, thickness);
         jgraphics_set_source_jrgba(g, &line);
-        jgraphics_fill(g);
+        jgraphics_stroke(g);
     }
-    for (long i = 0; i < count; ++i)
-        add(i, 0);
-    jgraphics_set_source_jrgba(g, &color);
-    jgraphics_fill(g);
-    if (hilited < 0 || hilited >= count || hilitedOutlet != outlets)
-        return;
-    const _jrgba hot = hilitedCold ? theme_color("patcher_cool_inlet"_sym, {0.33, 0.6, 0.95, 1})
-                                   : theme_color("patcher_hot_inlet"_sym, {0.93, 0.33, 0.25, 1});
-    add(hilited, 1);
-    jgraphics_set_source_jrgba(g, &hot);
-    jgraphics_fill(g);
 }

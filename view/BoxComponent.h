@@ -23,18 +23,21 @@ public:
 
     void repaintContents();
     void setHilitedInletOutlet(int index, bool outlet); // -1: none
+    void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
 
 private:
     const _rect& getRect() const;
     void paintFill(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintContents(t_jgraphics* g);
     void paintText(t_jgraphics* g);
+    void paintTouch(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
-    void paintPorts(t_jgraphics* g, const _rect& rect, bool outlets);
+    void paintPorts(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params, bool outlets);
 
     PatcherComponent& canvas;
     _jbox* const box;
     int hilited = -1;
     bool hilitedOutlet = false;
+    bool touched = false;
     bool hilitedCold = false; // what comes to this inlet causes no output
 };

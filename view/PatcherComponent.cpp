@@ -387,6 +387,14 @@ void PatcherComponent::addLine(_jpatchline* line) {
     lineLayer.addChildComponent(component.get());
     component->setVisible(isShown(line));
     component->updateComponentBounds();
+    repaintEnds(line);
+}
+
+// Ports with a cord look different.
+void PatcherComponent::repaintEnds(const _jpatchline* line) {
+    for (const void* box : {(const void*)line->box1, (const void*)line->box2})
+        if (BoxComponent* const component = boxComponentFromBox(box))
+            component->repaint();
 }
 
 bool PatcherComponent::isShown(const _jpatchline* line) const {
@@ -399,8 +407,10 @@ void PatcherComponent::removeLine(_jpatchline* line) {
         return;
     const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(component);
-    if (alive)
-        lines.erase(line);
+    if (!alive)
+        return;
+    lines.erase(line);
+    repaintEnds(line);
 }
 
 void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline*) {

@@ -122,6 +122,7 @@ private:
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
+    void repaintEnds(const _jpatchline* line);
     bool isShown(const _jbox* box) const; // in this layout and mode
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;

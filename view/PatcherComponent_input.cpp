@@ -1,4 +1,5 @@
 // The mouse and the keys of a canvas.
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
@@ -6,6 +7,7 @@
 #include "view/PatchlineComponent.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
+#include "view/themecolor.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/keys.h"
@@ -13,7 +15,10 @@
 #include "zub/obex.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
+#include <vector>
 
 // Gives its events to the canvas.
 class PatcherComponent::Content : public juce::Component {
@@ -22,7 +27,11 @@ public:
         setWantsKeyboardFocus(true);
     }
 
-    void paint(juce::Graphics& g) override { g.fillAll(canvas.getCurrentBackgroundColour()); }
+    void paint(juce::Graphics& g) override {
+        g.fillAll(canvas.getCurrentBackgroundColour());
+        if (canvas.view->gridvisible && !canvas.getLocked() && canvas.getZoomFactor() >= 0.5)
+            paintGrid(g);
+    }
 
     void mouseDown(const juce::MouseEvent& e) override {
         const juce::WeakReference<juce::Component> alive(&canvas);
@@ -71,8 +80,36 @@ public:
     }
 
 private:
+    void paintGrid(juce::Graphics& g);
+
     PatcherComponent& canvas;
 };
+
+// A dot at each crossing, never smaller than a pixel of the screen.
+void PatcherComponent::Content::paintGrid(juce::Graphics& g) {
+    const double* const step = canvas.view->patcher->gridsize;
+    const ZoomController& zoom = canvas.zoomController;
+    const juce::Rectangle<int> clip = g.getClipBounds().expanded(2);
+    const juce::Point<double> first =
+        zoom.componentPositionToCanvas(*this, clip.getTopLeft().toFloat());
+    const juce::Point<double> last =
+        zoom.componentPositionToCanvas(*this, clip.getBottomRight().toFloat());
+    const float pixel = 1 / g.getInternalContext().getPhysicalPixelScaleFactor();
+    const float size = std::max(pixel, 1.3f * (float)canvas.getZoomFactor());
+    std::vector<float> columns;
+    for (double x = std::ceil(first.x / step[0]) * step[0]; x <= last.x; x += step[0])
+        columns.push_back((float)zoom.canvasToComponentPosition(*this, x, 0).x);
+    juce::RectangleList<float> dots;
+    dots.ensureStorageAllocated((int)columns.size());
+    g.setColour(juce_color_from_jrgba(theme_color("inspector_headerline"_sym)));
+    for (double y = std::ceil(first.y / step[1]) * step[1]; y <= last.y; y += step[1]) {
+        const auto row = (float)zoom.canvasToComponentPosition(*this, 0, y).y;
+        dots.clear();
+        for (const float column : columns)
+            dots.addWithoutMerging({column - size / 2 + 0.5f, row - size / 2 + 0.5f, size, size});
+        g.fillRectList(dots);
+    }
+}
 
 void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
                                                const juce::MouseWheelDetails& wheel) {
@@ -295,6 +332,8 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
     const juce::WeakReference<juce::Component> alive(this);
     if (box != hovered) {
         if (_jbox* const left = std::exchange(hovered, nullptr)) {
+            if (BoxComponent* const component = boxComponentFromBox(left))
+                component->setTouched(false);
             tellListeners(left, "boxmouseleave"_sym, event);
             if (!alive || !boxComponentFromBox(left))
                 return;
@@ -303,6 +342,8 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         if (!alive || !boxComponentFromBox(box))
             return;
         hovered = box;
+        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick &&
+                                             zgetfn(box, "mousedown"_sym));
         tellListeners(box, "boxmouseenter"_sym, event);
         if (alive && hovered)
             sendMouse(hovered, "mouseenter"_sym, event);

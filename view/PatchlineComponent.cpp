@@ -40,7 +40,7 @@ void PatchlineHandleComponent::getBoundsCanvasRelative(double& x, double& y, dou
 }
 
 void PatchlineHandleComponent::paint(juce::Graphics& g, const juce::AffineTransform&) {
-    const _jrgba color = theme_color("patcher_box_selection"_sym, {0.25, 0.53, 0.96, 1});
+    const _jrgba color = theme_color("patcher_box_selection"_sym);
     const juce::Rectangle<float> circle = getLocalBounds().toFloat().reduced(1.5f);
     g.setColour(juce::Colours::white);
     g.fillEllipse(circle);

@@ -10,6 +10,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/desktop.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -381,6 +382,28 @@ static void use_holder(_patcherview* x, void* holder) {
         object_attach_byptr_register(x, holder, "nobox"_sym);
 }
 
+// A subpatcher that has no place yet opens beside the patcher around it, where there is room.
+static void place_beside_parent(_patcherview* x) {
+    _jpatcher* const parent = jpatcher_getparentpatcher(x->patcher);
+    const linklistelem* const first = parent && parent->views ? parent->views->head : nullptr;
+    _rect around{}, screen{};
+    if (x->rect.x != 0 || x->rect.y != 0 || !first || !first->thing ||
+        !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
+        return;
+    jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
+    constexpr double gap = 16, titlebar = 32;
+    const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
+                 below = around.y + around.height + gap + titlebar;
+    if (screen.width <= 0)
+        return;
+    if (right + x->rect.width <= screen.x + screen.width)
+        x->rect.x = right, x->rect.y = around.y;
+    else if (left >= screen.x)
+        x->rect.x = left, x->rect.y = around.y;
+    else if (below + x->rect.height <= screen.y + screen.height)
+        x->rect.x = around.x, x->rect.y = below;
+}
+
 static void make_holder(_patcherview* x, long count, atom* atoms) {
     atom arguments[2];
     atom_setobj(arguments, x);
@@ -397,9 +420,17 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
+        place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
     x->ownswindow = x->holder != nullptr;
+}
+
+// Shows the grid, or hides it.
+static void patcherview_grid(_patcherview* x, symbol*, long, atom*) {
+    x->gridvisible = !x->gridvisible;
+    if (x->canvas)
+        x->canvas->repaint();
 }
 
 static void* patcherview_new(symbol*, long count, atom* atoms) {
@@ -416,6 +447,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->gridvisible = patcher->gridonopen != 0;
     x->enablehscroll = patcher->enablehscroll;
     x->enablevscroll = patcher->enablevscroll;
     x->locked = patcher->noedit || patcher->askedlocked;
@@ -521,6 +553,7 @@ void patcherview_initclass() {
         {"scrollto", (method)patcherview_scrollto},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
         {"fullscreen", (method)patcherview_fullscreen},
+        {"grid", (method)patcherview_grid, ATYPE_GIMME},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},
         {"window", (method)patcherview_window},

@@ -35,6 +35,7 @@ struct _patcherview {
     int8_t ownswindow;
     int8_t listwindow;
     int8_t gridsnap;
+    int8_t gridvisible; // while the view is unlocked
     int8_t unlockedinteraction;
     int8_t autolockunselected;
     int8_t overridelockedcommandenable;
@@ -55,6 +56,7 @@ long jbox_is_selected_in_view(_jbox* box, void* view); // 0 in a locked view
 void patcherview_addboxestoselection(void* view, long count, atom* atoms);
 void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
+long patcherview_showtab(void* view); // in the tabs of its window; not 0: it can't
 
 void patcherview_getsaverect(void* view, _rect* rect);
 // Writes which toolbars slide out into the patcher.

@@ -1,9 +1,10 @@
-// Colours of the interface by name, with the one to use while no theme has it.
+// Colours of the interface by name. Black while no theme has it.
 #pragma once
 
 #include "zub/jcolor.h"
 
-inline _jrgba theme_color(symbol* name, _jrgba standard) {
-    jcolor_getcolor(name, &standard, nullptr);
-    return standard;
+inline _jrgba theme_color(symbol* name) {
+    _jrgba color{0, 0, 0, 1};
+    jcolor_getcolor(name, &color, nullptr);
+    return color;
 }

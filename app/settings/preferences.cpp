@@ -316,8 +316,13 @@ static void add_unknown(void* x, symbol* key) {
 
 void preferences_keepdamaged(const char* name, t_pathid path) {
     uint64_t size = 0;
-    if (!path_getfilesize(name, path, &size) && size)
-        path_overwritefile(name, path, (std::string(name) + ".damaged").c_str(), 0);
+    if (path_getfilesize(name, path, &size) || !size) {
+        error("can't read \"%s\": it is empty", name);
+        return;
+    }
+    const std::string kept = std::string(name) + ".damaged";
+    error("can't read \"%s\": it is damaged. \"%s\" is a copy of it", name, kept.c_str());
+    path_overwritefile(name, path, kept.c_str(), 0);
 }
 
 long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, _dictionary** file,
@@ -401,7 +406,7 @@ void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path,
     if (!code)
         code = replace_textfile(name, path, filetype("JSON"), text, TEXT_LF, &created);
     if (code)
-        error("error %ld writing %s", code, name);
+        post_writeerror(name, code);
     if (text)
         sysmem_freehandle(text);
 }
@@ -416,14 +421,18 @@ long preferences_readdictionary(const char* name, _dictionary** d) {
 long preferences_writedictionary(_dictionary* d, const char* name) {
     replace_textfile_finish();
     t_pathid folder = 0;
-    const long code = preferences_path(nullptr, 1, &folder);
+    const long code = preferences_savefolder(name, &folder);
     return code ? code : dictionary_write(d, name, folder);
 }
 
 void preferences_writedictionary_later(_dictionary* d, const char* name) {
     t_pathid folder = 0;
     sysmem_handle text = nullptr;
-    if (!preferences_path(nullptr, 1, &folder) && !dictionary_serializeblob(d, &text))
+    if (preferences_savefolder(name, &folder))
+        return;
+    if (const long code = dictionary_serializeblob(d, &text))
+        post_writeerror(name, code);
+    else
         replace_textfile_later(name, folder, filetype("JSON"), text, TEXT_LF);
 }
 
@@ -455,7 +464,7 @@ static void tell_clients(long event, t_pathid path) {
 
 void preferences_savenow() {
     t_pathid folder = 0;
-    if (preferences_path(nullptr, 1, &folder))
+    if (preferences_savefolder(FILE_NAME, &folder))
         return;
     preferences_savefile(zub_object(), "preferences"_sym, FILE_NAME, folder, 0);
     tell_clients(2, folder);
@@ -519,10 +528,10 @@ static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* at
 static void watcher_save(watcher*) {
     t_pathid folder = 0;
     sysmem_handle text = nullptr;
-    if (preferences_path(nullptr, 1, &folder))
+    if (preferences_savefolder(FILE_NAME, &folder))
         return;
     if (const long code = preferences_savetohandle(zub_object(), "preferences"_sym, &text, 0))
-        error("error %ld writing %s", code, FILE_NAME);
+        post_writeerror(FILE_NAME, code);
     else
         replace_textfile_later(FILE_NAME, folder, filetype("JSON"), text, TEXT_LF);
     tell_clients(2, folder);

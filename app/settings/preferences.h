@@ -14,8 +14,8 @@ void preferences_checkvideoengineqt(); // does nothing
 // Into the folder of preferences, without waiting for the disk.
 void preferences_writedictionary_later(_dictionary* d, const char* name);
 
-// Copies a file that can't be read to "NAME.damaged": the next save replaces it, but somebody may
-// still mend it.
+// Tells that a file can't be read, and copies it to "NAME.damaged": the next save replaces it, but
+// somebody may still mend it.
 void preferences_keepdamaged(const char* name, t_pathid path);
 
 void simpleprefs_init();

@@ -40,11 +40,11 @@ static void button_mousedown(button* x, void* view, _pt point, long modifiers) {
 
 static void button_paint(button* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
     if (!g)
         return;
 
-    double size = 0.66 * (r.width < r.height ? r.width : r.height);
+    double size = 0.58 * (r.width < r.height ? r.width : r.height);
     double left = (r.width - size) / 2, top = (r.height - size) / 2;
     jgraphics_set_source_jrgba(g, x->lit ? &x->blinkcolor : &x->elementcolor);
     jgraphics_ellipse(g, left, top, size, size);

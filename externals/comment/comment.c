@@ -56,7 +56,12 @@ static void comment_setwithtruncation(comment* x, const char* text, long width,
 static void comment_paint(comment* x, void* view) {
     _rect r;
     if (x->bgcolor.alpha > 0)
-        box_fill(x, view, &x->bgcolor, 6, &r);
+        box_fill(x, view, &x->bgcolor, &r);
+}
+
+// The text stands alone: its inlet is seen when it has a cord, or the mouse is over it.
+static void comment_getdrawparams(comment* x, void* view, _jboxdrawparams* params) {
+    params->inletheight = 0;
 }
 
 static void comment_assist(comment* x, void* box, long kind, long index, char* text) {
@@ -106,6 +111,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)comment_set, "set", ATYPE_GIMME, 0);
     class_addmethod(c, (method)comment_setwithtruncation, "setwithtruncation", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_getdrawparams, "getdrawparams", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -18,8 +18,11 @@ typedef struct message {
     qelem* show;
     bool pressed;
     _jrgba bgcolor;
+    _jrgba edgecolor;
     _jrgba clickcolor;
 } message;
+
+enum { MESSAGE_CORNER = 11 }; // radius
 
 static zubclass* message_class;
 
@@ -144,13 +147,30 @@ static void message_mouseup(message* x, void* view, _pt point, long modifiers) {
 
 static void message_paint(message* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, x->pressed ? &x->clickcolor : &x->bgcolor, 12, &r);
-    if (!g)
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    if (!g || jbox_get_rect_for_view(&x->box, view, &r))
         return;
-    jgraphics_set_source_jrgba(g, &x->clickcolor);
+    jgraphics_set_source_jrgba(g, x->pressed ? &x->clickcolor : &x->bgcolor);
+    jgraphics_rectangle_rounded(g, 0, 0, r.width, r.height, 2 * MESSAGE_CORNER, 2 * MESSAGE_CORNER);
+    jgraphics_fill(g);
+    jgraphics_set_source_jrgba(g, &x->edgecolor);
     jgraphics_set_line_width(g, 1);
-    jgraphics_rectangle_rounded(g, 0.5, 0.5, r.width - 1, r.height - 1, 11, 11);
+    jgraphics_rectangle_rounded(g, 0.5, 0.5, r.width - 1, r.height - 1, 2 * MESSAGE_CORNER - 1,
+                                2 * MESSAGE_CORNER - 1);
     jgraphics_stroke(g);
+}
+
+// The view draws its ring and its lights around the same shape.
+static void message_getdrawparams(message* x, void* view, _jboxdrawparams* params) {
+    params->cornersize = 2 * MESSAGE_CORNER;
+}
+
+// Readable while the box is filled with another colour, too.
+static void message_gettextdisplaycolor(message* x, _jrgba* color) {
+    if (x->pressed)
+        jgraphics_jrgba_contrasting(color, &x->clickcolor, 1);
+    else
+        object_attr_getjrgba(x, gensym("textcolor"), color);
 }
 
 static void message_assist(message* x, void* box, long kind, long index, char* text) {
@@ -195,7 +215,7 @@ static void* message_new(symbol* name, long argc, atom* argv) {
     textfield_set_editonclick(x->box.textfield, 0);
     textfield_set_autofixwidth(x->box.textfield, 1);
     textfield_set_wantsreturn(x->box.textfield, 0);
-    textfield_set_textmargins(x->box.textfield, 6, 4, 6, 4);
+    textfield_set_textmargins(x->box.textfield, 9, 4, 9, 4);
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
     jbox_ready(&x->box);
     return x;
@@ -211,7 +231,8 @@ void ext_main(void* bundle) {
     class_attr_setstyle(c, "textjustification");
     class_attr_stylemap(c, "textcolor", "textcolor_inverse");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(message, bgcolor));
-    class_addstyleattr(c, "clickcolor", "Click Color", "accentcolor",
+    class_addstyleattr(c, "edgecolor", "Edge Color", "accentcolor", offsetof(message, edgecolor));
+    class_addstyleattr(c, "clickcolor", "Click Color", "selectioncolor",
                        offsetof(message, clickcolor));
 
     class_addmethod(c, (method)message_bang, "bang", 0);
@@ -226,6 +247,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)message_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_getdrawparams, "getdrawparams", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_gettextdisplaycolor, "gettextdisplaycolor", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_stdargs, "stdargs", ATYPE_CANT, 0);

@@ -17,7 +17,8 @@ typedef struct numberbox {
     _jrgba bgcolor;
     _jrgba textcolor;
     _jrgba tricolor;
-    bool focused;
+    _jrgba activecolor; // of the triangle while the number is dragged or typed
+    bool dragging;
     char typed[32]; // so far; empty while nobody types
     // The drag:
     atom dragged; // the number where it began
@@ -161,14 +162,7 @@ static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers
     return 1;
 }
 
-static void numberbox_focusgained(numberbox* x, void* view) {
-    x->focused = true;
-    jbox_redraw(&x->box);
-}
-
 static void numberbox_focuslost(numberbox* x, void* view) {
-    x->focused = false;
-    jbox_redraw(&x->box);
     numberbox_enter(x);
 }
 
@@ -194,23 +188,41 @@ static long numberbox_oksize(numberbox* x, _rect* rect, symbol* name) {
     return 0;
 }
 
+// Drops decimals that have no room, before anything in front of the point is cut.
+static void numberbox_shorten(t_jfont* font, char* text, double room) {
+    char* point = strchr(text, '.');
+    if (!point || strchr(text, 'e'))
+        return;
+    for (char* end = text + strlen(text); end > point; --end) {
+        double width, height;
+        *end = 0;
+        jfont_text_measure(font, text, &width, &height);
+        if (width <= room)
+            return;
+    }
+    point[1] = 0; // "1234." says that there are more
+}
+
 static void numberbox_paint(numberbox* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
     if (!g)
         return;
 
     double middle = r.height / 2;
-    jgraphics_set_source_jrgba(g, x->focused ? &x->textcolor : &x->tricolor);
-    jgraphics_triangle(g, 4, middle - 4, 9, middle, 4, middle + 4);
+    jgraphics_set_source_jrgba(g, x->dragging || x->typed[0] ? &x->activecolor : &x->tricolor);
+    jgraphics_triangle(g, 5, middle - 4, 9.5, middle, 5, middle + 4);
     jgraphics_fill(g);
 
     char text[64];
+    double room = r.width - NUMBERBOX_TEXTLEFT - 2;
     numberbox_text(x, text, sizeof text);
     t_jfont* font = jbox_createfont(x);
+    if (!x->typed[0])
+        numberbox_shorten(font, text, room);
     t_jtextlayout* layout = jtextlayout_create();
-    jtextlayout_set(layout, text, font, NUMBERBOX_TEXTLEFT, 0, r.width - NUMBERBOX_TEXTLEFT - 2,
-                    r.height, 1 | 32, TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
+    jtextlayout_set(layout, text, font, NUMBERBOX_TEXTLEFT, 0, room, r.height, 1 | 32,
+                    TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
     jtextlayout_settextcolor(layout, &x->textcolor);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);
@@ -253,6 +265,8 @@ static double numberbox_scale_at(numberbox* x, double at) {
 }
 
 static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifiers) {
+    x->dragging = true;
+    jbox_redraw(&x->box);
     x->scale = numberbox_scale_at(x, point.x);
     x->from = point.y;
     x->dragged = numberbox_get(x);
@@ -268,6 +282,19 @@ static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifi
     numberbox_change(x, &value);
     if (x->value != before)
         numberbox_bang(x);
+}
+
+static void numberbox_mouseup(numberbox* x, void* view, _pt point, long modifiers) {
+    x->dragging = false;
+    jbox_redraw(&x->box);
+}
+
+static void numberbox_mouseenter(numberbox* x, void* view, _pt point, long modifiers) {
+    jmouse_setcursor(9); // up and down
+}
+
+static void numberbox_mouseleave(numberbox* x, void* view, _pt point, long modifiers) {
+    jmouse_setcursor(1);
 }
 
 // --- State
@@ -337,8 +364,10 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(numberbox, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",
                        offsetof(numberbox, textcolor));
-    class_addstyleattr(c, "tricolor", "Triangle Color", "accentcolor",
+    class_addstyleattr(c, "tricolor", "Triangle Color", "patchlinecolor",
                        offsetof(numberbox, tricolor));
+    class_addstyleattr(c, "activecolor", "Active Triangle Color", "color",
+                       offsetof(numberbox, activecolor));
     numberbox_addlimit(c, "minimum", "Minimum", offsetof(numberbox, minimum));
     numberbox_addlimit(c, "maximum", "Maximum", offsetof(numberbox, maximum));
 
@@ -349,8 +378,10 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_set, "set", ATYPE_GIMME, 0);
     class_addmethod(c, (method)numberbox_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_mousedrag, "mousedrag", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_mouseup, "mouseup", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_mouseenter, "mouseenter", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_mouseleave, "mouseleave", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_key, "key", ATYPE_CANT, 0);
-    class_addmethod(c, (method)numberbox_focusgained, "focusgained", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_focuslost, "focuslost", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_oksize, "oksize", ATYPE_CANT, 0);

@@ -83,9 +83,19 @@ static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
     object_notify(x, gensym("slider_mouseup"), NULL);
 }
 
+static void slider_mouseenter(slider* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (!jbox_get_rect_for_view(x, view, &r))
+        jmouse_setcursor(r.width > r.height ? 8 : 9); // along the track
+}
+
+static void slider_mouseleave(slider* x, void* view, _pt point, long modifiers) {
+    jmouse_setcursor(1);
+}
+
 static void slider_paint(slider* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
     if (!g)
         return;
     bool flat = r.width > r.height;
@@ -201,6 +211,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)slider_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_mousedrag, "mousedrag", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_mouseup, "mouseup", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_mouseenter, "mouseenter", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_mouseleave, "mouseleave", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_getvalueof, "getvalueof", ATYPE_CANT, 0);

@@ -48,12 +48,12 @@ static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
 
 static void toggle_paint(toggle* x, void* view) {
     _rect r;
-    t_jgraphics* g = box_fill(x, view, &x->bgcolor, 6, &r);
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
     if (!g)
         return;
 
     double size = r.width < r.height ? r.width : r.height;
-    double middle = r.width / 2, half = 0.22 * size;
+    double middle = r.width / 2, half = 0.21 * size;
     jgraphics_set_source_jrgba(g, x->on ? &x->checkedcolor : &x->uncheckedcolor);
     jgraphics_set_line_width(g, 0.12 * size);
     jgraphics_set_line_cap(g, 1);

@@ -259,6 +259,8 @@ long jbox_set_rect_for_view(void* box, void* view, const _rect* rect);
 // `attribute` is "patching_rect" or "presentation_rect".
 long jbox_get_rect_for_sym(void* box, symbol* attribute, _rect* rect);
 long jbox_set_rect_for_sym(void* box, symbol* attribute, const _rect* rect);
+// The font grows with the height, so that the text keeps its number of lines.
+long jbox_setrect_scalefontsize(_jbox* box, symbol* attribute, const _rect* rect);
 // In both layouts.
 long jbox_set_rect(void* box, const _rect* rect);
 long jbox_set_position(void* box, const _pt* position);

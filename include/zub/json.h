@@ -37,7 +37,8 @@ void jsonreader_free(jsonreader* reader);
 
 // Parse a text, up to its zero byte or a length. On success `result` holds a dictionary or an atom
 // array that the caller owns. A text that ends too early may also answer 0, with `result` left
-// alone: clear it before and test it after. A failure is described by jsonreader_errorstring.
+// alone: clear it before, test it after, and treat it as a failure. jsonreader_errorstring
+// describes both.
 long jsonreader_parse(jsonreader* reader, const char* text, atom* result);
 long jsonreader_parse_len(jsonreader* reader, const char* text, long length, atom* result);
 

@@ -57,6 +57,7 @@ void* intload_type(const char* name, short path, uint32_t type, long ignored, lo
 void* lowload_type(const char* name, short path, uint32_t type, long argc, atom* argv,
                    long textfallback);
 void lowload_postload(void* x, long nested);
+long loader_damagedfiles(void); // how many could not be read since the start
 extern char g_loader_inlowload;
 extern char g_zub_no_unlock; // 1 while a file of a collective loads: what it makes stays closed
 void* loader_loadkdev(const char* name, short path); // a device file

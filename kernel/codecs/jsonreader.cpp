@@ -1,5 +1,4 @@
 #include "kernel/codecs/json.h"
-
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
@@ -937,7 +936,7 @@ long jsonreader_parse_len(jsonreader* reader, const char* text, long length, ato
 }
 
 long jsonreader_errorstring(jsonreader* reader, const char* text, char* message) {
-    if (!reader->result) {
+    if (!reader->result && (reader->state == after_value || !reader->text)) {
         strcpy(message, "error: none");
         return 0;
     }

@@ -277,8 +277,10 @@ long atomarray_deserializeblob(_atomarray* x, long, const char* text) {
     if (!reader)
         return KERR_GENERIC;
     atom parsed = {};
-    const long result = jsonreader_parse(reader, text, &parsed);
+    long result = jsonreader_parse(reader, text, &parsed);
     object_free(reader);
+    if (!result && parsed.type == ATYPE_NOTHING)
+        result = KERR_GENERIC; // the text was cut off
     void* const made = !result && parsed.type == ATYPE_OBJ ? parsed.value.as_obj : nullptr;
     if (made && atomisatomarray(&parsed)) {
         // The flag goes with the contents: it says who owns the objects in them.

@@ -133,7 +133,9 @@ long parse_json(const char* text, atom* result, void (*describe)(const char* err
     jsonreader* reader = jsonreader_new();
     if (!reader)
         return KERR_GENERIC;
-    const long code = jsonreader_parse(reader, text, result);
+    long code = jsonreader_parse(reader, text, result);
+    if (!code && result->type == ATYPE_NOTHING)
+        code = KERR_GENERIC; // the text was cut off
     if (code && describe) {
         char message[256];
         jsonreader_errorstring(reader, text, message);
@@ -329,8 +331,8 @@ int dictionary_write(_dictionary* dictionary, const char* filename, short path) 
         return code; // half a text must not replace a whole one
     bool created;
     const long code = replace_textfile(filename, path, json_type, text, 1, &created);
-    if (!created)
-        object_error(nullptr, "error %ld writing %s", code, filename);
+    if (code)
+        post_writeerror(filename, code);
     sysmem_freehandle(text);
     return (int)code;
 }

@@ -5,6 +5,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/classic.h"
 #include "kernel/text/oldbinary.h"
+#include "system/diskfile.h"
 #include "zub/atomtext.h"
 #include "zub/classic.h"
 #include "zub/object.h"
@@ -397,7 +398,7 @@ long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary) 
     sysmem_freehandle(text);
     if (!code)
         return 0;
-    error("%s: error %d creating file", name, created ? 1 : int(code));
+    error("%s: error %d creating file%s", name, created ? 1 : int(code), disk_reason(code));
     return 1;
 }
 

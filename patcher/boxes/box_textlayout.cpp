@@ -174,3 +174,15 @@ void jbox_fontfixwidth(_jbox* x, symbol* name, long lines, double ratio) {
         object_method(x->textfield, "textchanged"_sym);
     jbox_setrect(x, name, rect.x, rect.y, rect.width, rect.height);
 }
+
+long jbox_setrect_scalefontsize(_jbox* x, symbol* name, const _rect* rect) {
+    _rect now = {};
+    jbox_getrect(x, name, &now);
+    if (!x->textfield || x->growboth || now.height <= 0)
+        return jbox_set_rect_for_sym(x, name, rect);
+    const long lines = jbox_layouttext(x, now.width, now.height).lines;
+    jbox_set_fontsize(x, jbox_get_fontsize(x) * rect->height / now.height);
+    const long result = jbox_set_rect_for_sym(x, name, rect);
+    jbox_reline(x, name, lines);
+    return result;
+}

@@ -518,7 +518,8 @@ void defaults_startup() {
 
 void defaults_shutdown() {
     t_pathid folder = 0;
-    if (void* const x = "defs"_sym->thing; x && s_changed && !preferences_path(nullptr, 1, &folder))
+    if (void* const x = "defs"_sym->thing;
+        x && s_changed && !preferences_savefolder(FILE_NAME, &folder))
         preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
                              PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
     if (s_file)

@@ -246,7 +246,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (same && x->filewatcher)
         filewatcherclient_start(x->filewatcher);
     if (result) {
-        error("jpatcher_saveto: error %d writing %s", (int)result, filename);
+        error("jpatcher_saveto: error %d writing %s%s", (int)result, filename, disk_reason(result));
         return result;
     }
     char pathname[PATH_NAME_SIZE];

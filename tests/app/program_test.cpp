@@ -28,6 +28,24 @@ TEST_F(ProgramTest, OpensItsArgumentsAndQuits) {
     EXPECT_EQ(zub.log.find("late.zubpat"), std::string::npos) << zub.log;
 }
 
+TEST_F(ProgramTest, EndsWhenItCanShowNothing) {
+    {
+        Program blind({example("counter")}, {"DISPLAY=nowhere"});
+        EXPECT_EQ(blind.end(0), 1);
+        EXPECT_NE(blind.log.find("there is no display"), std::string::npos) << blind.log;
+    }
+    const fs::path cut =
+        fs::temp_directory_path() / ("zub_cut" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(cut) << R"({"patcher": {"boxes": [{"box": {"zubclass": "comm)";
+    Program zub({cut});
+    EXPECT_EQ(zub.end(0), 1);
+    EXPECT_NE(zub.log.find("error parsing patcher file " + cut.filename().string() +
+                           "\nparsing string, possible missing quote"),
+              std::string::npos)
+        << zub.log;
+    fs::remove(cut);
+}
+
 TEST_F(ProgramTest, PlaysTheExamples) {
     const struct {
         const char* name;

@@ -14,6 +14,7 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <sys/resource.h>
 
 namespace {
 
@@ -92,8 +93,7 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "fileformat_shutdown() ad_release() machoglue_close() ");
         finish();
     };
-    EXPECT_EXIT(test(), testing::ExitedWithCode(0),
-                "unable to get frameworks URL to load audio lib!");
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
@@ -106,6 +106,19 @@ TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(StartUp, SurvivesAFileThatMayNotGrow) {
+    const auto test = [] {
+        zub_early_startup();
+        const rlimit most{10000, 10000};
+        setrlimit(RLIMIT_FSIZE, &most);
+        _dictionary* const d = dictionary_new();
+        dictionary_appendstring(d, "verse"_sym, std::string(20000, 'v').c_str());
+        EXPECT_NE(preferences_writedictionary(d, "verse.json"), 0);
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "writing verse.json: the disk is full");
 }
 
 TEST_F(StartUp, IsSafeWithThreeKeysHeld) {

@@ -1,3 +1,4 @@
+#include "files/filedialog.h"
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
@@ -152,5 +153,16 @@ TEST_F(Zub, LearnsWhatFilesAre) {
     char filename[FILE_NAME_SIZE];
     EXPECT_EQ(nametab_filename(filename, "rhyme"_sym), 1);
     EXPECT_STREQ(filename, "verses");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, RemembersTheFoldersOfDialogsForTheNextRun) {
+    t_pathid folder = 0;
+    fileutils_savedialogpath(filetype("mopn"), id("my songs"), 0);
+    fileutils_saveprefs();
+    fileutils_savedialogpath(filetype("mopn"), id("other"), 0); // not saved
+    fileutils_init();
+    EXPECT_EQ(fileutils_getdialogpath(filetype("mopn"), &folder), 0);
+    EXPECT_EQ(folder, id("my songs"));
     EXPECT_EQ(posted(), "");
 }

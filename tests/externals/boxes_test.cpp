@@ -421,7 +421,8 @@ TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
     int inside = 0;
     for (_jbox* box : all) {
         const _rect& r = box->patching_rect;
-        const int count = coloured({(int)r.x, (int)r.y, (int)r.width, (int)r.height});
+        const int below = box->showportslocked ? 4 : 0; // where outlets hang
+        const int count = coloured({(int)r.x, (int)r.y, (int)r.width, (int)r.height + below});
         EXPECT_GT(count, 20) << object_classname(box)->name << " at " << r.x;
         inside += count;
     }

@@ -94,14 +94,31 @@ TEST_F(Loader, ReadsAFileOnceInOneLoad) {
 }
 
 TEST_F(Loader, SaysWhyAFileCannotBeRead) {
-    write("a/broken.zubpat", "{\"patcher\": {\"x\": }}");
-    write("a/none.zubpat", "{\"other\": 1, \"x\": \"\\\"patcher\\\"\"}{\"patcher\"");
-    EXPECT_EQ(fileload("broken.zubpat", id("a")), nullptr);
-    const std::string lines = posted();
-    EXPECT_EQ(lines.find("error parsing patcher file broken.zubpat\n"), 0u) << lines;
-    EXPECT_GT(lines.size(), strlen("error parsing patcher file broken.zubpat\n"));
-    EXPECT_EQ(jpatcher_load_frombuffer("x", 0, "{\"a\": 1}", 8, 0, nullptr), nullptr);
-    EXPECT_EQ(posted(), "patcher file x missing patcher!");
+    const std::string damaged = "error parsing patcher file x.zubpat",
+                      missing = "patcher file x.zubpat missing patcher!";
+    const struct {
+        const char* text;
+        std::string posted; // how it begins
+    } cases[] = {
+        {R"({"patcher": {"x": }})", damaged + "\nvalue expected for key 'x'"},
+        {R"({"patcher": {"boxes": [{"bo)", damaged + "\nparsing key, possible missing quote"},
+        {R"({"patcher": {"boxes": [])", damaged + "\n',' or '}' character expected"},
+        {R"({"patcher": )", damaged + "\nvalue expected for key 'patcher'"},
+        {R"({"patc)", damaged},
+        {"", damaged},
+        {R"({"patcher": []})", missing},
+        {R"({"patcher": "verse"})", missing},
+        {R"({"a": {"patcher": {}}})", missing},
+        {R"(["patcher"])", missing},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        const long before = loader_damagedfiles();
+        write("a/x.zubpat", c.text);
+        EXPECT_EQ(fileload("x.zubpat", id("a")), nullptr);
+        EXPECT_EQ(posted().substr(0, c.posted.size()), c.posted);
+        EXPECT_EQ(loader_damagedfiles(), before + 1);
+    }
     EXPECT_EQ(fileload("missing.zubpat", id("a")), nullptr);
     EXPECT_FALSE(g_loader_inlowload);
     void* empty = jpatcher_load_frombuffer(nullptr, 0, nullptr, 0, 0, nullptr);

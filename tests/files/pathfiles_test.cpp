@@ -1,3 +1,4 @@
+#include "files/disktree.h"
 #include "files/filetags.h"
 #include "files/pathobject.h"
 #include "tests/support/failing.h"
@@ -7,7 +8,10 @@
 #include "zub/symbol.h"
 
 #include <cstring>
+#include <fcntl.h>
+#include <fstream>
 #include <functional>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
@@ -99,6 +103,34 @@ TEST_F(PathFiles, OverwritingKeepsTheOldTextUntilTheNewOneIsWhole) {
     EXPECT_TRUE(fs::is_symlink(folder / "verse"));
     EXPECT_EQ(fs::status(folder / "real/verse").permissions(), fs::perms(0640));
     EXPECT_EQ(listing(), "new real real/verse verse");
+}
+
+TEST_F(PathFiles, SavingClearsAwayWhatKilledSavesLeft) {
+    const pid_t dead = fork();
+    if (!dead)
+        _exit(0);
+    waitpid(dead, nullptr, 0);
+    const std::string killed = "to/.zub-" + std::to_string(dead) + "-";
+    write(killed + "1", "half a te");
+    write(killed + "2/a", "half a folder");
+    write(killed + "3", "of another machine, which still writes it");
+    write(killed + "x", "somebody's own");
+    const int elsewhere = open((folder / (killed + "3")).c_str(), O_RDONLY);
+    ASSERT_EQ(flock(elsewhere, LOCK_EX), 0);
+    // And an earlier process that had our number.
+    const std::string next = disk_besidename(folder / "to/verse"),
+                      prefix = next.substr(0, next.rfind('-') + 1);
+    const long serial = std::stol(next.substr(prefix.size()));
+    for (long i = 1; i < 4; ++i)
+        std::ofstream(prefix + std::to_string(serial + i)) << "old";
+
+    write("to/new", "n");
+    EXPECT_EQ(path_copyfile(id("to"), "new", id("to"), "copy"), 0);
+    EXPECT_EQ(path_overwritefile("new", id("to"), "verse", 0), 0) << posted();
+    close(elsewhere);
+    for (long i = 1; i < 4; ++i)
+        EXPECT_TRUE(fs::remove(prefix + std::to_string(serial + i)));
+    EXPECT_EQ(listing("to"), killed.substr(3) + "3 " + killed.substr(3) + "x copy new verse");
 }
 
 TEST_F(PathFiles, OverwritingExplainsWhyNot) {

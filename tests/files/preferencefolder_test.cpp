@@ -52,6 +52,7 @@ TEST_F(Preferences, TextIsWrittenAsMessages) {
         textpreferences_addraw(buffer, "s", gensym("x"));
         const long code = textpreferences_close(buffer, "midi.txt", id());
         EXPECT_EQ(code != 0, full.happened());
+        EXPECT_EQ(posted(), full.happened() ? "error -34 writing midi.txt: the disk is full" : "");
         EXPECT_EQ(read("midi.txt"), full.happened() ? "old"
                                                     : "zub \"my port\" 5;\nzub setoption 0.5;\n"
                                                       "zub window 1 2 3 4;\nx;\n");

@@ -1,3 +1,4 @@
+#include "files/preferencefolder.h"
 #include "files/startupfiles.h"
 #include "files/zubcache.h"
 #include "tests/files/support/patchers.h"
@@ -9,6 +10,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -46,6 +48,12 @@ TEST_F(StartupFiles, LoadOnceHoweverFoldersAreLinked) {
 TEST_F(StartupFiles, TheCacheForgetsFilesThatChanged) {
     write("x.txt", "1");
     symbol* key = gensym("thumbnail");
+    t_pathid settings = 0, cache = 0; // somebody changed the index
+    preferences_path(nullptr, 1, &settings);
+    preferences_subpath("Cache", settings, 1, &cache);
+    char index[PATH_NAME_SIZE];
+    path_toabsolutesystempath(cache, "cacheinfo.json", index);
+    std::ofstream(index) << R"({"thumbnail": [], "other": [1]})";
     zubcache_usefile(key, id(), "x.txt");
     EXPECT_EQ(zubcache_checkfile(key, id(), "x.txt"), 1);
     EXPECT_EQ(zubcache_checkfile(key, id("other"), "x.txt"), 0);

@@ -452,6 +452,20 @@ TEST_F(Drawing, ZoomsAndTurnsText) {
     EXPECT_LT(moved, inkedpixels / 3); // the edges fall on other pixels
 }
 
+// Wherever small text begins, its stems keep to columns of pixels.
+TEST_F(Drawing, DrawsSharpStems) {
+    for (double x = 4; x < 5; x += 0.125) {
+        const surface_ptr s = surface();
+        const context_ptr g = context(s.get());
+        jgraphics_move_to(g.get(), x, 15);
+        jgraphics_show_text(g.get(), "l");
+        double darkest = 0;
+        for (long column = 0; column < 20; ++column)
+            darkest = std::max(darkest, pixel(s, column, 10).alpha);
+        EXPECT_GT(darkest, 0.8) << x;
+    }
+}
+
 // Large letters are drawn in another way than small ones.
 TEST_F(Drawing, KeepsTheShapeOfLargeText) {
     const auto ink = [](long scale) { // of a letter with holes

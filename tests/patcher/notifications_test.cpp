@@ -1,6 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/eachview.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
 #include "zub/hashtab.h"
@@ -141,7 +142,7 @@ TEST_F(Notifications, ReloadAnAbstractionUnlessItHasEdits) {
         "pupdate", ATYPE_CANT, 0);
     jpatcher_filechanged(inner);
     EXPECT_EQ(updates, 1);
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 1);
+    edit(inner);
     jpatcher_filechanged(inner);
     EXPECT_EQ(updates, 1);
     inner->filename = "verse.zubpat"_sym;

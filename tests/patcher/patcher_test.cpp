@@ -3,6 +3,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
@@ -163,14 +164,14 @@ TEST_F(Patcher, IsDirtyWhenAnEditIsNotSaved) {
     _jpatcher* p = new_patcher();
     _jpatcher* inner = new_subpatcher(p);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 3);
+    edit(inner);
     EXPECT_EQ(jpatcher_getdirty(p), 1);
     jpatcher_set_dirty(p, 0);
     EXPECT_EQ(jpatcher_get_dirty(p), 1);
     inner->path = -5; // a file of its own
     EXPECT_EQ(jpatcher_getdirty(p), 0);
     EXPECT_EQ(jpatcher_getdirty(inner), 1);
-    inner->savedserial = 3;
+    inner->savedserial = 1;
     EXPECT_EQ(jpatcher_getdirty(inner), 0);
     inner->path = 0;
 }

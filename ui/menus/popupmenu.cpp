@@ -30,7 +30,8 @@ class MenuLook : public ZubLookAndFeel {
 public:
     explicit MenuLook(const MenuStyle& menuStyle) : style(menuStyle) {
         setColour(juce::PopupMenu::textColourId, style.text);
-        setColour(juce::PopupMenu::backgroundColourId, style.background);
+        // Opaque menus would have square corners.
+        setColour(juce::PopupMenu::backgroundColourId, style.background.withMultipliedAlpha(0.99f));
         setColour(juce::PopupMenu::highlightedTextColourId, style.highlightedText);
         setColour(juce::PopupMenu::highlightedBackgroundColourId, style.highlighted);
         setColour(juce::PopupMenu::headerTextColourId, style.header);
@@ -53,22 +54,15 @@ juce::Font system_font(double size) {
     return find_font(preferences_getsystemfontname(), 0, 0, size, false);
 }
 
-constexpr double standard_size = 13;
+constexpr double standard_size = 12.5;
 
 MenuStyle theme_style(double fontsize) {
-    const juce::LookAndFeel& look = juce::LookAndFeel::getDefaultLookAndFeel();
-    const auto color = [&look](int standard, symbol* name) {
-        juce::Colour result = look.findColour(standard);
-        jcolor_getjucecolor(name, &result);
-        return result;
-    };
-    return {
-        color(juce::PopupMenu::textColourId, "menu_text"_sym),
-        color(juce::PopupMenu::backgroundColourId, "menu_background"_sym),
-        color(juce::PopupMenu::highlightedTextColourId, "menu_highlighted_text"_sym),
-        color(juce::PopupMenu::highlightedBackgroundColourId, "menu_highlighted_background"_sym),
-        color(juce::PopupMenu::headerTextColourId, "menu_headertext"_sym),
-        system_font(fontsize)};
+    return {interface_color("menu_text"_sym),
+            interface_color("menu_background"_sym),
+            interface_color("menu_highlighted_text"_sym),
+            interface_color("menu_highlighted_background"_sym),
+            interface_color("menu_headertext"_sym),
+            system_font(fontsize)};
 }
 
 // A header in a colour of its own.
@@ -78,15 +72,14 @@ public:
         : CustomComponent(false), text(std::move(headerText)), color(headerColor) {}
 
     void getIdealSize(int& width, int& height) override {
-        getLookAndFeel().getIdealPopupMenuItemSize(text, false, -1, width, height);
-        height += height / 2;
-        width += width / 4;
+        width = interface_font(13, "Bold").getStringWidth(text) + 20;
+        height = 22;
     }
     void paint(juce::Graphics& g) override {
-        g.setFont(getLookAndFeel().getPopupMenuFont().boldened());
+        g.setFont(interface_font(13, "Bold"));
         g.setColour(color);
-        g.drawFittedText(text, getLocalBounds().withTrimmedLeft(12).withTrimmedBottom(4),
-                         juce::Justification::bottomLeft, 1);
+        g.drawText(text, getLocalBounds().withTrimmedLeft(10), juce::Justification::centredLeft,
+                   true);
     }
 
 private:

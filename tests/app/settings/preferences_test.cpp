@@ -171,6 +171,7 @@ TEST_F(Preferences, FallBackToDefaultsWhenTheFileIsBroken) {
         preferences_setlong("wiggletime", 1);
         preferences_startup();
         EXPECT_EQ(value("wiggletime"), "l350");
+        EXPECT_EQ(posted().find(std::string("can't read \"") + file + "\": "), 0u);
         preferences_shutdown();
         if (*text) // somebody may still mend it
             EXPECT_EQ(read_settings((std::string(file) + ".damaged").c_str()), text);
@@ -188,7 +189,7 @@ TEST_F(Preferences, SurviveAFullDisk) {
         preferences_savenow();
         if (full.happened()) {
             EXPECT_EQ(read_settings(file), old);
-            EXPECT_NE(posted().find(std::string("writing ") + file), std::string::npos);
+            EXPECT_EQ(posted(), std::string("error -34 writing ") + file + ": the disk is full");
         } else {
             EXPECT_NE(read_settings(file), old);
         }

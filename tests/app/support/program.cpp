@@ -1,5 +1,7 @@
 #include "tests/app/support/program.h"
 
+#include <X11/Xlib.h> // last: its macros have common names
+
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
@@ -7,8 +9,6 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-#include <X11/Xlib.h> // last: its macros have common names
 
 namespace fs = std::filesystem;
 
@@ -53,7 +53,8 @@ bool Program::isBuilt() {
     return fs::exists(program());
 }
 
-Program::Program(const std::vector<std::string>& arguments) {
+Program::Program(const std::vector<std::string>& arguments,
+                 const std::vector<std::string>& variables) {
     char name[] = "/tmp/zub_program.XXXXXX";
     folder = fs::canonical(mkdtemp(name));
     const std::string file = program(), screen = display();
@@ -71,6 +72,8 @@ Program::Program(const std::vector<std::string>& arguments) {
         setenv("DISPLAY", screen.c_str(), 1);
         setenv("HOME", folder.c_str(), 1);
         unsetenv("XDG_CONFIG_HOME");
+        for (const std::string& variable : variables)
+            putenv(const_cast<char*>(variable.c_str()));
         if (chdir(folder.c_str()) == 0)
             execv(file.c_str(), words.data());
         _exit(127);

@@ -9,15 +9,16 @@ class Program {
 public:
     static bool isBuilt();
 
-    // Starts it in a new folder, which is its home, too.
-    explicit Program(const std::vector<std::string>& arguments);
+    // Starts it in a new folder, which is its home, too. Variables are "NAME=value".
+    explicit Program(const std::vector<std::string>& arguments,
+                     const std::vector<std::string>& variables = {});
     ~Program(); // ends it when it still runs
     Program(const Program&) = delete;
 
     // Waits until the log holds the text. False when the program ends before, or hangs.
     bool logs(const std::string& text);
-    // Moves the mouse and types, in xdotool's words, with positions in the window of that title. Waits
-    // until it is there; false when it never comes.
+    // Moves the mouse and types, in xdotool's words, with positions in the window of that title.
+    // Waits until it is there; false when it never comes.
     bool play(const std::string& title, const std::string& actions);
     // Asks the window to close, as its close button does.
     bool close(const std::string& title);
@@ -31,7 +32,7 @@ public:
     std::filesystem::path folder;
 
 private:
-    bool read(); // more of the log; false at its end
+    bool read();                                    // more of the log; false at its end
     unsigned long window(const std::string& title); // once it is shown; 0: never
 
     int process = 0;

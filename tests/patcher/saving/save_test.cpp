@@ -3,6 +3,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/support/failing.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -203,8 +204,8 @@ TEST_F(Saving, LeavesOutDefaults) {
 TEST_F(Saving, MakesThePatcherClean) {
     _jpatcher* const p = new_patcher(s_patcher);
     auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym));
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 3);
-    object_attr_setlong(p->controller, "topserialnumber"_sym, 2);
+    edit(inner);
+    edit(p);
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
@@ -212,7 +213,7 @@ TEST_F(Saving, MakesThePatcherClean) {
     EXPECT_EQ(jpatcher_getfilepath(p)->name, "Root:" + (folder / "verse.zubpat").string());
 
     // A subpatcher without a file saves the one around it, under whatever name.
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 4);
+    edit(inner);
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(jpatcher_saveto(inner, nullptr, "verse.zubpat", id, SAVETO_OWNFILE), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
@@ -224,7 +225,7 @@ TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
     _jpatcher* const p = new_patcher(s_patcher);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
     const std::string old = read("verse.zubpat");
-    object_attr_setlong(p->controller, "topserialnumber"_sym, 2);
+    edit(p);
     jbox_set_hidden(jpatcher_getnthobject(p, 0), 0);
     posted();
     {
@@ -234,9 +235,7 @@ TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
     EXPECT_EQ(read("verse.zubpat"), old);
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(p->savepath, 0);
-    const std::string line = posted();
-    EXPECT_EQ(line.substr(0, 23), "jpatcher_saveto: error ");
-    EXPECT_EQ(line.substr(line.size() - 20), "writing verse.zubpat");
+    EXPECT_EQ(posted(), "jpatcher_saveto: error -34 writing verse.zubpat: the disk is full");
 }
 
 TEST_F(Saving, WritesNoFileWithoutABoxWhenMemoryRunsOut) {

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/ZubTopLevelWindow.h"
@@ -399,7 +400,7 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     void* const window = open_window(p)->holder;
     ASSERT_NE(window, nullptr);
     EXPECT_EQ(object_attr_getobj(window, "patcher"_sym), p);
-    object_attr_setlong(p->controller, "topserialnumber"_sym, 7);
+    edit(p);
     ASSERT_TRUE(object_attr_getchar(window, "dirty"_sym));
     open_window(p);
     EXPECT_EQ(jwind_getcount(), 2);
@@ -492,7 +493,7 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     ASSERT_TRUE(jpatcher_is_patcher(inner));
     inner->path = 1; // it has a file of its own
     void* const windows[] = {open_window(outer)->holder, open_window(inner)->holder};
-    object_attr_setlong(inner->controller, "topserialnumber"_sym, 7);
+    edit(inner);
     ASSERT_FALSE(object_attr_getchar(windows[0], "dirty"_sym));
     ASSERT_TRUE(object_attr_getchar(windows[1], "dirty"_sym));
     s_button = "Cancel";

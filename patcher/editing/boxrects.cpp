@@ -1,0 +1,424 @@
+// Edits of where boxes are and how large: by hand, by fitting them to their text, and by lining
+// them up.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/editing/controller.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+// What is recorded: "setboxrect" name, bits, box, x, y, width, height.
+enum { RECT_NAME, RECT_BITS, RECT_BOX, RECT_X, RECT_Y, RECT_WIDTH, RECT_HEIGHT, RECT_ATOMS };
+
+static bool is_rect(const invocation* x) {
+    return x->message == "setboxrect"_sym && x->count > RECT_BOX;
+}
+
+static long match_rect(const invocation* a, const invocation* b) {
+    return is_rect(a) && is_rect(b) &&
+           a->atoms[RECT_NAME].value.as_sym == b->atoms[RECT_NAME].value.as_sym &&
+           jpatcher_compareboxatoms(nullptr, a->atoms + RECT_BOX, b->atoms + RECT_BOX);
+}
+
+// Symbols lie more than a byte apart.
+static const void* key_of(const symbol* name, const symbol* id) {
+    return (const char*)id + (name == "presentation_rect"_sym);
+}
+
+static const void* rect_key(const invocation* x) {
+    if (!is_rect(x))
+        return nullptr;
+    const atom& box = x->atoms[RECT_BOX];
+    symbol* id = box.type == ATYPE_SYM ? box.value.as_sym : nullptr;
+    if (atomisdictionary(&box))
+        dictionary_getsym((_dictionary*)box.value.as_obj, "id"_sym, &id);
+    return id ? key_of(x->atoms[RECT_NAME].value.as_sym, id) : nullptr;
+}
+
+static Arguments rect_arguments(const jpatchercontroller* x, symbol* name, long bits, _jbox* box,
+                                const _rect& rect) {
+    return Arguments()
+        .add(name)
+        .add(bits)
+        .add_moniker(x, box)
+        .add(rect.x)
+        .add(rect.y)
+        .add(rect.width)
+        .add(rect.height);
+}
+
+static invocation* recorded_rect(const mergetable* records, symbol* name, const _jbox* box) {
+    if (!records)
+        return nullptr;
+    const auto found = records->find(key_of(name, box->id));
+    return found != records->end() && found->second->message == "setboxrect"_sym &&
+                   found->second->atoms[RECT_NAME].value.as_sym == name
+               ? found->second
+               : nullptr;
+}
+
+static bool read_rect(jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
+                      _rect& rect) {
+    box = jpatcher_boxfromatom(x->patcher, a);
+    return box && !jbox_get_rect_for_sym(box, name, &rect);
+}
+
+long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* command,
+                                       _linklist* list, symbol* name, long count,
+                                       const atom* boxes) {
+    if (!command)
+        return KERR_GENERIC;
+    for (long i = 0; i < count; ++i) {
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
+        _rect rect;
+        if (!box || (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
+            jbox_get_rect_for_sym(box, name, &rect))
+            continue;
+        undoable_command_add_invocation(
+            command, list, MERGE_BYLIST,
+            rect_arguments(x, name, SETBOXRECT_RECORD, box, rect).send_to(x, "setboxrect"_sym),
+            match_rect, rect_key);
+    }
+    return KERR_NONE;
+}
+
+static long save_old_rects(jpatchercontroller* x, symbol* name, long count, const atom* boxes) {
+    undoable_command* const command = x->command;
+    return jpatchercontroller_dosaveboxrects(x, command, command ? command->undo_list : nullptr,
+                                             name, count, boxes);
+}
+
+// One box.
+
+static void forget_textinfo(_jbox* box) {
+    void* info = nullptr;
+    if (!object_obex_lookup(box, "boxtextinfo"_sym, &info) && info) {
+        object_obex_chuck(box, "boxtextinfo"_sym);
+        sysmem_freeptr(info);
+    }
+}
+
+static long set_rect(symbol* name, long bits, _jbox* box, const _rect& rect) {
+    if (box->state & jboxstate_textdeferred)
+        forget_textinfo(box);
+    return bits & SETBOXRECT_SCALEFONT ? jbox_setrect_scalefontsize(box, name, &rect)
+                                       : jbox_set_rect_for_sym(box, name, &rect);
+}
+
+// Boxes that are dragged come with every move of the mouse. All but the first time only the numbers
+// of a record change.
+static bool update_record(const jpatchercontroller* x, symbol* name, long bits, const _jbox* box,
+                          const _rect& rect) {
+    invocation* const known =
+        x->command && !is_replaying(x) ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+    if (!known)
+        return false;
+    const long before = known->atoms[RECT_BITS].value.as_long;
+    if (bits & ~before & SETBOXRECT_RECORD) // the old place is not recorded yet
+        return false;
+    known->atoms[RECT_BITS].value.as_long = bits | (before & SETBOXRECT_RECORD);
+    const double values[] = {rect.x, rect.y, rect.width, rect.height};
+    for (int i = 0; i < 4; ++i)
+        known->atoms[RECT_X + i].value.as_float = values[i];
+    return true;
+}
+
+long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, symbol* name,
+                                   const _rect* rect) {
+    auto* const x = (jpatchercontroller*)controller;
+    _jbox* const box = jpatcher_boxfromatom(x->patcher, a);
+    if (!box)
+        return KERR_NONE;
+    if (update_record(x, name, bits, box, *rect))
+        return set_rect(name, bits, box, *rect);
+    std::optional<Transaction> step;
+    if (bits & SETBOXRECT_RECORD)
+        step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
+    if (is_replaying(x)) {
+        select_touched(x, box);
+    } else {
+        if (step)
+            save_old_rects(x, name, 1, a);
+        record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
+    }
+    return set_rect(name, bits, box, *rect);
+}
+
+static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < RECT_ATOMS)
+        return KERR_GENERIC;
+    const atom* const values = atoms + RECT_X;
+    const _rect rect{atom_getfloat(values), atom_getfloat(values + 1), atom_getfloat(values + 2),
+                     atom_getfloat(values + 3)};
+    return jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + RECT_BOX,
+                                         atom_getsym(atoms + RECT_NAME), &rect);
+}
+
+long jpatchercontroller_saveboxrect(void* controller, long count, const atom* atoms) {
+    void* view = nullptr;
+    if (count < 1)
+        return KERR_GENERIC;
+    symbol* const name = jbox_whichviewrect(nullptr, count, atoms, &view);
+    return save_old_rects((jpatchercontroller*)controller, name, count - 1, atoms + 1);
+}
+
+long jpatchercontroller_saveboxrects(void* controller, symbol* name, long count,
+                                     const atom* boxes) {
+    auto* const x = (jpatchercontroller*)controller;
+    const Transaction step(x, jpatchercontroller_begintransaction_localized, "saveboxrects"_sym);
+    return save_old_rects(x, name, count, boxes);
+}
+
+long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol* name,
+                                            const _rect* oldrect, double oldfontsize) {
+    auto* const x = (jpatchercontroller*)controller;
+    _rect rect;
+    if (!x->command || jbox_get_rect_for_sym(box, name, &rect))
+        return KERR_GENERIC;
+    auto* const b = (_jbox*)box;
+    append_undo(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, *oldrect));
+    const double fontsize = jbox_get_fontsize(box);
+    if (oldfontsize > 0 && oldfontsize != fontsize) {
+        const auto set = [x, box](double size) {
+            return Arguments().add("fontsize"_sym).add(-1L).add(1L).add(size).add_moniker(x, box);
+        };
+        append_undo(x, "setattr"_sym, set(oldfontsize));
+        append_do(x, "setattr"_sym, set(fontsize));
+    }
+    append_do(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, rect));
+    return KERR_NONE;
+}
+
+// Several boxes by the same distance, or to one point.
+
+static long moveboxes(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    if (count < 4 || atoms[0].type != ATYPE_SYM || atoms[1].type != ATYPE_FLOAT ||
+        atoms[2].type != ATYPE_FLOAT)
+        return KERR_GENERIC;
+    return (long)object_method(x->patcher, message, message, count, atoms);
+}
+
+long jpatchercontroller_moveboxes(void* controller, long count, const atom* boxes, symbol* name,
+                                  double dx, double dy) {
+    std::vector<atom> atoms(3);
+    atom_setsym(&atoms[0], name);
+    atom_setfloat(&atoms[1], dx);
+    atom_setfloat(&atoms[2], dy);
+    atoms.insert(atoms.end(), boxes, boxes + count);
+    return moveboxes((jpatchercontroller*)controller, "moveboxes"_sym, long(atoms.size()),
+                     atoms.data());
+}
+
+static long sizeboxes(jpatchercontroller*, symbol*, long, atom*) {
+    return KERR_GENERIC;
+}
+
+long jpatchercontroller_assignboxposition(void* controller, long count, const atom* boxes,
+                                          symbol* name, double x, double y) {
+    _jbox* box;
+    _rect rect;
+    for (long i = 0; i < count; ++i)
+        if (read_rect((jpatchercontroller*)controller, boxes + i, name, box, rect)) {
+            rect.x = x;
+            rect.y = y;
+            jbox_set_rect_for_sym(box, name, &rect);
+        }
+    return KERR_NONE;
+}
+
+// To the width of the text.
+
+void jpatchercontroller_dofixwidth(void*, void* box, void* view) {
+    if (!zgetfn(box, "bfixwidth"_sym))
+        return;
+    const auto fix = [box](const atom& where) {
+        object_method(box, "bfixwidth"_sym, "bfixwidth"_sym, 1L, &where);
+    };
+    atom where;
+    if (view) {
+        atom_setobj(&where, view);
+        return fix(where);
+    }
+    atom_setsym(&where, "patching_rect"_sym);
+    fix(where);
+    if (jbox_get_presentation(box)) {
+        atom_setsym(&where, "presentation_rect"_sym);
+        fix(where);
+    }
+}
+
+static long fixwidth(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    if (count < 2)
+        return KERR_NONE;
+    void* view = nullptr;
+    symbol* const name = jbox_whichviewrect(nullptr, count, atoms, &view);
+    const atom* const boxes = atoms + 1;
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    if (step)
+        save_old_rects(x, name, count - 1, boxes);
+    for (long i = 0; i < count - 1; ++i)
+        if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
+            jpatchercontroller_dofixwidth(x, box, view);
+    if (step)
+        jpatchercontroller_dosaveboxrects(x, x->command, x->command->do_list, name, count - 1,
+                                          boxes);
+    return KERR_NONE;
+}
+
+// In rows and columns.
+
+namespace {
+struct placedbox {
+    atom box;
+    _rect rect;
+};
+
+struct extent {
+    double low, high;
+    double middle() const { return (low + high) / 2; }
+};
+} // namespace
+
+static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, long count,
+                                        const atom* boxes) {
+    std::vector<placedbox> places;
+    _jbox* box;
+    _rect rect;
+    for (long i = 0; i < count; ++i)
+        if (read_rect(x, boxes + i, name, box, rect))
+            places.push_back({boxes[i], rect});
+    return places;
+}
+
+// Of the boxes together, from side to side.
+static extent span_of(const std::vector<placedbox>& places, double _rect::*side,
+                      double _rect::*size) {
+    extent span{1e10, -1e10};
+    for (const placedbox& each : places) {
+        span.low = std::min(span.low, each.rect.*side);
+        span.high = std::max(span.high, each.rect.*side + each.rect.*size);
+    }
+    return span;
+}
+
+static void put(jpatchercontroller* x, symbol* name, const std::vector<placedbox>& places) {
+    for (const placedbox& each : places)
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &each.box, name, &each.rect);
+}
+
+// Boxes that lie beside each other become a row, at the height of the first; else a column.
+static long alignboxes(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 3)
+        return KERR_NONE;
+    symbol* const name = atom_getsym(atoms);
+    std::vector<placedbox> places = places_of(x, name, count - 1, atoms + 1);
+    if (places.empty())
+        return KERR_NONE;
+    const auto order_by = [&](double _rect::*side) {
+        return std::minmax_element(
+            places.begin(), places.end(),
+            [side](const placedbox& a, const placedbox& b) { return a.rect.*side < b.rect.*side; });
+    };
+    const auto [left, right] = order_by(&_rect::x);
+    const auto [top, bottom] = order_by(&_rect::y);
+    const bool row = right->rect.x - left->rect.x > bottom->rect.y - top->rect.y;
+    double _rect::*const side = row ? &_rect::y : &_rect::x;
+    const double target = (row ? left : top)->rect.*side;
+    for (placedbox& each : places)
+        each.rect.*side = target;
+    const Transaction step(x, jpatchercontroller_begintransaction_command, "lineup"_sym);
+    put(x, name, places);
+    return KERR_NONE;
+}
+
+static long alignboxes_specific(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 4)
+        return KERR_NONE;
+    symbol *const name = atom_getsym(atoms), *const how = atom_getsym(atoms + 1);
+    std::vector<placedbox> places = places_of(x, name, count - 2, atoms + 2);
+    const extent across = span_of(places, &_rect::x, &_rect::width);
+    const extent down = span_of(places, &_rect::y, &_rect::height);
+    for (placedbox& each : places) {
+        _rect& rect = each.rect;
+        if (how == "align_left"_sym)
+            rect.x = across.low;
+        else if (how == "align_center"_sym)
+            rect.x = across.middle() - rect.width / 2;
+        else if (how == "align_right"_sym)
+            rect.x = across.high - rect.width;
+        else if (how == "align_top"_sym)
+            rect.y = down.low;
+        else if (how == "align_middle"_sym)
+            rect.y = down.middle() - rect.height / 2;
+        else if (how == "align_bottom"_sym)
+            rect.y = down.high - rect.height;
+        else
+            rect.y = down.high;
+    }
+    const Transaction step(x, jpatchercontroller_begintransaction_submenu_command, "alignmenu"_sym,
+                           how);
+    put(x, name, places);
+    return KERR_NONE;
+}
+
+static long distribute(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 5)
+        return KERR_NONE;
+    symbol *const name = atom_getsym(atoms), *const direction = atom_getsym(atoms + 1);
+    std::vector<placedbox> places = places_of(x, name, count - 2, atoms + 2);
+    if (places.size() < 2)
+        return KERR_NONE;
+    const bool across = direction == "distribute_horizontally"_sym;
+    double _rect::*const side = across ? &_rect::x : &_rect::y;
+    double _rect::*const size = across ? &_rect::width : &_rect::height;
+    double gap = 0;
+    if (across || direction == "distribute_vertically"_sym) {
+        std::stable_sort(places.begin(), places.end(), [=](const placedbox& a, const placedbox& b) {
+            return a.rect.*side < b.rect.*side;
+        });
+        const extent span = span_of(places, side, size);
+        gap = span.high - span.low;
+        for (const placedbox& each : places)
+            gap -= each.rect.*size;
+        gap = std::max(0.0, gap / double(places.size() - 1)); // boxes that overlap end edge to edge
+    }
+    double next = places[0].rect.*side;
+    for (placedbox& each : places) {
+        each.rect.*side = next;
+        next += each.rect.*size + gap;
+    }
+    const Transaction step(x, jpatchercontroller_begintransaction_submenu_command,
+                           "distributemenu"_sym, direction);
+    put(x, name, places);
+    return KERR_NONE;
+}
+
+long jpatchercontroller_distribute(void* controller, symbol* name, symbol* direction, long count,
+                                   const atom* boxes) {
+    std::vector<atom> atoms(2);
+    atom_setsym(&atoms[0], name);
+    atom_setsym(&atoms[1], direction);
+    atoms.insert(atoms.end(), boxes, boxes + count);
+    return distribute((jpatchercontroller*)controller, "distribute"_sym, long(atoms.size()),
+                      atoms.data());
+}
+
+const editmessage boxrect_edits[] = {
+    {"moveboxes", moveboxes},
+    {"sizeboxes", sizeboxes},
+    {"setboxrect", setboxrect, match_rect, rect_key},
+    {"fixwidth", fixwidth},
+    {"alignboxes", alignboxes},
+    {"alignboxes_specific", alignboxes_specific},
+    {"distribute", distribute},
+    {},
+};

@@ -1,0 +1,132 @@
+// The editing controller from within: what the files of edits need to run and record them.
+//
+// An edit is a message to the controller: a row in the table of its file, which controller.cpp
+// lists. Undo and redo send the same messages again, with monikers in place of boxes and cords, and
+// then nothing is recorded:
+//
+//     static long hide(jpatchercontroller* x, symbol* message, long argc, atom* argv) {
+//         Transaction step(x, jpatchercontroller_begintransaction_command, message);
+//         if (step) // not while undo or redo runs
+//             record_undo(x, "show"_sym, Arguments().add_monikers(x, argc, argv));
+//         ... change the boxes: jpatcher_boxfromatom takes objects, monikers and ids ...
+//         if (step)
+//             record_do(x, message, Arguments().add_monikers(x, argc, argv));
+//         return 0;
+//     }
+//
+//     const editmessage visibility_edits[] = {{"hide", hide}, {"show", show}, {}};
+#pragma once
+
+#include "patcher/editing/undomanager.h"
+#include "patcher/patcher.h"
+#include "zub/jpatchercontroller.h"
+
+#include <vector>
+
+struct jpatchercontroller {
+    object header;
+    void* obex;
+    _jpatcher* patcher; // owns the controller
+    undomanager* undo;
+    undoable_command* command;  // of the open transaction, or null
+    long depth;                 // of transactions
+    double endtime;             // of the last transaction that left a step, by systimer_gettime
+    undoable_command* savedbox; // while text is typed, as the next one
+    undoable_command* savedtext;
+    long selectedboxcount; // before an edit that asked for it, as the next three
+    atom* selectedboxes;
+    long selectedlinecount;
+    atom* selectedlines;
+    void* view; // from which the edit comes, or null
+    _pt pasteoffset;
+    long offsetdisabled;
+    long autoeditnextbox;
+    long keepnewobjects;
+    symbol* prototypename; // for new boxes that ask for it
+    _pt position;          // the same
+    short logfolder;       // 0 without a log
+    char logname[512];
+};
+
+// A message that edits. Two records of it may set the same thing (the place of one box): `match`
+// and `key` tell, so that a transaction keeps only the last for redo and the first for undo.
+// Without them every record stays.
+struct editmessage {
+    const char* name = nullptr; // null in the last row of a table
+    long (*run)(jpatchercontroller* x, symbol* message, long argc, atom* argv) = nullptr;
+    invocation_match match = nullptr;
+    invocation_key key = nullptr;
+};
+
+extern const editmessage boxrect_edits[];
+extern const editmessage line_edits[];
+
+// The arguments of a message that is recorded. Owns the objects in them until it is recorded.
+class Arguments {
+public:
+    Arguments() = default;
+    Arguments(Arguments&& other) noexcept : atoms(std::move(other.atoms)) { other.atoms.clear(); }
+    Arguments& operator=(Arguments&&) = delete;
+    ~Arguments();
+
+    Arguments&& add(long value);
+    Arguments&& add(double value);
+    Arguments&& add(symbol* value);
+    Arguments&& add_owned(void* object); // null is left out
+    Arguments&& add_copies(long count, const atom* values);
+    Arguments&& add_moniker(const jpatchercontroller* x, void* object);
+    // Of the boxes and cords that the atoms name; what isn't there any more is left out.
+    Arguments&& add_monikers(const jpatchercontroller* x, long count, const atom* objects);
+
+    long count() const { return long(atoms.size()); }
+    invocation* send_to(jpatchercontroller* x, symbol* message); // takes the arguments along
+
+private:
+    std::vector<atom> atoms;
+};
+
+// The box or cord that an atom names as an object, a moniker or (boxes only) an id; or null.
+void* object_from_atom(const jpatchercontroller* x, const atom* a);
+
+// Undo or redo runs: the same messages as in an edit, but nothing is recorded.
+bool is_replaying(const jpatchercontroller* x);
+// Adds a box or cord to the selection of the view from which undo or redo comes.
+void select_touched(jpatchercontroller* x, void* object);
+
+// Record in the open transaction, or nothing when there is none. Undo runs what was recorded last
+// first. These two merge by the rule of the message.
+void record_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+// These keep every record.
+void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+
+// The records of cords, for the message "newlines".
+Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines);
+
+extern "C" {
+// Records the present rectangles in a list of a command.
+long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* command,
+                                       _linklist* list, symbol* name, long count,
+                                       const atom* boxes);
+}
+
+// The transaction of one edit, which ends with it. None while undo or redo runs.
+class Transaction {
+public:
+    template <class... Name>
+    Transaction(jpatchercontroller* x, long (*begin)(void* controller, Name... name), Name... name)
+        : controller(is_replaying(x) ? nullptr : x) {
+        if (controller)
+            begin(controller, name...);
+    }
+    ~Transaction() { end(); }
+    Transaction(const Transaction&) = delete;
+
+    explicit operator bool() const { return controller; } // whether the edit is recorded
+    long end();
+    void drop(); // nothing came of it: forgets what was recorded, and changes nothing
+
+private:
+    jpatchercontroller* controller;
+};

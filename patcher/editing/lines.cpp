@@ -1,0 +1,285 @@
+// Edits of patch cords: making and removing them, their corners, and boxes whose cords are to run
+// straight down.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/jpatchline.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <optional>
+#include <vector>
+
+static jpatchercontroller* self(void* controller) {
+    return (jpatchercontroller*)controller;
+}
+
+static _jpatchline* line_from(const jpatchercontroller* x, const atom* a) {
+    void* const object = a->type == ATYPE_OBJ ? object_from_atom(x, a) : nullptr;
+    return object && object_classname(object) == "jpatchline"_sym ? (_jpatchline*)object : nullptr;
+}
+
+// The object at the start may react to its connections.
+static void tell_outlet(const _jpatchline* line) {
+    if (line->box1)
+        outlet_notify(jbox_getoutlet(line->box1, line->outletnum));
+}
+
+Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines) {
+    Arguments records;
+    atom* dictionaries = nullptr;
+    if (count > 0 && !jpatcher_linestodictionaries(x->patcher, count, lines, &dictionaries)) {
+        for (long i = 0; i < count; ++i)
+            records.add_owned(atom_getobj(dictionaries + i));
+        sysmem_freeptr(dictionaries);
+    }
+    return records;
+}
+
+static atom atom_of(_jpatchline* line) {
+    atom a;
+    atom_setobj(&a, line);
+    return a;
+}
+
+// --- Making and removing
+
+// Makes what it can.
+static long newlines(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           count > 1 ? "insertlines"_sym : "insertline"_sym);
+    std::vector<atom> made;
+    jpatchline_beginsort();
+    for (long i = 0; i < count; ++i) {
+        atom line;
+        jpatcher_newpatchline(x->patcher, "newpatchline"_sym, 1, atoms + i, &line);
+        if (atom_getobj(&line))
+            made.push_back(line);
+    }
+    jpatchline_endsort();
+    for (const atom& line : made) {
+        tell_outlet((_jpatchline*)line.value.as_obj);
+        select_touched(x, line.value.as_obj);
+    }
+    const long size = long(made.size());
+    if (step && size) {
+        append_undo(x, "removelines"_sym, Arguments().add_monikers(x, size, made.data()));
+        append_do(x, message, describe_lines(x, size, made.data()));
+    }
+    return KERR_NONE;
+}
+
+static long removelines(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           count > 1 ? "removelines"_sym : "removeline"_sym);
+    std::vector<atom> lines;
+    for (long i = 0; i < count; ++i)
+        if (_jpatchline* const line = line_from(x, atoms + i))
+            lines.push_back(atom_of(line));
+    const long size = long(lines.size());
+    if (step && size) {
+        append_do(x, message, Arguments().add_monikers(x, size, lines.data()));
+        append_undo(x, "newlines"_sym, describe_lines(x, size, lines.data()));
+    }
+    for (const atom& each : lines) {
+        auto* const line = (_jpatchline*)each.value.as_obj;
+        outlet* const from = line->box1 ? jbox_getoutlet(line->box1, line->outletnum) : nullptr;
+        object_free(line);
+        outlet_notify(from);
+    }
+    return KERR_NONE;
+}
+
+long jpatchercontroller_removelines(void* controller, long count, const atom* lines) {
+    return removelines(self(controller), "removelines"_sym, count, (atom*)lines);
+}
+
+static void record_new_line(jpatchercontroller* x, _jpatchline* line) {
+    const atom a = atom_of(line);
+    append_do(x, "newlines"_sym, describe_lines(x, 1, &a));
+    append_undo(x, "removelines"_sym, Arguments().add_moniker(x, line));
+}
+
+static long completeconnection(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    if (count < 3 || atoms[0].type != ATYPE_OBJ || atoms[1].type != ATYPE_OBJ ||
+        atoms[2].type != ATYPE_LONG)
+        return KERR_GENERIC;
+    _jpatchline* const line = line_from(x, atoms);
+    _jbox* const box = jpatcher_boxfromatom(x->patcher, atoms + 1);
+    if (!line || !box)
+        return KERR_GENERIC;
+    const Transaction step(x, jpatchercontroller_begintransaction_localized, "connect"_sym);
+    const long result = (long)object_method(line, message, box, atoms[2].value.as_long);
+    if (!result && step)
+        record_new_line(x, line);
+    if (!result)
+        tell_outlet(line);
+    return result;
+}
+
+long jpatchercontroller_completeconnection(void* controller, void* line, void* box, long port) {
+    atom atoms[3];
+    atom_setobj(atoms, line);
+    atom_setobj(atoms + 1, box);
+    atom_setlong(atoms + 2, port);
+    return completeconnection(self(controller), "completeconnection"_sym, 3, atoms);
+}
+
+long jpatchercontroller_connectobjects(void* controller, void* from, long outlet, void* to,
+                                       long inlet, symbol* name) {
+    jpatchercontroller* const x = self(controller);
+    _jpatchline* const line =
+        jpatcher_doconnectobj(x->patcher, (_jbox*)from, outlet, (_jbox*)to, inlet);
+    if (!line)
+        return KERR_NONE;
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           name ? name : "insertobject"_sym);
+    if (step)
+        record_new_line(x, line);
+    return KERR_NONE;
+}
+
+// --- Corners
+
+long jpatchercontroller_savelinemidpoints(void* controller, long which, long count,
+                                          const atom* lines) {
+    const Transaction step(self(controller), jpatchercontroller_begintransaction_localized,
+                           "movelines"_sym);
+    return jpatchercontroller_saveattr(controller, which, count, lines, "midpoints"_sym);
+}
+
+// Records the corners of cords before and after a change.
+class RecordedCorners {
+public:
+    RecordedCorners(jpatchercontroller* x, bool record, long count, const atom* lines)
+        : controller(record && !is_replaying(x) ? x : nullptr), count(count), lines(lines) {
+        if (controller)
+            jpatchercontroller_savelinemidpoints(controller, 0, count, lines);
+    }
+    ~RecordedCorners() {
+        if (controller)
+            jpatchercontroller_savelinemidpoints(controller, 1, count, lines);
+    }
+    RecordedCorners(const RecordedCorners&) = delete;
+
+private:
+    jpatchercontroller* controller;
+    long count;
+    const atom* lines;
+};
+
+// "alignlines" and "route": the cords do it, and what comes out is recorded.
+static long reshape(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const RecordedCorners corners(x, true, count, atoms);
+    for (long i = 0; i < count; ++i)
+        if (_jpatchline* const line = line_from(x, atoms + i); line && zgetfn(line, message))
+            object_method(line, message);
+    return KERR_NONE;
+}
+
+static long alignlines(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    return reshape(x, "lineup"_sym, count, atoms);
+}
+
+long jpatchercontroller_movelines(void* controller, long record, long count, const atom* lines,
+                                  double dx, double dy) {
+    jpatchercontroller* const x = self(controller);
+    const RecordedCorners corners(x, record, count, lines);
+    for (long i = 0; i < count; ++i)
+        if (_jpatchline* const line = line_from(x, lines + i))
+            jpatchline_offsetmidpoints(line, dx, dy);
+    return KERR_NONE;
+}
+
+long jpatchercontroller_movesegment(void* controller, void* line, long record, long segment,
+                                    double x, double y) {
+    const atom one = atom_of((_jpatchline*)line);
+    const RecordedCorners corners(self(controller), record, 1, &one);
+    atom atoms[3], result{};
+    atom_setlong(atoms, segment);
+    atom_setfloat(atoms + 1, x);
+    atom_setfloat(atoms + 2, y);
+    object_method_typed(line, "movesegment"_sym, 3, atoms, &result);
+    return atom_getlong(&result);
+}
+
+long jpatchercontroller_removesegment(void* controller, void* line, long segment) {
+    jpatchercontroller* const x = self(controller);
+    if (!x || !line)
+        return KERR_GENERIC;
+    const Transaction step(x, jpatchercontroller_begintransaction_localized, "removesegment"_sym);
+    const atom one = atom_of((_jpatchline*)line);
+    const RecordedCorners corners(x, true, 1, &one);
+    jpatchline_removesegment((_jpatchline*)line, segment);
+    return KERR_NONE;
+}
+
+// --- Straight down
+
+// Where a port's middle lies in the patcher.
+static double middle_of(_jbox* box, long port, bool isoutlet) {
+    _rect place{};
+    jbox_ioplacement(box, nullptr, port, &place, nullptr, isoutlet);
+    return box->patching_rect.x + place.x + place.width / 2;
+}
+
+static void shift(jpatchercontroller* x, _jbox* box, double dx) {
+    atom a;
+    atom_setobj(&a, box);
+    _rect rect = box->patching_rect;
+    rect.x += dx;
+    jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &a, "patching_rect"_sym, &rect);
+}
+
+long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, const atom* boxes) {
+    jpatchercontroller* const x = self(controller);
+    _jpatcher* const patcher = x->patcher;
+    long count = 0;
+    atom* lines = nullptr;
+    const long result = jpatcher_getfullyconnectedlines(patcher, boxcount, boxes, &count, &lines);
+    std::optional<Transaction> step;
+    jpatcher_box_pushtemp(patcher);
+    jpatcher_box_cleartemp(patcher);
+    // A box at which another was lined up stays where it is.
+    const auto stays = [patcher](const _jbox* box) {
+        return (box->marks & uint64_t(patcher->tempmark)) != 0;
+    };
+    for (long i = 0; i < count; ++i) {
+        const auto* const line = (const _jpatchline*)atom_getobj(lines + i);
+        if (line->outletnum && line->inletnum)
+            continue;
+        _jbox *const above = line->box1, *const below = line->box2;
+        const double delta =
+            middle_of(above, line->outletnum, true) - middle_of(below, line->inletnum, false);
+        if (!step)
+            step.emplace(x, jpatchercontroller_begintransaction_command, "lineupconnections"_sym);
+        if (line->inletnum && !stays(above)) {
+            jpatcher_box_settemp(patcher, below, 1);
+            shift(x, above, -delta);
+        } else if (!line->inletnum && !stays(below)) {
+            jpatcher_box_settemp(patcher, above, 1);
+            shift(x, below, delta);
+        }
+    }
+    jpatcher_box_poptemp(patcher);
+    if (lines)
+        sysmem_freeptr(lines);
+    return result;
+}
+
+const editmessage line_edits[] = {
+    {"newlines", newlines},
+    {"removelines", removelines},
+    {"completeconnection", completeconnection},
+    {"alignlines", alignlines},
+    {"route", reshape},
+    {},
+};

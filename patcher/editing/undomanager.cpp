@@ -1,0 +1,336 @@
+#include "kernel/containers/atomlist.h"
+#include "kernel/containers/linklist.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+#include <utility>
+
+static zubclass *s_invocation_class, *s_command_class, *s_manager_class;
+
+static void free_object(void* x) {
+    if (x)
+        object_free(x);
+}
+
+// Invocations.
+
+static void free_objects(long count, const atom* atoms) {
+    for (long i = 0; i < count; ++i)
+        if (atoms[i].type == ATYPE_OBJ)
+            free_object(atoms[i].value.as_obj);
+}
+
+invocation* invocation_new(void* receiver, symbol* message, long count, const atom* atoms) {
+    auto* const x = (invocation*)object_alloc(s_invocation_class);
+    atom* const own = count > 0 ? (atom*)sysmem_newptr(count * sizeof(atom)) : nullptr;
+    if (!x || (count > 0 && !own)) {
+        free_objects(count, atoms);
+        sysmem_freeptr(own);
+        free_object(x);
+        return nullptr;
+    }
+    if (own)
+        memcpy(own, atoms, count * sizeof(atom));
+    x->receiver = (object*)receiver;
+    x->message = message;
+    x->count = own ? count : 0;
+    x->atoms = own;
+    return x;
+}
+
+void invocation_free(invocation* x) {
+    free_objects(x->count, x->atoms);
+    if (x->atoms)
+        sysmem_freeptr(x->atoms);
+}
+
+invocation* invocation_clone(const invocation* x) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (x->count && cloneatoms(x->count, x->atoms, &count, &atoms))
+        return nullptr;
+    invocation* const clone = invocation_new(x->receiver, x->message, count, atoms);
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return clone;
+}
+
+void invocation_invoke(invocation* x) {
+    if (x->receiver && x->message)
+        object_method_typed(x->receiver, x->message, x->count, x->atoms, nullptr);
+}
+
+// Commands.
+
+static char* copy_text(const char* text) {
+    const size_t size = strlen(text ? text : "") + 1;
+    auto* const copy = (char*)sysmem_newptr(long(size));
+    return copy ? (char*)memcpy(copy, text ? text : "", size) : nullptr;
+}
+
+undoable_command* undoable_command_new(const char* name) {
+    auto* const x = (undoable_command*)object_alloc(s_command_class);
+    if (!x)
+        return nullptr;
+    x->name = copy_text(name);
+    x->do_list = linklist_new_readonly(1);
+    x->undo_list = linklist_new_readonly(1);
+    x->category = gensym("");
+    if (x->name && x->do_list && x->undo_list)
+        return x;
+    object_free(x);
+    return nullptr;
+}
+
+void undoable_command_free(undoable_command* x) {
+    undoable_command_endmerging(x);
+    free_object(x->do_list);
+    free_object(x->undo_list);
+    if (x->name)
+        sysmem_freeptr(x->name);
+}
+
+void undoable_command_setname(undoable_command* x, const char* name) {
+    if (char* const copy = copy_text(name))
+        sysmem_freeptr(std::exchange(x->name, copy));
+}
+
+void undoable_command_set_category(undoable_command* x, symbol* category) {
+    x->category = category;
+}
+
+void undoable_command_endmerging(undoable_command* x) {
+    delete std::exchange(x->do_merge, nullptr);
+    delete std::exchange(x->undo_merge, nullptr);
+}
+
+static invocation* search(const _linklist* list, const invocation* like, invocation_match match) {
+    for (const linklistelem* e = list->head; e; e = e->next)
+        if (e->thing && match((invocation*)e->thing, like))
+            return (invocation*)e->thing;
+    return nullptr;
+}
+
+void undoable_command_add_invocation(undoable_command* x, _linklist* list, long flags,
+                                     invocation* added, invocation_match match,
+                                     invocation_key key) {
+    if (!added)
+        return;
+    const bool redo = list == x->do_list;
+    mergetable*& table = redo ? x->do_merge : x->undo_merge;
+    const void* const common = match && key ? key(added) : nullptr;
+    invocation* found = nullptr;
+    if (common) {
+        if (!table)
+            table = new mergetable;
+        if (const auto entry = table->find(common); entry != table->end())
+            found = match(entry->second, added) ? entry->second : search(list, added, match);
+    } else if (match) {
+        found = search(list, added, match);
+    }
+    if (found) {
+        if (flags & MERGE_NEWEST || (flags & MERGE_BYLIST && redo)) {
+            std::swap(found->receiver, added->receiver);
+            std::swap(found->message, added->message);
+            std::swap(found->count, added->count);
+            std::swap(found->atoms, added->atoms);
+        }
+        object_free(added);
+        return;
+    }
+    if (redo)
+        linklist_append(list, added);
+    else
+        linklist_insertindex(list, added, 0);
+    if (common)
+        (*table)[common] = added;
+}
+
+void undoable_command_add_do_invocation(undoable_command* x, invocation* added,
+                                        invocation_match match, invocation_key key) {
+    undoable_command_add_invocation(x, x->do_list, MERGE_NEWEST, added, match, key);
+}
+
+void undoable_command_add_undo_invocation(undoable_command* x, invocation* added,
+                                          invocation_match match, invocation_key key) {
+    undoable_command_add_invocation(x, x->undo_list, MERGE_OLDEST, added, match, key);
+}
+
+void undoable_command_append_command_undo_invocations(undoable_command* x,
+                                                      const undoable_command* other) {
+    long place = 0;
+    for (const linklistelem* e = other->undo_list->head; e; e = e->next)
+        if (invocation* const clone = invocation_clone((invocation*)e->thing))
+            linklist_insertindex(x->undo_list, clone, place++);
+}
+
+void undoable_command_do(undoable_command* x) {
+    linklist_methodall(x->do_list, "invoke"_sym);
+}
+
+void undoable_command_undo(undoable_command* x) {
+    linklist_methodall(x->undo_list, "invoke"_sym);
+}
+
+// The undo manager.
+
+undomanager* undomanager_new(void* owner) {
+    auto* const x = (undomanager*)object_alloc(s_manager_class);
+    if (!x)
+        return nullptr;
+    x->owner = (object*)owner;
+    x->undostack = linklist_new_readonly(1);
+    x->redostack = linklist_new_readonly(1);
+    x->abandoned = linklist_new_readonly(1);
+    x->logqueue = qelem_new(x, (method)undomanager_writelogfile);
+    if (x->undostack && x->redostack && x->abandoned && x->logqueue)
+        return x;
+    object_free(x);
+    return nullptr;
+}
+
+void undomanager_free(undomanager* x) {
+    if (x->logqueue)
+        qelem_free(x->logqueue);
+    free_object(x->undostack);
+    free_object(x->redostack);
+    free_object(x->abandoned);
+}
+
+static undoable_command* top(const _linklist* stack) {
+    return stack->head ? (undoable_command*)stack->head->thing : nullptr;
+}
+
+static undoable_command* pop(_linklist* stack) {
+    undoable_command* const command = top(stack);
+    if (command)
+        linklist_chuckindex(stack, 0);
+    return command;
+}
+
+undoable_command* undomanager_popundoablecommand(undomanager* x) {
+    return pop(x->undostack);
+}
+
+// A log needs the steps that the saved patcher holds until it is saved again.
+void undomanager_abandonredo(undomanager* x) {
+    if (jpatchercontroller_geteditorlogspath()) {
+        const long saved = ((jpatchercontroller*)x->owner)->patcher->savedserial;
+        if (std::exchange(x->abandonedfor, saved) != saved)
+            linklist_clear(x->abandoned);
+        for (long place = 0; undoable_command* const command = top(x->redostack); ++place) {
+            if (command->serialnumber > saved)
+                break;
+            linklist_insertindex(x->abandoned, pop(x->redostack), place);
+        }
+    }
+    linklist_clear(x->redostack);
+}
+
+void undomanager_pushundoablecommand(undomanager* x, undoable_command* command) {
+    if (!x || !command)
+        return;
+    command->serialnumber = ++x->serialnumber;
+    linklist_insertindex(x->undostack, command, 0);
+    undomanager_abandonredo(x);
+    undomanager_updatelogfile(x);
+}
+
+static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& inside,
+                    void (*run)(undoable_command*)) {
+    undoable_command* const command = pop(from);
+    if (!command)
+        return KERR_GENERIC;
+    ++inside;
+    undoable_command* const outer = std::exchange(x->current, command);
+    run(command);
+    x->current = outer;
+    --inside;
+    linklist_insertindex(to, command, 0);
+    undomanager_updatelogfile(x);
+    return KERR_NONE;
+}
+
+long undomanager_undo(undomanager* x) {
+    return run_top(x, x->undostack, x->redostack, x->insideundo, undoable_command_undo);
+}
+
+long undomanager_redo(undomanager* x) {
+    return run_top(x, x->redostack, x->undostack, x->insideredo, undoable_command_do);
+}
+
+long undomanager_canundo(const undomanager* x) {
+    return top(x->undostack) != nullptr;
+}
+
+long undomanager_canredo(const undomanager* x) {
+    return top(x->redostack) != nullptr;
+}
+
+static const char* name_of(const undoable_command* command) {
+    return command ? command->name : "";
+}
+
+static symbol* category_of(const undoable_command* command) {
+    return command ? command->category : gensym("");
+}
+
+const char* undomanager_topundoname(const undomanager* x) {
+    return name_of(top(x->undostack));
+}
+
+const char* undomanager_topredoname(const undomanager* x) {
+    return name_of(top(x->redostack));
+}
+
+symbol* undomanager_topundocategory(const undomanager* x) {
+    return category_of(top(x->undostack));
+}
+
+symbol* undomanager_topredocategory(const undomanager* x) {
+    return category_of(top(x->redostack));
+}
+
+long undomanager_topserialnumber(const undomanager* x) {
+    const undoable_command* const command = top(x->undostack);
+    return command ? command->serialnumber : x->savedserialnumber;
+}
+
+long undomanager_insideundo(const undomanager* x) {
+    return x->insideundo;
+}
+
+long undomanager_inside_undo_or_redo(const undomanager* x) {
+    return x->insideundo || x->insideredo;
+}
+
+long undomanager_inside_loadfromlogfile(const undomanager* x) {
+    return x->insideload;
+}
+
+undoable_command* undomanager_currentcommand(const undomanager* x) {
+    return x->current;
+}
+
+void undomanager_initclass() {
+    if (s_manager_class)
+        return;
+    s_invocation_class = class_new("invocation", nullptr, (method)invocation_free,
+                                   sizeof(invocation), nullptr, ATYPE_CANT, 0);
+    class_addmethod(s_invocation_class, (method)invocation_invoke, "invoke", ATYPE_CANT, 0);
+    class_addmethod(s_invocation_class, (method)invocation_clone, "object_clone", ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_invocation_class);
+    s_command_class = class_new("undoable_command", nullptr, (method)undoable_command_free,
+                                sizeof(undoable_command), nullptr, ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_command_class);
+    s_manager_class = class_new("undomanager", nullptr, (method)undomanager_free,
+                                sizeof(undomanager), nullptr, ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_manager_class);
+}

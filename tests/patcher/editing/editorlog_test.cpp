@@ -1,0 +1,112 @@
+#include "app/settings/preferences.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/patcher/support/edits.h"
+#include "tests/support/folder.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+
+extern short g_editorlogs_folder;
+
+class EditorLog : public EditingTest, public TestFolder {
+protected:
+    void SetUp() override {
+        EditingTest::SetUp();
+        g_editorlogs_folder = id();
+        make_saved();
+    }
+    // With three steps that the file holds.
+    void make_saved() {
+        p = new_patcher();
+        x = (jpatchercontroller*)p->controller;
+        add_box("a", 0, 0);
+        for (double place : {10, 20, 30})
+            move(place);
+        jpatcher_marksaved(p);
+    }
+    void TearDown() override {
+        g_editorlogs_folder = 0;
+        g_zubapp_disablecrashrecovery = 0;
+        EditingTest::TearDown();
+    }
+    void move(double place) const {
+        const atom box = symbol_atom_of("a");
+        const _rect rect{place, 0, 50, 20};
+        x->endtime = -1000;
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
+    }
+    static atom symbol_atom_of(const char* id) {
+        atom a;
+        atom_setsym(&a, gensym(id));
+        return a;
+    }
+    std::string log() { // its name, once it is written
+        sched_dequeue();
+        char name[512];
+        jpatchercontroller_getlogfilepath(x, nullptr, name);
+        return name;
+    }
+};
+
+TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
+    const struct {
+        const char* what;
+        int undone;
+        std::vector<double> moves;
+        int undoneafter;
+    } cases[] = {
+        {"edited", 0, {40, 50}, 0},
+        {"undone past the save", 2, {}, 0},
+        {"undone past the save, then edited", 2, {40, 50}, 0},
+        {"and that undone again", 2, {40, 50}, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        make_saved();
+        const auto undo = [this](int count) {
+            while (count--)
+                jpatchercontroller_undo(x);
+        };
+        undo(c.undone);
+        for (double place : c.moves)
+            move(place);
+        undo(c.undoneafter);
+        const std::string name = log(), lost = places("a");
+        const long saved = p->savedserial;
+        _jpatcher* const crashed = p;
+        ASSERT_EQ(listing(), name);
+
+        p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox", "id": "a",
+            "patching_rect": [30, 0, 50, 20]}}]})");
+        x = (jpatchercontroller*)p->controller;
+        p->savedserial = saved;
+        jpatchercontroller_setlogfilename(x, name.c_str());
+        jpatchercontroller_restorependingchanges(x);
+        EXPECT_EQ(places("a"), lost);
+        EXPECT_TRUE(jpatcher_getdirty(p));
+        undo(99);
+        EXPECT_EQ(places("a"), c.undone ? "10,0" : "30,0"); // where the log begins
+        object_free(p);
+        object_free(crashed);
+    }
+}
+
+TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
+    EXPECT_EQ(log(), "");
+    move(40);
+    EXPECT_NE(log(), "");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(log(), "");
+    EXPECT_EQ(listing(), "");
+    jpatchercontroller_undo(x);
+    EXPECT_NE(log(), "");
+    object_free(p);
+    EXPECT_EQ(listing(), "");
+}
+
+TEST_F(EditorLog, IsNotWrittenWhenNobodyWantsIt) {
+    g_zubapp_disablecrashrecovery = 1;
+    move(40);
+    EXPECT_EQ(log(), "");
+    jpatchercontroller_setlogfilename(x, "none.log");
+    EXPECT_EQ(log(), "");
+}

@@ -1,0 +1,76 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
+#include "zub/jpatchline.h"
+#include "zub/object.h"
+
+class Lines : public EditingTest {
+protected:
+    void SetUp() override {
+        EditingTest::SetUp();
+        add_box("a", 10, 0);
+        add_box("b", 100, 100);
+        add_box("c", 200, 200);
+    }
+    std::string cords() const { return cords_of(p); }
+    _jpatchline* line(const char* from, long outlet, const char* to, long inlet) const {
+        return jpatcher_getpatchline(p, box(from), outlet, box(to), inlet);
+    }
+};
+
+TEST_F(Lines, AreMadeAndRemovedInOneStepEach) {
+    _dictionary* const one =
+        parse(R"({"patchline": {"source": ["a", 0], "destination": ["b", 0]}})");
+    _dictionary* const two = parse(R"({"patchline": {"source": ["a", 1], "destination": ["c", 0],
+        "color": [1, 0, 0, 1], "midpoints": [5, 50, 90, 50], "hidden": 1}})");
+    _dictionary* const bad =
+        parse(R"({"patchline": {"source": ["a", 9], "destination": ["c", 0]}})");
+    EXPECT_EQ(send("newlines", {atom_of(one), atom_of(bad), atom_of(two)}), 0);
+    for (_dictionary* d : {one, two, bad})
+        object_free(d);
+    posted();
+    const std::string both = cords(), looks = json(line("a", 1, "c", 0));
+    EXPECT_EQ(both, "a:0-b:0, a:1-c:0");
+    EXPECT_EQ(steps(), "insertlines|");
+    const atom lines[] = {atom_of(line("a", 0, "b", 0)), atom_of(line("a", 1, "c", 0))};
+    EXPECT_EQ(jpatchercontroller_removelines(x, 2, lines), 0);
+    EXPECT_EQ(cords(), "");
+    EXPECT_EQ(steps(), "removelines insertlines|");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(), both);
+    EXPECT_EQ(json(line("a", 1, "c", 0)), looks);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(), "");
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(cords(), both);
+    EXPECT_EQ(json(line("a", 1, "c", 0)), looks);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(cords(), "");
+}
+
+TEST_F(Lines, JoinBoxesOnce) {
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr), 0);
+    EXPECT_EQ(cords(), "a:0-b:0");
+    EXPECT_EQ(steps(), "insertobject|");
+    _jpatchline* const loose = connect(box("b"), 1, nullptr, 0);
+    EXPECT_EQ(jpatchercontroller_completeconnection(x, loose, box("c"), 0), 0);
+    EXPECT_EQ(cords(), "a:0-b:0, b:1-c:0");
+    EXPECT_EQ(steps(), "connect insertobject|");
+    EXPECT_EQ(jpatchercontroller_completeconnection(x, loose, box("c"), 0), -1);
+    posted();
+    EXPECT_EQ(send("completeconnection", {atom_of(loose), long_atom(1), long_atom(0)}), -1);
+    EXPECT_EQ(steps(), "connect insertobject|");
+    EXPECT_EQ(undone([this] { return cords(); }), "");
+    EXPECT_EQ(cords(), "a:0-b:0, b:1-c:0");
+}
+
+TEST_F(Lines, RunStraightDownAfterwards) {
+    const atom all[] = {atom_of(box("a")), atom_of(box("b")), atom_of(box("c"))};
+    connect(box("b"), 0, box("c"), 0);
+    connect(box("a"), 0, box("b"), 0); // the newest cord goes first
+    EXPECT_EQ(jpatchercontroller_alignconnections_imp(x, 3, all), 0);
+    EXPECT_EQ(places("a b c"), "10,0 10,100 10,200");
+    EXPECT_EQ(undone([this] { return places("a b c"); }), "10,0 100,100 200,200");
+}

@@ -1,0 +1,12 @@
+// A step of undo that changes nothing, for tests of what happens to unsaved edits.
+#pragma once
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+
+inline void edit(_jpatcher* patcher) {
+    auto* const controller = (jpatchercontroller*)patcher->controller;
+    jpatchercontroller_begintransaction(controller, nullptr);
+    append_do(controller, "setboxrect"_sym, {});
+    jpatchercontroller_endtransaction(controller);
+}
