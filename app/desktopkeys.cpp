@@ -188,9 +188,9 @@ static long key_code(long pressed) {
     constexpr long special = 0x10000000; // the rest is the end of the server's name for the key
     std::lock_guard hold(s_lock);
     Display* const display = connection();
-    const KeySym name = pressed & special ? 0xff00 | (pressed & 0xff)
-                        : pressed < 256   ? pressed
-                                          : 0x1000000 | pressed;
+    const KeySym name = pressed & special || pressed < ' ' ? 0xff00 | (pressed & 0xff)
+                        : pressed < 256                    ? pressed
+                                                           : 0x1000000 | pressed;
     const KeyCode key = display ? XKeysymToKeycode(display, name) : 0;
     for (long code = 0; key && code < std::ssize(s_keys); ++code)
         if (s_keys[code] && XKeysymToKeycode(display, s_keys[code]) == key)
