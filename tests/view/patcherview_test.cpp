@@ -687,6 +687,29 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
 }
 
+TEST_F(PatcherView, StaysWhereItIsWhenItsPlaceIsWrittenBack) {
+    _jpatcher* p = new_patcher();
+    add(p, "far", 900, 900);
+    _patcherview* view = show(p);
+    patcherview_set_zoomfactor(view, 1.5);
+    view->canvas->scrollTo(100, 200, false);
+    ASSERT_TRUE(object_attr_getchar(view, "hashorizscroll"_sym));
+    for (int i = 0; i < 3; ++i) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(view, "visiblecanvasrect"_sym, &count, &atoms);
+        object_attr_setvalueof(view, "visiblecanvasrect"_sym, count, atoms);
+        sysmem_freeptr(atoms);
+        EXPECT_NEAR(patcherview_get_zoomfactor(view), 1.5, 1e-6);
+    }
+    for (const char* bar : {"hashorizscroll", "hasvertscroll"}) {
+        object_attr_setchar(view, gensym(bar), 0);
+        EXPECT_FALSE(object_attr_getchar(view, gensym(bar))) << bar;
+        object_attr_setchar(view, gensym(bar), 1);
+        EXPECT_TRUE(object_attr_getchar(view, gensym(bar))) << bar;
+    }
+}
+
 TEST_F(PatcherView, ScrollsBySteps) {
     _jpatcher* p = new_patcher();
     _jbox* box = add(p, "a", 10, 10);

@@ -359,6 +359,35 @@ TEST_F(Windows, EndAsTheyWereToldLastWhileTheyAppear) {
     }
 }
 
+TEST_F(Windows, ComeBackWhereTheyWereHidden) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    const auto wait = [](int milliseconds) {
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
+    };
+    owner* const o = open(120, 130);
+    object_method(o->window, "vis"_sym);
+    wait(1200); // the window manager's moves
+    const std::string before = rect_of(o);
+    for (int i = 0; i < 2; ++i) {
+        object_method(o->window, "invis"_sym);
+        wait(200);
+        object_method(o->window, "vis"_sym);
+        wait(1200);
+        EXPECT_EQ(rect_of(o), before);
+    }
+    // Or where they were told to go meanwhile.
+    object_method(o->window, "invis"_sym);
+    const _rect elsewhere{200, 220, 300, 200};
+    object_method(o->window, "setrect"_sym, &elsewhere);
+    const std::string there = rect_of(o);
+    wait(200);
+    object_method(o->window, "vis"_sym);
+    wait(1200);
+    EXPECT_EQ(rect_of(o), there);
+}
+
 TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
     if (!runs_on_display())
         return;
