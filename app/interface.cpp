@@ -1,13 +1,28 @@
-#include "ui/menus/jmenu.h"
+#include "app/interface.h"
+
+#include "kernel/object/symbol_literal.h"
 #include "zub/jcolor.h"
+#include "zub/menu.h"
 #include "zub/path.h"
 #include "zub/post.h"
 
+long g_zub_snaptogrid;
+
+constexpr long four_characters(const char (&text)[5]) {
+    return text[0] << 24 | text[1] << 16 | text[2] << 8 | text[3];
+}
+
 void interface_init() {
+    "g_zub_snaptogrid"_sym->thing = &g_zub_snaptogrid;
     t_pathid folder = 0;
     if (path_sysnameinpath("interfaces", &folder)) {
         cpost("no interfaces folder, you are in serious trouble!\n");
         return;
     }
+    jmenu_init();
+    jmenu_interface_fromfile("zubinterface.json", folder);
+    jmenu_command_setid("quit"_sym, four_characters("quit"));
+    jmenu_command_setid("about"_sym, four_characters("abou"));
+    jmenu_command_setid("preferences"_sym, four_characters("pref"));
     jcolor_initthemes(folder);
 }

@@ -3,5 +3,6 @@
 
 extern "C" {
 void zub_relaunchzub();
-void zub_refreshall(); // sends "refresh" to every window
+void zub_refreshall();    // sends "refresh" to every window
+void zub_cancelwelcome(); // does nothing: nobody is welcomed
 }

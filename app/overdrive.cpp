@@ -1,7 +1,8 @@
 #include "app/overdrive.h"
 
 #include "app/settings/preferences.h"
-#include "ui/menus/jmenu.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/menu.h"
 #include "zub/timerthread.h"
 
 static int8_t g_zub_lockpreempt; // locks that are out
@@ -10,8 +11,8 @@ static int8_t g_zub_savepreempt; // the state before the first of them
 void zub_overdrive(void*, long on) {
     sched_preempt(g_zub_preempt != 0, on != 0);
     g_zub_wantpreempt = g_zub_preempt = on != 0;
-    jmenu_command_setstate("overdrive", on);
-    jmenu_command_enable("overdrive", g_zub_lockpreempt == 0);
+    jmenu_command_setstate("overdrive"_sym, on);
+    jmenu_command_enable("overdrive"_sym, g_zub_lockpreempt == 0);
 }
 
 void zub_setoverdrive(long on) {

@@ -4,6 +4,7 @@
 #include "app/applicationobject.h"
 #include "app/console.h"
 #include "app/displayanswers.h"
+#include "app/interface.h"
 #include "app/keys.h"
 #include "app/quit.h"
 #include "app/settings/preferences.h"

@@ -105,6 +105,7 @@ function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
+    target_compile_options(${target} PRIVATE -O0 -g1) # tests are compiled often and run briefly
     if(ZUB_SANITIZE AND layers STREQUAL "libzub")
         return() # built and run by hand: .ci/run leaves it out
     endif()
@@ -131,18 +132,24 @@ add_test_program(zub_model_tests "${model_layers}"
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
-    set_source_files_properties(tests/externals/boxes_test.cpp PROPERTIES COMPILE_DEFINITIONS
-                                EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-    foreach(folder ${externals})
-        get_filename_component(name ${folder} NAME)
-        if(TARGET external_${name})
-            add_dependencies(zub_tests external_${name})
-        endif()
-    endforeach()
 endif()
+set_source_files_properties(tests/externals/boxes_test.cpp tests/patcher/generated_test.cpp
+                            PROPERTIES COMPILE_DEFINITIONS
+                            EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+foreach(folder ${externals})
+    get_filename_component(name ${folder} NAME)
+    if(TARGET external_${name})
+        foreach(program zub_model_tests zub_tests)
+            if(TARGET ${program})
+                add_dependencies(${program} external_${name})
+            endif()
+        endforeach()
+    endif()
+endforeach()
 
+# "all" leaves the benchmarks out: name the target benches to build them.
 function(add_bench_program target layers)
-    add_executable(${target} ${ARGN})
+    add_executable(${target} EXCLUDE_FROM_ALL ${ARGN})
     target_link_libraries(${target} ${layers} benchmark::benchmark)
     add_dependencies(benches ${target})
 endfunction()

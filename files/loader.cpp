@@ -278,6 +278,9 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, _dict
     if (name && path) {
         dictionary_appendsym(patcher, "filename"_sym, gensym(name));
         dictionary_appendlong(patcher, "vol"_sym, path);
+    } else { // a text can't say which file "write" replaces
+        dictionary_deleteentry(patcher, "filename"_sym);
+        dictionary_deleteentry(patcher, "vol"_sym);
     }
     dictionary_appendsym(patcher, "classnamespace"_sym,
                          name_space && *name_space ? gensym(name_space) : "box"_sym);
@@ -417,7 +420,8 @@ static void* load_messages(loading& load) {
         post_damaged(load.name);
         return nullptr;
     }
-    if (load.type == filetype("JSON")) // only patchers have names of this type
+    constexpr std::string_view plain = ".json"; // the other files of this type are patchers
+    if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain))
         post_damaged(load.name);
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());

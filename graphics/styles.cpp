@@ -134,8 +134,13 @@ static follower* follower_of(const zubclass* c, symbol* name) {
 }
 
 static void follow(_jbox* box, _jpatcher* x, const follower& f) {
-    if (const AttributeValue value(x, f.entry); value.count > 0)
-        object_attr_setvalueof(box, f.name, value.count, value.atoms);
+    const AttributeValue value(x, f.entry);
+    if (value.count < 1)
+        return;
+    // In an old file the sizes of boxes are converted; that of the patcher is already.
+    const long version = std::exchange(x->fileversion, 1L);
+    object_attr_setvalueof(box, f.name, value.count, value.atoms);
+    x->fileversion = version;
 }
 
 // Boxes that follow the patcher change with it.

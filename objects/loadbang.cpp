@@ -98,11 +98,27 @@ static long jpatcher_doloadbang_dequeue(void* patcher, void*) {
     return jpatcher_doloadbang(patcher, nullptr);
 }
 
+static bool waits(void* patcher) {
+    for (void* x = s_patcher_loadhead; x; x = next_of(x))
+        if (x == patcher)
+            return true;
+    return false;
+}
+
+// The outermost of the patchers around the first one that waits, too: its pass serves those inside.
+static void* next_to_serve() {
+    void* outermost = s_patcher_loadhead;
+    for (void* x = outermost; x; x = jpatcher_getparentpatcher(x))
+        if (waits(x))
+            outermost = x;
+    return outermost;
+}
+
 void loadbang_dequeue() {
     if (s_patcher_inloadbang)
         return;
     s_patcher_inloadbang = true;
-    while (void* patcher = s_patcher_loadhead) {
+    while (void* patcher = next_to_serve()) {
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
         jpatcher_loadbang_parameter(patcher);
         jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang_dequeue, nullptr, nullptr,

@@ -12,6 +12,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatchercontroller.h"
@@ -292,8 +293,9 @@ void jpatcher_wclose(_jpatcher* x) {
 }
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {
+    atom result;
     if (void* view = first_view(x))
-        object_method(view, "fullscreen"_sym, x, on);
+        object_method_long(view, "fullscreen"_sym, on, &result);
 }
 
 void jpatcher_topmost(_jpatcher* x, long on) {

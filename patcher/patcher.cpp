@@ -532,21 +532,30 @@ void jpatcher_free(_jpatcher* x) {
     jpatcher_free_snapshotlist(x);
 }
 
-_jpatcher* jpatcher_newdefault() {
-    if (void* loaded = templates_loaddefault("box"_sym))
-        return (_jpatcher*)loaded;
+static void* new_empty() {
     _dictionary* d = dictionary_new();
     dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
     dictionary_appendlong(d, "gridonopen"_sym, 2); // on
     atom argument;
     atom_setobj(&argument, d);
-    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    void* x = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     object_free(d);
-    if (!x)
-        return nullptr;
-    x->name = jwind_nextuntitled();
-    jpatcher_set_locked(x, 0);
-    if (!show(x))
+    return x;
+}
+
+_jpatcher* jpatcher_newuntitled() {
+    void* const loaded = templates_loaddefault("box"_sym);
+    auto* const x = (_jpatcher*)(loaded ? loaded : new_empty());
+    if (x) {
+        x->name = jwind_nextuntitled();
+        jpatcher_set_locked(x, 0);
+    }
+    return x;
+}
+
+_jpatcher* jpatcher_newdefault() {
+    _jpatcher* x = jpatcher_newuntitled();
+    if (!x || !show(x))
         return nullptr;
     jpatcher_loadbang(x);
     return x;

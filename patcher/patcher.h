@@ -243,6 +243,9 @@ void patcher_forget(void* x);
 extern long g_patcher_forgotten;
 void patcher_dropnotices(void* subject); // that wait for the main thread
 
+// A new document, which nobody sees yet: from the user's template, or empty.
+_jpatcher* jpatcher_newuntitled();
+
 // For its windows. The title is the name when it has none.
 symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle);
 void* jpatcher_forbidclose(_jpatcher* x); // the object because of which it can't close, or null

@@ -33,6 +33,7 @@
 #include <cstddef>
 #include <cstring>
 #include <string>
+#include <utility>
 
 _jrgba g_boguscolor{0.73, 0.62, 0.52, 0.35};
 
@@ -287,8 +288,8 @@ static long jpatcher_attrset_showrootpatcherontab(_jpatcher* x, void*, long coun
 // Texts that a snippet shows, too.
 template <symbol* _jpatcher::*text>
 static long set_text(_jpatcher* x, void* attribute, long count, atom* atoms) {
-    x->*text = count > 0 ? atom_getsym(atoms) : ps_;
-    if (x->snippetinfo && text != &_jpatcher::digest)
+    symbol* const before = std::exchange(x->*text, count > 0 ? atom_getsym(atoms) : ps_);
+    if (x->snippetinfo && text != &_jpatcher::digest && x->*text != before)
         dictionary_appendstring(x->snippetinfo, ((_attr*)attribute)->name, (x->*text)->name);
     return KERR_NONE;
 }

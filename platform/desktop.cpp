@@ -4,6 +4,7 @@
 #include "zub/post.h"
 
 #include <cstring>
+#include <string>
 
 static bool cancels(const char* button) {
     return button && (!strcmp(button, "Cancel") || !strcmp(button, g_upcalls.str_tr("Cancel")));
@@ -19,6 +20,23 @@ static long advise_log(void*, const char* message, const char* explanation, cons
     return cancels(button2) || !button3 || !*button3 ? 3 : 2;
 }
 
+// The clipboard of a program without a display.
+static std::string s_copied;
+static long s_changes;
+
+static long get_copied(sysmem_handle text) {
+    if (!s_changes)
+        return -1;
+    return text && !s_copied.empty()
+               ? sysmem_ptrandhand(s_copied.data(), text, s_copied.size())
+               : 0;
+}
+
+static long put_copied(const char* text, long length) {
+    s_copied.assign(text, (size_t)length);
+    return ++s_changes, 0;
+}
+
 desktop_calls g_desktop = {
     .advise = advise_log,
     .getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
@@ -30,4 +48,9 @@ desktop_calls g_desktop = {
     .keydown = [](long) { return 0L; },
     .keycode = [](long) { return -1L; },
     .cmdperioddown = [] { return 0L; },
+    .getclipboardtext = get_copied,
+    .getclipboardimage = [](sysmem_handle) { return -1L; },
+    .putclipboardtext = put_copied,
+    .clipboardchanges = [] { return s_changes; },
+    .handoverclipboard = [] {},
 };

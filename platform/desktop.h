@@ -2,7 +2,7 @@
 // the application fills when it starts. No entry is ever null.
 #pragma once
 
-#include <stdint.h>
+#include "zub/sysmem.h"
 
 extern "C" {
 struct desktop_calls {
@@ -28,6 +28,14 @@ struct desktop_calls {
     // The virtual key code of a key that the framework calls so; -1: it has none.
     long (*keycode)(long pressed);
     long (*cmdperioddown)();    // only while the application is in front
+
+    // The clipboard: UTF-8, and the file of a picture. 0, or -1 when it holds none; a null handle
+    // only asks. Without a display the text stays in the program.
+    long (*getclipboardtext)(sysmem_handle text);
+    long (*getclipboardimage)(sysmem_handle file);
+    long (*putclipboardtext)(const char* text, long length);
+    long (*clipboardchanges)();  // another number after each change
+    void (*handoverclipboard)(); // before the program ends: somebody else may keep the text
 };
 extern desktop_calls g_desktop;
 

@@ -4,6 +4,8 @@
 #include "tests/withoutwindows.h"
 
 #include "app/settings/preferences.h"
+#include "ui/menus/jmenu.h"
+#include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
@@ -15,6 +17,7 @@
 #include "zub/window.h"
 
 t_jgraphics* g_viewcanvas;
+_dictionary* g_simplepreferences;
 int8_t g_zubapp_disablecrashrecovery;
 
 extern "C" {
@@ -29,6 +32,9 @@ const char* jwind_getuntitledprefix() {
 }
 long jkeyboard_getcurrentmodifiers() {
     return 0;
+}
+void jmouse_getposition_global(int* x, int* y) {
+    *x = *y = 0;
 }
 long CmdKeyDown() {
     return 0;
@@ -50,8 +56,20 @@ void patcherview_addboxestoselection(void*, long, atom*) {
 void patcherview_addlinestoselection(void*, long, atom*) {
 }
 
-_dictionary* simpleprefs_dictionary() {
+void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
+}
+symbol* jcommand_getlabel(symbol*) {
     return nullptr;
+}
+symbol* jmenu_getlabel(symbol*) {
+    return nullptr;
+}
+long jtoolbar_lookup_flags(symbol*, long*) {
+    return 0;
+}
+
+_dictionary* simpleprefs_dictionary() {
+    return g_simplepreferences;
 }
 symbol* preferences_getdefaultfontname() {
     return gensym("Arial");

@@ -111,6 +111,13 @@ public:
     juce::Rectangle<int> getTooltipBounds(const juce::String& text, juce::Point<int> place,
                                           juce::Rectangle<int> area) override;
     void drawTooltip(juce::Graphics& g, const juce::String& text, int width, int height) override;
+    juce::AlertWindow* createAlertWindow(const juce::String& title, const juce::String& message,
+                                         const juce::String& button1, const juce::String& button2,
+                                         const juce::String& button3, juce::MessageBoxIconType icon,
+                                         int count, juce::Component* over) override {
+        return LookAndFeel_V2::createAlertWindow(title, message, button1, button2, button3, icon,
+                                                 count, over); // V4 moves what it holds
+    }
     void drawAlertBox(juce::Graphics& g, juce::AlertWindow& window,
                       const juce::Rectangle<int>& area, juce::TextLayout& text) override;
     juce::Font getAlertWindowTitleFont() override;

@@ -6,6 +6,7 @@
 using Options = juce::PopupMenu::Options;
 
 static constexpr int text_left = 24; // room for the tick or the icon
+static constexpr int side = 5;       // between the edge of the menu and its items
 
 juce::Font ZubLookAndFeel::getPopupMenuFont() {
     return interface_font(15);
@@ -25,16 +26,20 @@ void ZubLookAndFeel::getIdealPopupMenuItemSizeWithOptions(const juce::String& te
     else
         height = standardItemHeight > 0 ? standardItemHeight
                                         : std::max(24, juce::roundToInt(font.getHeight() * 1.6f));
-    width = font.getStringWidth(text) + 2 * text_left;
+    width = font.getStringWidth(text) + 2 * (side + text_left);
 }
 
 void ZubLookAndFeel::drawPopupMenuBackgroundWithOptions(juce::Graphics& g, int width, int height,
                                                         const Options&) {
     const auto area = juce::Rectangle<int>(width, height).toFloat();
-    const juce::Colour background = findColour(juce::PopupMenu::backgroundColourId);
-    if (background.isOpaque())
+    const juce::Colour background = findColour(juce::PopupMenu::backgroundColourId).withAlpha(1.0f);
+    if (!juce::Desktop::canUseSemiTransparentWindows()) { // corners would show anything
         g.fillAll(background);
-    g.setColour(background.withAlpha(1.0f));
+        g.setColour(interface_color("inspector_headerline"_sym));
+        g.drawRect(area, 1);
+        return;
+    }
+    g.setColour(background);
     g.fillRoundedRectangle(area, 8);
     g.setColour(interface_color("inspector_headerline"_sym));
     g.drawRoundedRectangle(area.reduced(0.5f), 7.5f, 1);
@@ -46,10 +51,11 @@ static void stroke(juce::Graphics& g, const juce::Path& path) {
 }
 
 void ZubLookAndFeel::drawPopupMenuItemWithOptions(juce::Graphics& g,
-                                                  const juce::Rectangle<int>& area,
+                                                  const juce::Rectangle<int>& row,
                                                   bool isHighlighted,
                                                   const juce::PopupMenu::Item& item,
                                                   const Options&) {
+    const juce::Rectangle<int> area = row.reduced(side, 0);
     if (item.isSeparator) {
         g.setColour(interface_color("inspector_headerline"_sym));
         g.fillRect(area.reduced(8, 0).withSizeKeepingCentre(area.getWidth() - 16, 1));
@@ -111,7 +117,7 @@ void ZubLookAndFeel::drawPopupMenuSectionHeaderWithOptions(juce::Graphics& g,
                                                            const Options&) {
     g.setColour(findColour(juce::PopupMenu::headerTextColourId));
     g.setFont(interface_font(13, "Bold"));
-    g.drawText(name, area.withTrimmedLeft(10), juce::Justification::centredLeft, true);
+    g.drawText(name, area.withTrimmedLeft(side + 10), juce::Justification::centredLeft, true);
 }
 
 // --- The menu bar

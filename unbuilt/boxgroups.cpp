@@ -1,10 +1,20 @@
-#include "patcher/boxgroups.h"
+#include "view/boxgroupcomponent.h"
 
 extern "C" {
-void jboxgroup_attach_patcherview(void*) {
+void* boxgroupcomponent_new(void*, _jboxgroup*, long, const atom*) {
+    return nullptr;
 }
-void jboxgroup_appendtodictionary(void*, _dictionary*) {
+void boxgroupcomponent_free(void*) {
 }
-void jboxgroup_restorefromdictionary(void*, _dictionary*) {
+void boxgroupcomponent_setboxes(void*, long, const atom*) {
+}
+void boxgroupcomponent_setselected(void*, long) {
+}
+void boxgroupcomponent_show(void*) {
+}
+void boxgroupcomponent_fade(void*) {
+}
+void* boxgroupcomponent_getpatcherview(void*) {
+    return nullptr;
 }
 }

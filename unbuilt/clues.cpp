@@ -4,4 +4,8 @@ extern "C" {
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return 0;
 }
+void jclue_writetext(long, const char*, const char*) {
+}
+void jclue_clear() {
+}
 }

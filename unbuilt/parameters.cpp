@@ -5,6 +5,9 @@
 extern "C" {
 void parameter_init() {
 }
+void* object_parameter_get_param_object(void*, symbol*) {
+    return nullptr;
+}
 void* parameter_get_hub_for_patcher(void*, long) {
     return nullptr;
 }

@@ -101,11 +101,11 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
     target.setOrigin(corner);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintFrame(g, rect, params);
-    if (!canvas.getPresentation() && (!canvas.getLocked() || box->showportslocked)) {
-        paintPorts(g, rect, params, false);
-        paintPorts(g, rect, params, true);
-    }
     jgraphics_destroy(g);
+    if (!canvas.getPresentation() && (!canvas.getLocked() || box->showportslocked)) {
+        paintPorts(target, transform, rect, params, false);
+        paintPorts(target, transform, rect, params, true);
+    }
     target.setOrigin(-corner.x, -corner.y);
 }
 
@@ -204,54 +204,51 @@ static juce::Colour seen_on(juce::Colour background, juce::Colour color) {
 
 // Half discs: inlets in the upper edge of the box, outlets below it. One looks through those
 // without a cord.
-void BoxComponent::paintPorts(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params,
-                              bool outlets) {
-    const auto* patcher = (const _jpatcher*)box->patcher;
+void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& transform,
+                              const _rect& rect, const _jboxdrawparams& params, bool outlets) {
     const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
-    const double top = outlets ? rect.height : 0;
-    const auto add = [&](const _rect& port, double radius) {
-        const double quarter = juce::MathConstants<double>::halfPi;
-        jgraphics_piesegment(g, port.x + port.width / 2, top, radius, quarter, 3 * quarter);
-    };
-    const juce::Colour background = canvas.getCurrentBackgroundColour();
-    const _jrgba hole = jrgba_from_juce_color(background);
-    const _jrgba line = jrgba_from_juce_color(
-        seen_on(background, juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
-                                                                     : patcher->unlockediocolor)));
-    const _jrgba full = theme_color("patcher_io_connected_inside"_sym);
-    const double thickness = std::max(1.0, 1 / zoomController.getZoomFactor());
+    const double height = outlets ? rect.height : 0;
+    const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
+    const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
+    juce::Path full, hot, holes, edges; // filled at once
     for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
             continue;
+        const auto add = [&](juce::Path& path, double radius, float inner) {
+            constexpr float quarter = juce::MathConstants<float>::halfPi;
+            path.addPieSegment((float)(port.x + port.width / 2 - radius), (float)(height - radius),
+                               (float)(2 * radius), (float)(2 * radius), quarter, 3 * quarter,
+                               inner);
+        };
         const double radius = port.width / 2;
         if (i == hilited && outlets == hilitedOutlet) {
-            const _jrgba hot = theme_color(outlets       ? "patcher_outlet"_sym
-                                           : hilitedCold ? "patcher_cool_inlet"_sym
-                                                         : "patcher_hot_inlet"_sym);
-            add(port, radius + 1);
-            jgraphics_set_source_jrgba(g, &hot);
-            jgraphics_fill(g);
-            continue;
+            add(hot, radius + 1, 0);
+        } else if (jbox_io_isconnected(box, i, outlets)) {
+            add(full, radius, 0);
+        } else if (!hidden) {
+            if (!outlets)
+                add(holes, radius, 0);
+            add(edges, radius, std::max(0.0f, 1 - line / (float)radius));
         }
-        if (jbox_io_isconnected(box, i, outlets)) {
-            add(port, radius);
-            jgraphics_set_source_jrgba(g, &full);
-            jgraphics_fill(g);
-            continue;
-        }
-        if ((outlets ? params.outletheight : params.inletheight) <= 0)
-            continue;
-        if (!outlets) {
-            add(port, radius);
-            jgraphics_set_source_jrgba(g, &hole);
-            jgraphics_fill(g);
-        }
-        const double middle = port.x + port.width / 2, inner = radius - thickness / 2;
-        jgraphics_arc(g, middle, top, inner, juce::MathConstants<double>::halfPi,
-                      3 * juce::MathConstants<double>::halfPi);
-        jgraphics_set_line_width(g, thickness);
-        jgraphics_set_source_jrgba(g, &line);
-        jgraphics_stroke(g);
     }
+    const auto fill = [&](const juce::Path& path, const juce::Colour& color) {
+        g.setColour(color);
+        g.fillPath(path, transform);
+    };
+    if (!full.isEmpty())
+        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym)));
+    if (!edges.isEmpty()) {
+        const auto* const patcher = (const _jpatcher*)box->patcher;
+        const juce::Colour background = canvas.getCurrentBackgroundColour();
+        if (!holes.isEmpty())
+            fill(holes, background);
+        fill(edges, seen_on(background,
+                            juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
+                                                                     : patcher->unlockediocolor)));
+    }
+    if (!hot.isEmpty())
+        fill(hot, juce_color_from_jrgba(theme_color(outlets       ? "patcher_outlet"_sym
+                                                    : hilitedCold ? "patcher_cool_inlet"_sym
+                                                                  : "patcher_hot_inlet"_sym)));
 }

@@ -32,7 +32,8 @@ private:
     void paintText(t_jgraphics* g);
     void paintTouch(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
-    void paintPorts(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params, bool outlets);
+    void paintPorts(juce::Graphics& g, const juce::AffineTransform& transform, const _rect& rect,
+                    const _jboxdrawparams& params, bool outlets);
 
     PatcherComponent& canvas;
     _jbox* const box;

@@ -6,6 +6,7 @@
 #include "ui/console/zubwindow.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -319,11 +320,6 @@ static void patcherview_getdefext(_patcherview* x, char* extension) {
 
 // --- The window
 
-static void patcherview_fullscreen(_patcherview* x, void*, long on) {
-    if (x->holder)
-        object_method(x->holder, "fullscreen"_sym, on);
-}
-
 static void patcherview_topmost(_patcherview* x, void*, long on) {
     if (x->holder)
         object_method(x->holder, "topmost"_sym, on);
@@ -424,13 +420,6 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
     x->ownswindow = x->holder != nullptr;
-}
-
-// Shows the grid, or hides it.
-static void patcherview_grid(_patcherview* x, symbol*, long, atom*) {
-    x->gridvisible = !x->gridvisible;
-    if (x->canvas)
-        x->canvas->repaint();
 }
 
 static void* patcherview_new(symbol*, long count, atom* atoms) {
@@ -552,8 +541,6 @@ void patcherview_initclass() {
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
-        {"fullscreen", (method)patcherview_fullscreen},
-        {"grid", (method)patcherview_grid, ATYPE_GIMME},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},
         {"window", (method)patcherview_window},
@@ -565,6 +552,7 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addcommands(c);
     class_register("nobox"_sym, c);
     s_view_class = c;
 }

@@ -326,6 +326,13 @@ long jpatcher_newobject(void* patcher, symbol* selector, long argc, atom* argv, 
 long jpatcher_newpatchline(void* patcher, symbol* selector, long argc, atom* argv, atom* result);
 void* jpatcher_newinstance(void* patcher, symbol* classname, long argc, atom* argv);
 
+// Make one box, or answer null. For text that comes from outside, fill a dictionary: as part of a
+// format it could bring attributes of its own.
+_jbox* newobject_sprintf(void* patcher, const char* format, ...); // "@zubclass comment @text Hello"
+_jbox* newobject_fromboxtext(void* patcher, const char* text);    // as typed: "metro 100"
+_jbox* newobject_fromdictionary(void* patcher, struct _dictionary* d);
+struct _dictionary* dictionary_fromboxtext(const char* text); // the caller's
+
 // The messages of an old text file. With `flag` the patcher takes the place of the one that the
 // text would make.
 long jpatcher_pastefrombinbuf(void* patcher, struct binbuf* messages, long flag);

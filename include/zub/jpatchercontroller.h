@@ -17,6 +17,7 @@ extern "C" {
 #endif
 
 struct _dictionary;
+struct binbuf;
 
 void* jpatchercontroller_new(void* patcher);
 void jpatchercontroller_free(void* controller);
@@ -101,6 +102,112 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
                                             const _rect* oldrect, double oldfontsize);
 void jpatchercontroller_dofixwidth(void* controller, void* box, void* view); // records nothing
 
+// --- Making, typing into and removing boxes
+
+enum { // what happens to new boxes
+    NEWOBJECTS_TOFRONT = 0x1,
+    NEWOBJECTS_SCROLL = 0x2,
+    NEWOBJECTS_ATOFFSET = 0x4, // together at the patcher's paste offset
+    NEWOBJECTS_FIXWIDTH = 0x8,
+    NEWOBJECTS_SELECT = 0x10,
+    NEWOBJECTS_AVOIDOTHERS = 0x20, // to the right, until they overlap no other box
+    NEWOBJECTS_INSIGHT = 0x40,
+    NEWOBJECTS_PROTOTYPE = 0x80,   // they get the controller's pending prototype name
+    NEWOBJECTS_ATPOSITION = 0x100, // all at the controller's pending position
+    NEWOBJECTS_UNRECORDED = 0x200, // the caller records
+    NEWOBJECTS_CONNECT = 0x400,    // to what was selected
+    NEWOBJECTS_RECENT = 0x800,     // listed among the objects used last
+};
+// From dictionaries {"box": {...}}.
+long jpatchercontroller_newobjects(void* controller, long bits, long count,
+                                   const atom* dictionaries);
+// From the bare dictionary of one box. Null when none was made.
+void* jpatchercontroller_createobject(void* controller, struct _dictionary* box, long bits);
+// Applies the bits to the boxes in the patcher's log of new objects. Always -1.
+long jpatchercontroller_processnewobjects(void* controller, void* view, long bits);
+long jpatchercontroller_removeobjects(void* controller, long count, const atom* boxes);
+// -1 when the debugger steps through one of them, which is then posted. `name` is the edit's.
+long jpatchercontroller_checkdebugstack(void* controller, long count, const atom* boxes,
+                                        const char* name);
+void jpatchercontroller_saveselections(void* controller); // of the current view
+void jpatchercontroller_freesavedselections(void* controller);
+
+// When a text edit begins, while the box still has its old text, and when it ends. Without a text
+// the box has the new one already. The text may make another object, under the same id. The first
+// always answers -1.
+long jpatchercontroller_beginentertext(void* controller, void* box);
+long jpatchercontroller_entertext(void* controller, void* box, long fixwidth, const char* text);
+// By copies of the first box in a dictionary with "boxes". They take over id, place and cords.
+long jpatchercontroller_replaceboxes(void* controller, struct _dictionary* d, long count,
+                                     const atom* boxes, long bits);
+
+// --- Attributes of boxes and cords. `inherited` tells whether the attribute follows the style from
+// now on; -1 leaves that alone.
+
+long jpatchercontroller_setattr(void* controller, long count, const atom* objects, symbol* name,
+                                long inherited, long valuecount, const atom* values);
+long jpatchercontroller_setcolorattr(void* controller, long count, const atom* objects,
+                                     symbol* name, long inherited, const _jrgba* color);
+// For each entry the attribute "prefix_key".
+long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
+                                           struct _dictionary* d, long inherited, long count,
+                                           const atom* objects);
+// Records the present values in the open transaction: for undo (`which` 0) or redo (1).
+long jpatchercontroller_saveattr(void* controller, long which, long count, const atom* objects,
+                                 symbol* name);
+long jpatchercontroller_setpatcherattr(void* controller, symbol* name, long count,
+                                       const atom* values);
+long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* name);
+long jpatchercontroller_setparameterattr(void* controller, symbol* parameter, symbol* name,
+                                         long count, const atom* values);
+// The looks that the class gives its boxes.
+long jpatchercontroller_setdefaults(void* controller, long count, const atom* boxes,
+                                    long keepstyle);
+
+// --- Groups: boxes that are selected and moved together. They need a view of the patcher.
+
+long jpatchercontroller_jboxgroup_create(void* controller, long count, const atom* boxes);
+long jpatchercontroller_jboxgroup_delete(void* controller, long count, const atom* boxes);
+long jpatchercontroller_jboxgroup_append(void* controller, long count, const atom* boxes);
+long jpatchercontroller_jboxgroup_remove(void* controller, long count, const atom* boxes);
+
+// --- Where new boxes go
+
+// To the right, at most 500, until they overlap no other box of the view.
+long jpatchercontroller_movetoavoidcollision(void* controller, long count, const atom* boxes,
+                                             void* view);
+long jpatchercontroller_doconnectobj(void* controller, void* patcher, void* from, long outlet,
+                                     void* to, long inlet, long flag, long color, long hidden);
+
+// --- Copying and pasting. The bits are those of new boxes.
+
+// The boxes, what lies between them, and what they need: the caller's. -1 without boxes.
+long jpatchercontroller_copytodictionary(void* controller, long count, const atom* boxes,
+                                         struct _dictionary** d);
+long jpatchercontroller_copyboxes(void* controller, long count, const atom* boxes, long compressed);
+long jpatchercontroller_cutboxes(void* controller, long count, const atom* boxes);
+long jpatchercontroller_duplicateboxes(void* controller, long count, const atom* boxes);
+long jpatchercontroller_paste(void* controller); // a bit further away each time
+long jpatchercontroller_pasteat(void* controller, double x, double y);
+// While it is set, pasting goes by the patcher's own paste offset. Answers what was set before.
+long jpatchercontroller_disableoffset(void* controller, long disable);
+long jpatchercontroller_pastefromdictionary(void* controller, struct _dictionary* d, long bits);
+long jpatchercontroller_pastefrombinbuf(void* controller, struct binbuf* messages, long flag,
+                                        long bits);
+void jpatchercontroller_processnewgroups(void* controller); // records those that were just pasted
+
+// At a point of the canvas: a dictionary, a registered one by its name, or a file, which may become
+// a group.
+long jpatchercontroller_pastedictobjat(void* controller, struct _dictionary* d, double x, double y);
+long jpatchercontroller_pastedictionaryat(void* controller, symbol* name, void* ignored, double x,
+                                          double y);
+long jpatchercontroller_pastefileat(void* controller, const char* filename, void* ignored, double x,
+                                    double y);
+long jpatchercontroller_dopastefileat(void* controller, const char* filename, void* ignored,
+                                      long asgroup, double x, double y);
+void* jpatchercontroller_pastefileintoobject(void* ignored, void* object, const char* filename,
+                                             void* origin);
+
 // --- Patch cords
 
 long jpatchercontroller_removelines(void* controller, long count, const atom* lines);
@@ -118,13 +225,6 @@ long jpatchercontroller_movesegment(void* controller, void* line, long record, l
 long jpatchercontroller_removesegment(void* controller, void* line, long segment);
 // Moves boxes sideways until the cords between them run straight down.
 long jpatchercontroller_alignconnections_imp(void* controller, long count, const atom* boxes);
-
-// --- Attributes
-
-// Records the present value, for undo (`which` 0) or redo (1), in the open transaction.
-long jpatchercontroller_saveattr(void* controller, long which, long count, const atom* objects,
-                                 symbol* name);
-void jpatchercontroller_setdefaults(void* controller, long count, atom* boxes, long keepstyle);
 
 #ifdef __cplusplus
 }

@@ -1,4 +1,7 @@
-// What an object can be turned into: the Transform menu of a box. Main thread.
+// Transforms: ways to make another box of a box, which its class offers under a name and a label. A
+// transform is (box, name, dictionary out) and answers 0 or an error; without a function it gives
+// the dictionary that `text` describes. An enabler is a message that tells whether it applies.
+// Main thread.
 #pragma once
 
 #include "zub/base.h"
@@ -7,9 +10,15 @@
 extern "C" {
 #endif
 
+struct _dictionary;
+
 void class_addtransform(zubclass* c, method transform, const char* name, const char* enabler,
-                        const char* label, symbol* kind);
+                        const char* label, const char* text);
+long object_transform_parse(void* box, symbol* name, struct _dictionary** result);
+
+// For object boxes: what differs from the defaults goes into the text, as "@" arguments.
 void jnewobj_addstandardtransforms(zubclass* c);
+long object_transform_changedattrs(void* box, symbol* name, struct _dictionary** result);
 
 #ifdef __cplusplus
 }

@@ -66,6 +66,18 @@ static long attr_flags(void* attribute) {
     return plain ? plain->flags : (long)object_method(attribute, getflags);
 }
 
+// Whether the attribute would keep an object that the dictionary owns, and frees before long. Only a
+// setter of its own can know how to copy one.
+static bool keeps_owned_object(const _dictionary_entry* entry, void* attribute, long count,
+                               const atom* atoms) {
+    static symbol* set_default = gensym("set_default");
+    if (entry->flags & (KFLAG_REF | KFLAG_DATA) ||
+        std::none_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return false;
+    const _attr* plain = attr_plain(attribute);
+    return plain && plain->set == (method)object_method(attribute, set_default);
+}
+
 static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
     symbol* key = dictionary_entry_getkey(entry);
     if (object_isnogood(x) || key == common_sym(style) || key == common_sym(parameter_enable))
@@ -88,7 +100,8 @@ static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
     } else if (atom_ismark(&value)) {
         atom_marktotext(&value, attribute);
     }
-    object_attr_setvalueof(x, key, count, atoms);
+    if (!keeps_owned_object(entry, attribute, count, atoms))
+        object_attr_setvalueof(x, key, count, atoms);
     return 0;
 }
 

@@ -527,11 +527,15 @@ long dictionary_appendatoms_flags(_dictionary* d, symbol* key, long argc, atom* 
         sysmem_freeptr(atoms);
     if (!array)
         return KERR_GENERIC;
-    const long result = dictionary_appendatomarray(d, key, array);
-    if (result)
-        object_free(array);
-    else if (owning)
+    // Once it is stored, another thread may replace and free it.
+    if (owning)
         atomarray_flags(array, ATOMARRAY_FLAG_FREECHILDREN);
+    const long result = dictionary_appendatomarray(d, key, array);
+    if (!result)
+        return KERR_NONE;
+    if (flags != KFLAG_CLONE)
+        atomarray_flags(array, 0); // the caller keeps what is in it
+    object_free(array);
     return result;
 }
 
@@ -883,7 +887,11 @@ long dictionary_getkeys(_dictionary* d, long* numkeys, symbol*** keys) {
     if (result || !*keys)
         return result;
     // Slot by slot, as the table gives them: in each, keys stand in the order in which they came.
-    const uint64_t slots = d->table->slotcount;
+    uint64_t slots;
+    {
+        dicthold hold(d);
+        slots = d->table->slotcount;
+    }
     std::stable_sort(*keys, *keys + *numkeys, [slots](symbol* a, symbol* b) {
         return (uint64_t)a % slots < (uint64_t)b % slots;
     });

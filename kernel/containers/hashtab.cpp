@@ -36,9 +36,10 @@ tablebody* body(_hashtab* x) {
 void index_all(tablebody* x) {
     x->index.drop(&x->first);
     for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
-        for (linklistelem* e = x->slots[i] ? x->slots[i]->head : nullptr; e; e = e->next)
-            if (e->thing && !x->index.add(e->thing, false))
-                return x->index.drop();
+        if (_linklist* const slot = __atomic_load_n(&x->slots[i], __ATOMIC_ACQUIRE))
+            for (linklistelem* e = slot->head; e; e = e->next)
+                if (e->thing && !x->index.add(e->thing, false))
+                    return x->index.drop();
 }
 
 // A table without slots is filled when it is used first.
@@ -254,8 +255,8 @@ template <class Call> void each_slot(_hashtab* x, Call call) {
         fill(x);
     if (x && x->slots)
         for (int64_t i = 0; i < x->slotcount; ++i)
-            if (x->slots[i])
-                call(x->slots[i]);
+            if (_linklist* const slot = __atomic_load_n(&x->slots[i], __ATOMIC_ACQUIRE))
+                call(slot);
 }
 
 long store(_hashtab* x, void* key, void* val, uint64_t flags, bool safe) {
@@ -654,9 +655,10 @@ void hashtab_print(_hashtab* x) {
     if (!x)
         return;
     long total = 0, used = 0, longest = 0;
-    each_slot(x, [&](_linklist*& slot) {
+    each_slot(x, [&](_linklist* slot) {
         const long size = linklist_getsize(slot);
-        post("slot[%d] contains %d entries", (int)(&slot - x->slots), (int)size);
+        const long number = std::find(x->slots, x->slots + x->slotcount, slot) - x->slots;
+        post("slot[%d] contains %d entries", (int)number, (int)size);
         ++used;
         total += size;
         longest = std::max(longest, size);

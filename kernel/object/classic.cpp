@@ -16,6 +16,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 
 installrecord* s_util_zub_install;
 
@@ -112,18 +113,30 @@ zubclass* build_class(installrecord* record) {
     return c;
 }
 
+// Installs the class once, whichever threads ask first.
+messlist* install_once(messlist** table, void (*define)(), bool box) {
+    static std::recursive_mutex installing; // a class may need another one
+    std::lock_guard hold(installing);
+    if (messlist* made = *table)
+        return made;
+    installrecord* around = s_util_zub_install;
+    c_setup(nullptr, nullptr, 0, nullptr);
+    if (s_util_zub_install == around)
+        return nullptr;
+    define();
+    if (box)
+        s_util_zub_install->type.flags |= CLASS_FLAG_BOX;
+    messlist* made = nullptr;
+    c_install(&made);
+    __atomic_store_n(table, made, __ATOMIC_RELEASE);
+    return made;
+}
+
 void* make_object(messlist** table, void (*define)(), bool box) {
-    if (!*table) {
-        installrecord* around = s_util_zub_install;
-        c_setup(nullptr, nullptr, 0, nullptr);
-        if (s_util_zub_install == around)
-            return nullptr;
-        define();
-        if (box)
-            s_util_zub_install->type.flags |= CLASS_FLAG_BOX;
-        c_install(table);
-    }
-    return *table ? c_newobject(*table) : nullptr;
+    messlist* known = __atomic_load_n(table, __ATOMIC_ACQUIRE);
+    if (!known)
+        known = install_once(table, define, box);
+    return known ? c_newobject(known) : nullptr;
 }
 
 } // namespace

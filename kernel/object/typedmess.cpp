@@ -104,13 +104,14 @@ inline messlist* find_entry(void* target, symbol* selector, long exact) {
         return nullptr;
     }
     zubclass* c = header_class(target);
-    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0)) {
+    // The messages of a classic class stand in its table alone.
+    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0))
         if (method_object* found = object_getmethod_object(target, selector)) {
             messlist* entry = method_object_getmesslist(found);
             return entry->types[0] == ATYPE_CANT ? object_typedwrapper_get(target, selector)
                                                  : entry;
         }
-    } else if (messlist* entry = methodcache_find(c, selector)) {
+    if (messlist* entry = methodcache_find(c, selector)) {
         if (entry->types[0] != ATYPE_CANT)
             return entry;
         messlist* wrapper = class_typedwrapper_get(c, selector);
@@ -577,10 +578,9 @@ void* object_method_direct_getobject(void* target, symbol* selector) {
 
 method getfn_shared(void* target, symbol* selector) {
     zubclass* c = header_class(target);
-    if (c->flags & CLASS_FLAG_OBJECTMETHODS) {
-        method_object* found = object_getmethod_object(target, selector);
-        return found ? method_object_getmethod(found) : nullptr;
-    }
+    if (c->flags & CLASS_FLAG_OBJECTMETHODS)
+        if (method_object* found = object_getmethod_object(target, selector))
+            return method_object_getmethod(found);
     messlist* entry = methodcache_find(c, selector);
     return entry ? entry->function : nullptr;
 }

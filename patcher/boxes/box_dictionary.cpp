@@ -283,7 +283,8 @@ void jbox_appendparameters(_jbox* x, _dictionary* d) {
     if (!value)
         return;
     if (object_attr_getlong(value, "save"_sym))
-        append_value(d, "valueof"_sym, AttributeValue(x, "valueof"_sym), is_list(value));
+        append_value(d, "valueof"_sym, AttributeValue(x, "valueof"_sym),
+                     is_list(value) || (x->bogus && jbogus_keepslist(x, "valueof"_sym)));
     jbox_appendattrattributes(x, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
 }
 

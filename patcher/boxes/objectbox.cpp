@@ -14,7 +14,6 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/defaults/defaults.h"
-#include "patcher/editing/jdrag.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -30,6 +29,7 @@
 #include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/jcolor.h"
+#include "zub/jdrag.h"
 #include "zub/jgraphics.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
@@ -409,6 +409,8 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
         jbogus_keepdictionary(&x->box, d);
     if (void* const made = std::exchange(g_zub_newest, nullptr))
         attach(x, made, unnamed);
+    if (x->box.bogus)
+        jbogus_makeports(&x->box); // before the cords: their ends depend on how many there are
     evaluate_saved(d, "save2"_sym, nullptr);
     long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false);
     parameter |= restore_attributes(x, d, "frozen_object_attributes"_sym, true);
@@ -578,7 +580,7 @@ void jnewobj_enter(_jnewobj* x) {
     if (text.empty() && !x->box.firstin)
         return;
     symbol* const name = gensym(first_word_of(text.c_str()).c_str());
-    userhistory_add("newobj"_sym, name, "object"_sym, nullptr);
+    userhistory_add("newobj"_sym, name, "object"_sym, ps_);
     objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
     if (can_retype(x, name)) {
         retype(x, text);
@@ -695,7 +697,7 @@ static void jnewobj_objectspecific_itemchosen(_jnewobj* x, long item) {
 }
 
 // Offered by objects that read dropped files: they get the name of each in a message.
-static void jnewobj_drag_newobj_message(_jnewobj* x, void* drag, long, void*, symbol* selector) {
+static void jnewobj_drag_newobj_message(_jnewobj* x, _jdrag* drag, long, void*, symbol* selector) {
     const long count = selector ? jdrag_itemcount(drag) : 0;
     for (long i = 0; i < count && x->box.firstin; ++i) {
         atom name;

@@ -25,6 +25,7 @@ void substitute_set(symbol* name, long argc, atom* argv);
 void jbogus_initclass();
 void* jbogus_makeinlet(_jbox* box, long n); // makes the missing ones, as the next one
 struct outlet* jbogus_makeoutlet(_jbox* box, long n);
+void jbogus_makeports(_jbox* box); // as many as its file says
 // Saving gives back what the missing class had in its file, but for what the box itself owns.
 void jbogus_keepdictionary(_jbox* box, _dictionary* d); // copies it
 void jbogus_appendkept(_jbox* box, _dictionary* d);

@@ -47,6 +47,12 @@ static void copy_text(char* to, const std::string& text, size_t size) {
     to[length] = 0;
 }
 
+static _dictionary* kept_by(_jbox* x) {
+    void* kept = nullptr;
+    object_obex_lookup(x, "bogusdict"_sym, &kept);
+    return (_dictionary*)kept;
+}
+
 // Ports. Cords from a file make those that they need.
 
 // No class has as many. A damaged file must not fill the memory with them.
@@ -72,6 +78,14 @@ outlet* jbogus_makeoutlet(_jbox* x, long n) {
     return jbox_getoutlet(x, n);
 }
 
+void jbogus_makeports(_jbox* x) {
+    long inlets = 0, outlets = 0;
+    dictionary_getdeflong(kept_by(x), "numinlets"_sym, &inlets, 0);
+    dictionary_getdeflong(kept_by(x), "numoutlets"_sym, &outlets, 0);
+    jbogus_makeinlet(x, inlets - 1);
+    jbogus_makeoutlet(x, outlets - 1);
+}
+
 // What the file says.
 
 void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
@@ -86,12 +100,6 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
                     "noeval"_sym, "orderfront"_sym, "orderbefore"_sym, "fixwidth"_sym, "rect"_sym,
                     "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym});
     object_obex_store(x, "bogusdict"_sym, kept);
-}
-
-static _dictionary* kept_by(_jbox* x) {
-    void* kept = nullptr;
-    object_obex_lookup(x, "bogusdict"_sym, &kept);
-    return (_dictionary*)kept;
 }
 
 bool jbogus_keepslist(_jbox* x, symbol* key) {
@@ -125,7 +133,7 @@ static void restore_ports(_jbox* x, _dictionary* kept, _dictionary* d) {
     long count = 0;
     atom* types = nullptr;
     if (!dictionary_getatoms(kept, "outlettype"_sym, &count, &types))
-        dictionary_appendatoms(d, "outlettype"_sym, count, types);
+        dictionary_appendatoms_flags(d, "outlettype"_sym, count, types, KFLAG_CLONE);
 }
 
 static void append_frozen_names(_jbox* x, _dictionary* kept, _dictionary* d) {
@@ -136,10 +144,16 @@ static void append_frozen_names(_jbox* x, _dictionary* kept, _dictionary* d) {
         names.assign(atoms, atoms + count);
     if (dictionary_getatoms(kept, "frozen_box_attributes"_sym, &count, &atoms))
         return;
-    std::copy_if(atoms, atoms + count, std::back_inserter(names),
-                 [x](const atom& name) { return !owned(x, atom_getsym(&name)); });
+    for (const atom& name : std::vector<atom>(atoms, atoms + count)) {
+        const auto same = [&name](const atom& a) {
+            return a.type == ATYPE_SYM && a.value.as_sym == atom_getsym(&name);
+        };
+        if (!owned(x, atom_getsym(&name)) && std::none_of(names.begin(), names.end(), same))
+            names.push_back(name);
+    }
     if (!names.empty())
-        dictionary_appendatoms(d, "frozen_box_attributes"_sym, (long)names.size(), names.data());
+        dictionary_appendatoms_flags(d, "frozen_box_attributes"_sym, (long)names.size(),
+                                     names.data(), KFLAG_CLONE);
 }
 
 void jbogus_appendkept(_jbox* x, _dictionary* d) {
@@ -148,7 +162,8 @@ void jbogus_appendkept(_jbox* x, _dictionary* d) {
         return;
     for (const linklistelem* e = kept->order->head; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
-        if (!dictionary_hasentry(d, entry->key) && !owned(x, entry->key))
+        if (entry->key != "frozen_box_attributes"_sym && !dictionary_hasentry(d, entry->key) &&
+            !owned(x, entry->key))
             dictionary_appendatom_flags(d, entry->key, &entry->value, KFLAG_CLONE);
     }
     restore_ports(x, kept, d);
@@ -214,6 +229,7 @@ static void* juibogus_new(symbol*, long argc, atom* argv) {
     jbogus_keepdictionary(&x->box, d);
     if (_dictionary* const kept = kept_by(&x->box))
         add_settings(&x->box, kept);
+    jbogus_makeports(&x->box);
     attr_dictionary_process(x, d);
     jbox_ready(&x->box);
     return x;

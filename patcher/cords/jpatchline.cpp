@@ -93,11 +93,15 @@ void jbox_applytolines(_jbox* box, method fn, void* argument) {
 // --- Order of sending
 
 static long s_delays;
-static auto& s_unsorted = *new std::unordered_map<_jpatchline*, bool>; // true: to be reported
+struct unsorted {
+    bool report = false;
+    long savedorder = -1; // in its file
+};
+static auto& s_unsorted = *new std::unordered_map<_jpatchline*, unsorted>;
 
 void jpatchline_sortoutlet(_jpatchline* line, bool report) {
     if (s_delays) {
-        s_unsorted[line] |= report;
+        s_unsorted[line].report |= report;
         return;
     }
     jbox_sort_outlet(line->box1, line->outlet);
@@ -109,15 +113,34 @@ void jpatchline_beginsort() {
     ++s_delays;
 }
 
+// Destinations at nearly the same place are sent to in the order in which they were connected: for
+// cords from a file, that was before it was saved.
+static void restore_order(outlet* from, const std::vector<_jpatchline*>& lines) {
+    std::unordered_map<void*, long> orders;
+    for (_jpatchline* line : lines)
+        if (const long order = s_unsorted[line].savedorder; order >= 0)
+            orders[line->inlet] = order;
+    std::vector<dll*> connections;
+    for (dll* c = *outlet_connections(from); c; c = c->next)
+        connections.push_back(c);
+    if (connections.size() < 2 || connections.size() != orders.size())
+        return;
+    std::stable_sort(connections.begin(), connections.end(), [&orders](dll* a, dll* b) {
+        return orders[a->target] < orders[b->target];
+    });
+    outlet_reorder(from, (long)connections.size(), connections.data());
+}
+
 void jpatchline_endsort() {
     if (--s_delays)
         return;
     std::unordered_map<outlet*, std::vector<_jpatchline*>> lines_of;
-    for (const auto& [line, report] : s_unsorted)
+    for (const auto& [line, how] : s_unsorted)
         if (line->outlet)
             lines_of[line->outlet].push_back(line);
     std::vector<std::pair<int64_t, _jpatchline*>> moved;
     for (const auto& [from, lines] : lines_of) {
+        restore_order(from, lines);
         jbox_sort_outlet(lines[0]->box1, from);
         std::unordered_map<void*, int64_t> places;
         for (const dll* c = *outlet_connections(from); c; c = c->next)
@@ -125,7 +148,7 @@ void jpatchline_endsort() {
         for (_jpatchline* line : lines) {
             const auto found = places.find(line->inlet);
             const int64_t place = found == places.end() ? -1 : found->second;
-            if (s_unsorted[line] && std::exchange(line->lastorder, place) != place)
+            if (s_unsorted[line].report && std::exchange(line->lastorder, place) != place)
                 moved.push_back({line->number, line});
         }
     }
@@ -598,6 +621,8 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     if (d) {
         apply_dictionary(line, d);
         jpatchline_keepentries(line, d);
+        if (const auto waiting = s_unsorted.find(line); waiting != s_unsorted.end())
+            dictionary_getdeflong(d, "order"_sym, &waiting->second.savedorder, -1);
     }
     jpatchline_initpaintmethod(line);
     jpatcher_linkline(patcher, line);

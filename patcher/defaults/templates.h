@@ -1,12 +1,31 @@
-// The patchers that new ones begin as.
+// Templates: patchers from which new ones take their settings. They lie in the folders "templates"
+// of packages and in the user's "Templates". Of two with one name, the first that is found counts.
+// Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/path.h"
+
+struct _dictionary;
 
 extern "C" {
-void* templates_loaddefault(symbol* key); // a patcher, or null
+// For each name space of classes, the template of new patchers; the empty symbol stands for none.
+symbol* templates_getdefaultname(symbol* key);
+void templates_setdefaultname(symbol* name, symbol* key); // "<none>" in the user's language, too
+
+void templates_enumerate(void* menu, void* command); // as items of a menu; finds new folders
+// "<none>" and all names, sorted; free the array with sysmem_freeptr. None when there are no files.
+void templates_getfilenames(long* count, symbol*** names);
+// Writes the file's name, for which there are FILE_NAME_SIZE bytes, and its folder. 0 or -1.
+long templates_find(symbol** name, char* file, t_pathid* folder);
+
+// The settings, without what lies in the patcher.
 void templates_applyattributes(void* patcher, symbol** name);
-symbol* templates_getdefaultname(symbol* key); // never null
-void templates_setdefaultname(symbol* name, symbol* key);
-void templates_getfilenames(long* count, symbol*** names); // a new array, or none
+void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d);
+
+t_pathid templates_getlibrarypath(); // of the user's own, made when it is missing; or 0
+void templates_savepatcher(void* patcher, symbol* name, long setdefault);
+
+// A new patcher with all that the template holds, without a file; null when there is none.
+void* templates_loaddefault(symbol* key);
+void* templates_load(symbol* name);
 }

@@ -27,6 +27,11 @@
 static const editmessage* const s_edits[] = {
     boxrect_edits,
     line_edits,
+    box_edits,
+    typing_edits,
+    attribute_edits,
+    stacking_edits,
+    copying_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -369,9 +374,7 @@ void jpatchercontroller_free(void* controller) {
     free_command(x->savedbox);
     if (x->undo)
         object_free(x->undo);
-    for (atom* selection : {x->selectedboxes, x->selectedlines})
-        if (selection)
-            sysmem_freeptr(selection);
+    jpatchercontroller_freesavedselections(x);
 }
 
 extern "C" void jpatchercontroller_initclass() {
@@ -397,9 +400,12 @@ extern "C" void jpatchercontroller_initclass() {
         {"undo", (method)jpatchercontroller_undo},
         {"redo", (method)jpatchercontroller_redo},
         {"connectobjects", (method)jpatchercontroller_connectobjects},
+        {"createobject", (method)jpatchercontroller_createobject},
+        {"pastedictobjat", (method)jpatchercontroller_pastedictobjat},
     };
     for (const auto& each : direct)
         class_addmethod(c, each.run, each.name, ATYPE_CANT, 0);
+    class_addmethod(c, (method)jpatchercontroller_disableoffset, "disableoffset", ATYPE_LONG, 0);
     for (const editmessage* edits : s_edits)
         for (; edits->name; ++edits)
             class_addmethod(c, (method)edits->run, edits->name, ATYPE_GIMME, 0);

@@ -33,6 +33,7 @@ struct jpatchercontroller {
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
     undoable_command* savedtext;
+    symbol* typedbox; // its id, until the text is entered
     long selectedboxcount; // before an edit that asked for it, as the next three
     atom* selectedboxes;
     long selectedlinecount;
@@ -60,6 +61,11 @@ struct editmessage {
 
 extern const editmessage boxrect_edits[];
 extern const editmessage line_edits[];
+extern const editmessage box_edits[];
+extern const editmessage typing_edits[];
+extern const editmessage attribute_edits[];
+extern const editmessage stacking_edits[];
+extern const editmessage copying_edits[];
 
 // The arguments of a message that is recorded. Owns the objects in them until it is recorded.
 class Arguments {

@@ -42,6 +42,15 @@ long jpatcher_connectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long
     return KERR_NONE;
 }
 
+long jpatcher_connectobj_withlineformat(_jpatcher* x, _jbox* from, long outlet, _jbox* to,
+                                        long inlet, _dictionary* formatting) {
+    _jpatchline* const line = jpatcher_doconnectobj(x, from, outlet, to, inlet);
+    if (!line)
+        return KERR_GENERIC;
+    jpatchline_applyformatting(line, formatting);
+    return KERR_NONE;
+}
+
 static _jbox* box_from(_jpatcher* x, const atom* a) {
     return a->type == ATYPE_LONG ? jpatcher_getnthobject(x, a->value.as_long)
                                  : jpatcher_boxfromatom(x, a);

@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <unordered_set>
+#include <utility>
 
 using names = std::unordered_set<symbol*>;
 
@@ -231,13 +232,17 @@ static bool makes_box(symbol* key) {
     return all.count(key) != 0;
 }
 
-// Whether the class has entries of its own, and may leave one out as it means nothing now.
-static bool writes_itself(_jbox* x) {
-    if (object_classname(x) == "inlet"_sym || object_classname(x) == "outlet"_sym)
-        return false; // they write all of theirs each time
+// What the class writes itself, or null. It may leave an entry out later, as that means nothing then.
+static _dictionary* written_by_class(_jbox* x) {
     void* const held = jbox_getheldobject(x);
-    return held ? !jpatcher_is_patcher(held) && zgetfn(held, "appendtodictionary"_sym)
-                : zgetfn(x, "jsave"_sym) != nullptr;
+    if (held && jpatcher_is_patcher(held))
+        return nullptr;
+    void* const writer = held ? held : x;
+    const method save = zgetfn(writer, held ? "appendtodictionary"_sym : "jsave"_sym);
+    _dictionary* const d = save ? new_record() : nullptr;
+    if (d)
+        save(writer, d);
+    return d;
 }
 
 // Settings of the object that the box shows, by their names.
@@ -248,12 +253,21 @@ static const names& settings() {
 }
 
 void jbox_keepentries(_jbox* x, _dictionary* d) {
-    const bool itself = writes_itself(x);
-    _dictionary* kept = nullptr;
-    copy_entries(d, kept, [=](symbol* key) {
-        return !makes_box(key) && !settings().count(key) && (!itself || belongs_to_service(key)) &&
-               !object_attr_get(x, key);
+    _dictionary *kept = nullptr, *written = nullptr;
+    copy_entries(d, kept, [&, asked = false](symbol* key) mutable {
+        if (makes_box(key) || settings().count(key) || class_attr_get(object_class(x), key))
+            return false;
+        // The box's own attributes stand in a record of their own, and take no dictionaries.
+        if (object_attr_get(x, key) && !dictionary_entryisdictionary(d, key))
+            return false;
+        if (belongs_to_service(key))
+            return true;
+        if (!std::exchange(asked, true))
+            written = written_by_class(x);
+        return !dictionary_hasentry(written, key);
     });
+    if (written)
+        object_free(written);
     for (symbol* key : settings()) {
         void* all = nullptr;
         _dictionary* unread = nullptr;

@@ -41,6 +41,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -125,17 +126,30 @@ static void take_identity(_jpatcher* x, _dictionary* d) {
 
 static void take_snippetinfo(_jpatcher* x, _dictionary* d) {
     void* info = nullptr;
-    if (!dictionary_getdictionary(d, "snippetinfo"_sym, &info)) {
-        if (x->snippetinfo)
-            object_free(x->snippetinfo);
-        x->snippetinfo = dictionary_clone((_dictionary*)info);
+    if (dictionary_getdictionary(d, "snippetinfo"_sym, &info))
         return;
-    }
-    if (x->snippetinfo || !std::string_view(x->filename->name).ends_with(".zubsnip"))
-        return;
-    x->snippetinfo = dictionary_new();
     if (x->snippetinfo)
-        dictionary_appendsym(x->snippetinfo, "name"_sym, x->name);
+        object_free(x->snippetinfo);
+    x->snippetinfo = dictionary_clone((_dictionary*)info);
+    if (!x->snippetinfo)
+        return;
+    // The patcher's own texts replace those in there when they are set.
+    const std::pair<symbol*, symbol*&> texts[] = {{"description"_sym, x->description},
+                                                  {"tags"_sym, x->tags}};
+    for (const auto& [key, own] : texts)
+        if (const char* text = nullptr; own == ps_ &&
+                                        !dictionary_getstring(x->snippetinfo, key, &text) && text)
+            own = gensym(text);
+}
+
+static void begin_snippet(_jpatcher* x) {
+    constexpr std::string_view suffix = ".zubsnip";
+    std::string name = x->filename->name;
+    if (x->snippetinfo || !name.ends_with(suffix) || !(x->snippetinfo = dictionary_new()))
+        return;
+    name.resize(name.size() - suffix.size());
+    x->name = gensym(name.c_str());
+    dictionary_appendsym(x->snippetinfo, "name"_sym, x->name);
 }
 
 // Only code hands over the box that the patcher is made for.
@@ -214,8 +228,9 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
         jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
     if (void* const view = first_view(x))
         patcherview_set_rect(view, &x->defrect);
+    take_snippetinfo(x, d); // the type of its file, and so its name, depends on it
     take_identity(x, d);
-    take_snippetinfo(x, d);
+    begin_snippet(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);

@@ -99,4 +99,7 @@ long jpatcher_connect(_jpatcher* x, symbol* selector, long count, atom* atoms);
 _jpatchline* jpatcher_doconnectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet);
 long jpatcher_connectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet,
                          void* ignored, long color, long hidden);
+// With the looks that jpatchline_getformatting took from another cord.
+long jpatcher_connectobj_withlineformat(_jpatcher* x, _jbox* from, long outlet, _jbox* to,
+                                        long inlet, _dictionary* formatting);
 }

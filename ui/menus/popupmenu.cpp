@@ -72,13 +72,13 @@ public:
         : CustomComponent(false), text(std::move(headerText)), color(headerColor) {}
 
     void getIdealSize(int& width, int& height) override {
-        width = interface_font(13, "Bold").getStringWidth(text) + 20;
+        width = interface_font(13, "Bold").getStringWidth(text) + 30;
         height = 22;
     }
     void paint(juce::Graphics& g) override {
         g.setFont(interface_font(13, "Bold"));
         g.setColour(color);
-        g.drawText(text, getLocalBounds().withTrimmedLeft(10), juce::Justification::centredLeft,
+        g.drawText(text, getLocalBounds().withTrimmedLeft(15), juce::Justification::centredLeft,
                    true);
     }
 

@@ -3,12 +3,13 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/menus/jmenu.h"
+#include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -101,6 +102,8 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     setDropShadowEnabled(false);
     setResizable(true, false);
     savedTitleBarHeight = getTitleBarHeight();
+    addKeyListener(&jm_shortcuts());
+    updateMenuBar();
 
     double rect[4] = {};
     object_attr_getdouble_array(owner, "windowrect"_sym, 4, rect);
@@ -375,6 +378,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
                         (hasZoomButton && isResizable() ? maximiseButton : 0) |
                         (hasMinimiseButton ? minimiseButton : 0);
     setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
+    updateMenuBar();
     addToDesktop();
 
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
@@ -411,6 +415,7 @@ void ZubTopLevelWindow::fullScreenChanged(bool on) {
     reallyFullScreen = on; // the window manager may have done it
     if (!ready)
         return;
+    updateMenuBar(); // there is none in full screen
     if (owner)
         object_notify(owner, on ? "fullscreen_entered"_sym : "fullscreen_exited"_sym, nullptr);
     object_attr_touch(window, "fullscreen"_sym);
@@ -418,6 +423,16 @@ void ZubTopLevelWindow::fullScreenChanged(bool on) {
 
 bool ZubTopLevelWindow::wantsMenu() const {
     return !floating && !plainBorder && jwind_userwantsmenu(window) && !isFullScreen();
+}
+
+// The content stays where it is, but for full screens, whose size is given.
+void ZubTopLevelWindow::updateMenuBar() {
+    if ((getMenuBarComponent() != nullptr) == wantsMenu())
+        return;
+    const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
+    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr);
+    if (!isOnDesktop())
+        setBounds(getBoundsForContentComponentBounds(content));
 }
 
 void ZubTopLevelWindow::updateUserWantsMenu() {

@@ -93,6 +93,7 @@ private:
     void takeFirstPlace();
     void setProxyIcon();
     bool wantsMenu() const;
+    void updateMenuBar();
     int getMenuBarHeight() const;
     void activate(bool isNowActive);
 

@@ -1,9 +1,12 @@
 // The clue window, which explains what is under the mouse.
-// The outputs stay as they are when there is no such item.
 #pragma once
 
 #include "zub/base.h"
 
 extern "C" {
+// The outputs stay as they are when there is no such item.
 long jclue_getmessage(symbol* c, symbol* item, char** headline, char** text);
+// Kinds: 0 the program's own text, 1 a user's, -1 as the last one.
+void jclue_writetext(long kind, const char* headline, const char* text);
+void jclue_clear();
 }

@@ -1,6 +1,7 @@
 // The class of window objects: their messages and their life.
 #include "ui/windows/jwind.h"
 
+#include "app/menustate.h"
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
 #include "ui/menus/jmenu.h"

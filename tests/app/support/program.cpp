@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <poll.h>
+#include <sstream>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -122,13 +123,20 @@ unsigned long Program::window(const std::string& title) {
     return found;
 }
 
+constexpr int menubar = 26; // its height, above the patcher
+
 bool Program::play(const std::string& title, const std::string& actions) {
     const unsigned long place = window(title);
-    std::string words = actions;
-    const std::string move = "mousemove ";
-    for (size_t at = 0; (at = words.find(move, at)) != std::string::npos; at += move.size())
-        words.insert(at + move.size(), "--window " + std::to_string(place) + " ");
-    return place && !output_of(words + " getmouselocation").empty();
+    std::istringstream read(actions);
+    std::string words;
+    for (std::string word; read >> word; words += word + " ")
+        if (word == "mousemove") {
+            int x = 0, y = 0;
+            read >> x >> y;
+            word += " --window " + std::to_string(place) + " " + std::to_string(x) + " " +
+                    std::to_string(y + menubar);
+        }
+    return place && !output_of(words + "getmouselocation").empty();
 }
 
 bool Program::close(const std::string& title) {

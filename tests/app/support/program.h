@@ -17,8 +17,8 @@ public:
 
     // Waits until the log holds the text. False when the program ends before, or hangs.
     bool logs(const std::string& text);
-    // Moves the mouse and types, in xdotool's words, with positions in the window of that title.
-    // Waits until it is there; false when it never comes.
+    // Moves the mouse and types, in xdotool's words, with positions below the menu bar of that
+    // window. Waits until it is there; false when it never comes.
     bool play(const std::string& title, const std::string& actions);
     // Asks the window to close, as its close button does.
     bool close(const std::string& title);

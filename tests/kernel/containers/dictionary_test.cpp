@@ -354,6 +354,26 @@ TEST_F(Dictionary, ChangesNothingWhenMemoryRunsOut) {
     EXPECT_EQ(text_of(d), "a:1 b:string ");
 }
 
+TEST_F(Dictionary, ReplacesListsOfOtherThreads) {
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t)
+        threads.emplace_back([this] {
+            for (int i = 0; i < 3000; ++i) {
+                atom list[3];
+                for (atom& a : list)
+                    atom_setobj(&a, string_new("verse"));
+                ASSERT_EQ(dictionary_appendatoms(d, gensym(i % 2 ? "a" : "b"), 3, list), 0);
+                long count = 0;
+                symbol** keys = nullptr;
+                ASSERT_EQ(dictionary_getkeys(d, &count, &keys), 0);
+                ASSERT_GE(count, 1);
+                dictionary_freekeys(d, count, keys);
+            }
+        });
+    for (std::thread& t : threads)
+        t.join();
+}
+
 TEST_F(Dictionary, IsSharedByThreads) {
     std::vector<std::thread> threads;
     for (int t = 0; t < 3; ++t)

@@ -2,13 +2,18 @@
 #include "kernel/object/classic.h"
 #include "tests/support/failing.h"
 #include "tests/support/kernel.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <barrier>
 #include <string>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -131,8 +136,45 @@ TEST_F(Classic, KernelClassesAreInstalledWithTheirFirstInstance) {
     EXPECT_EQ(getfn(first, gensym("poke")), method_a);
     EXPECT_EQ(class_getifloaded(gensym("nobox"), gensym("lazyclass")), object_class(second));
     EXPECT_EQ(s_util_zub_install, nullptr);
+
+    // Methods of one object come on top of the class's.
+    ASSERT_EQ(object_addmethod(first, method_a, "own", ATYPE_LONG, 0), KERR_NONE);
+    for (instance* x : {first, second}) {
+        EXPECT_EQ(getfn(x, gensym("poke")), method_a);
+        EXPECT_NE(object_mess(x, gensym("poke")), nullptr);
+        EXPECT_EQ(zgetfn(x, gensym("own")), x == first ? method_a : nullptr);
+        atom one{ATYPE_LONG, {.as_long = 1}};
+        atom both[] = {one, one};
+        typedmess(x, gensym("poke"), 2, both);
+    }
+    EXPECT_EQ(posted(), "");
     freeobject(first);
     freeobject(second);
+}
+
+TEST_F(Classic, ThreadsInstallAClassOnce) {
+    static messlist* tables[50];
+    static std::atomic<int> defined, round;
+    for (round = 0; round < 50; ++round) {
+        defined = 0;
+        std::barrier begin(4);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i)
+            threads.emplace_back([&begin] {
+                begin.arrive_and_wait();
+                void* const x = obj_new(&tables[round], [] {
+                    ++defined;
+                    c_new(gensym(("shared" + std::to_string(round)).c_str()), nullptr,
+                          sizeof(instance), 0, 0);
+                    c_addmess(method_a, gensym("poke"), ATYPE_LONG, 0);
+                });
+                EXPECT_EQ(getfn(x, gensym("poke")), method_a);
+                freeobject(x);
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+        EXPECT_EQ(defined, 1);
+    }
 }
 
 TEST_F(Classic, BundlesThatRegisterTheirClassThemselvesGetTheirAliases) {

@@ -1,7 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/editing/jdrag.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
@@ -391,10 +391,10 @@ static void* new_file(const char* name) {
 
 TEST_F(ObjectBox, HandsDroppedFilesToItsObject) {
     _jbox* const box = typed(new_patcher(), "testobject");
-    void* const drag = jdrag_new();
+    _jdrag* const drag = jdrag_new();
     void* const files[] = {new_file("verse.wav"), new_file("a b.txt")};
     for (void* file : files)
-        jdrag_addsource(drag, file, 0);
+        jdrag_addsource(drag, file, nullptr);
     object_method(box, "drag_newobj_message"_sym, drag, 0, nullptr, "testobject"_sym);
     EXPECT_EQ(s_arguments, "testobject again sa b.txt");
     EXPECT_STREQ(jdrag_getitemstring(drag, 1, 1, 0), "\"a b.txt\"");

@@ -1,8 +1,11 @@
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/textbox.h"
+#include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -17,6 +20,7 @@
 #include "zub/typedmess.h"
 
 using Loading = PatcherTest;
+using OldFiles = CordTest;
 
 TEST_F(Loading, MakesAPlaceholderForAMissingClass) {
     _jpatcher* const p = new_patcher(R"({"fileversion": 1, "boxes": [
@@ -186,4 +190,63 @@ TEST_F(Loading, StandsValuesOfWrongTypes) {
         object_free(keys);
     }
     posted();
+}
+
+TEST_F(OldFiles, HaveTheirFontSizesConvertedOnce) {
+    _jpatcher* const p = new_patcher(R"({"default_fontsize": 9.0, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "p a"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "p a", "fontsize": 9.0}},
+        {"box": {"zubclass": "textbox", "id": "obj-3", "text": "a"}}]})");
+    for (const char* id : {"obj-1", "obj-2", "obj-3"})
+        EXPECT_NEAR(jpatcher_getboxfromid(p, gensym(id))->fontsize, p->fontsize, 1e-5) << id;
+}
+
+TEST_F(Loading, GivesPlaceholdersTheirPortsBeforeTheirCords) {
+    const char* const text = R"({"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1", "patching_rect": [0, 0, 50, 20]}},
+        {"box": {"zubclass": "warpslider", "id": "obj-2", "patching_rect": [100, 90, 300, 20],
+                 "numinlets": 3, "numoutlets": 4}},
+        {"box": {"zubclass": "newobj", "text": "warp", "id": "obj-3", "numinlets": 3,
+                 "numoutlets": 4, "patching_rect": [100, 90, 300, 20]}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 1],
+                                 "midpoints": [9.5, 50.0, 250.0, 50.0]}},
+                  {"patchline": {"source": ["obj-1", 0], "destination": ["obj-3", 1],
+                                 "midpoints": [9.5, 50.0, 250.0, 50.0]}}]})";
+    _jpatcher* const p = new_patcher(text);
+    for (const char* id : {"obj-2", "obj-3"}) {
+        _jbox* const box = jpatcher_getboxfromid(p, gensym(id));
+        EXPECT_EQ(jbox_numinlets(box), 3);
+        EXPECT_EQ(jbox_numoutlets(box), 4);
+    }
+    for (size_t at = 0, found = 0; found < 2; ++found) {
+        at = saved(p).find(R"("midpoints":[9.5,50.0,250.0,50.0])", at + 1);
+        EXPECT_NE(at, std::string::npos) << saved(p);
+    }
+    posted();
+}
+
+TEST_F(Loading, BangsAPatcherInAnotherOnce) {
+    loadbang_suspend();
+    _jpatcher* const p =
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox", "id": "obj-1"}}]})");
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "testbox", "id": "inner"}}]}})");
+    atom box;
+    atom_setobj(&box, d);
+    jpatcher_newobject(p, "newobject"_sym, 1, &box, nullptr);
+    object_free(d);
+    banged();
+    loadbang_resume();
+    loadbang_dequeue();
+    EXPECT_EQ(banged(), "loadbang inner\nloadbang obj-1");
+}
+
+TEST_F(Loading, LetsNoTextSayWhichFileItIs) {
+    const std::string text = R"({"patcher": {"filename": "verse.zubpat", "vol": -1, "boxes": []}})";
+    auto* const p = (_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, text.c_str(),
+                                                         (long)text.size(), 0, nullptr);
+    ASSERT_TRUE(p);
+    EXPECT_EQ(p->filename, ps_);
+    EXPECT_EQ(p->path, 0);
+    object_free(p);
 }

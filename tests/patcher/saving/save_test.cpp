@@ -5,15 +5,19 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/failing.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -124,6 +128,68 @@ TEST_F(Saving, ChangesNothingButTheOrderOfCords) {
         EXPECT_NE(second.find(part), std::string::npos) << part << "\n" << second;
     object_free(d);
     posted();
+}
+
+// What damaged files and later versions hold, where objects might be taken for pointers or lost.
+TEST_F(Saving, KeepsOddValuesAsOftenAsItIsDone) {
+    const char* const boxes[] = {
+        R"({"zubclass":"warpslider","frozen_box_attributes":["depth"],"depth":3})",
+        R"({"zubclass":"warpslider","frozen_box_attributes":[["a"],"depth",{"b":1}]})",
+        R"({"zubclass":"warpslider","numoutlets":2,"outlettype":[["a","b"],"int"]})",
+        R"({"zubclass":"warpslider","valueof":[1]})",
+        R"({"zubclass":"newobj","text":"warp","outlettype":[["a"]],"numoutlets":1})",
+        R"({"zubclass":"newobj","text":"p","patcher":{"boxes":[],"snippetinfo":{"tags":"a","description":"b"}}})",
+        R"({"zubclass":"testbox","instance_attributes":{"depth":1},"depth":{"a":[2]}})",
+    };
+    for (const char* box : boxes) {
+        SCOPED_TRACE(box);
+        std::string text = std::string(R"({"patcher":{"boxes":[{"box":)") + box + "}]}}", first;
+        for (int i = 0; i < 4; ++i) {
+            _dictionary* const d = parse(text.c_str());
+            void* inner = nullptr;
+            dictionary_getdictionary(d, "patcher"_sym, &inner);
+            atom argument;
+            atom_setobj(&argument, inner);
+            void* const p = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+            object_free(d);
+            text = saved(p);
+            object_free(p);
+            if (!i)
+                first = text;
+        }
+        EXPECT_EQ(text, first);
+        // Every value of the box is still there.
+        const std::string last = strrchr(box, ':');
+        EXPECT_NE(text.find(last.substr(0, last.find('}'))), std::string::npos) << text;
+    }
+    posted();
+}
+
+TEST_F(Saving, KeepsTheOrderOfCordsToNeighbours) {
+    const char* const text = R"({"boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1", "patching_rect": [0, 0, 50, 20]}},
+        {"box": {"zubclass": "testbox", "id": "obj-2", "patching_rect": [100.9, 90, 50, 20]}},
+        {"box": {"zubclass": "testbox", "id": "obj-3", "patching_rect": [101.1, 90, 50, 20]}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0], "order": 1}},
+                  {"patchline": {"source": ["obj-1", 0], "destination": ["obj-3", 0], "order": 0}}]})";
+    _jpatcher* p = new_patcher(text);
+    for (int i = 0; i < 3; ++i) {
+        outlet* const from = jbox_getoutlet(jpatcher_getboxfromid(p, "obj-1"_sym), 0);
+        EXPECT_EQ(outlet_getorder(from, jbox_getinlet(jpatcher_getboxfromid(p, "obj-3"_sym), 0)),
+                  0);
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+        p = reopen("verse.zubpat");
+    }
+}
+
+TEST_F(Saving, NamesASnippetAfterItsFile) {
+    const std::string text = R"({"patcher": {"boxes": []}})";
+    auto* const p = (_jpatcher*)jpatcher_load_frombuffer("foo.zubsnip", id, text.c_str(),
+                                                         (long)text.size(), 0, nullptr);
+    ASSERT_TRUE(p);
+    EXPECT_NE(saved(p).find(R"("snippetinfo":{"name":"foo"})"), std::string::npos) << saved(p);
+    EXPECT_STREQ(p->name->name, "foo");
+    object_free(p);
 }
 
 TEST_F(Saving, GivesMissingObjectsTheirPlaceholdersBack) {

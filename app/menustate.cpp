@@ -1,0 +1,280 @@
+#include "app/menustate.h"
+
+#include "app/commands.h"
+#include "app/pastefrom.h"
+#include "app/waitingcommands.h"
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "ui/menus/enumeration.h"
+#include "ui/menus/jmenu.h"
+#include "ui/menus/textfocus.h"
+#include "ui/menus/windowitem.h"
+#include "ui/userinterface.h"
+#include "ui/windows/ZubTopLevelWindow.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/preferences.h"
+#include "zub/sysmem.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+static bool s_editoverride;
+
+void interface_editmenuoverride_enable(long on) {
+    s_editoverride = on != 0;
+}
+
+static void* owner_of(void* window) {
+    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
+    return get ? get(window) : nullptr;
+}
+
+static bool answers(void* x, symbol* question) {
+    const method ask = x ? zgetfn(x, question) : nullptr;
+    return ask && ask(x);
+}
+
+// --- Running commands
+
+static bool is_open(void* window) {
+    for (long i = jwind_getcount(); i-- > 0;)
+        if (jwind_getat(i) == window)
+            return true;
+    return false;
+}
+
+// Who typed hears that the text lost the focus by a message that is posted now, so the command
+// comes behind it.
+static void end_typing_and_run(long id, void* window) {
+    if (void* const owner = owner_of(window))
+        if (const method select = zgetfn(owner, "select"_sym))
+            select(owner);
+    if (text_hasfocus())
+        juce::Component::unfocusAllComponents();
+    juce::MessageManager::callAsync([=] {
+        if (window && !is_open(window))
+            return;
+        jmenu_process(id, window);
+        sysmenu_update();
+    });
+}
+
+// These change what is seen, not the document.
+static bool leaves_typing_alone(symbol* command) {
+    symbol* const commands[] = {"zoomin"_sym, "zoomout"_sym, "zoomreset"_sym, "showfontpanel"_sym};
+    return std::find(std::begin(commands), std::end(commands), command) != std::end(commands);
+}
+
+long interface_process(long id, void* window) {
+    const _jcommand* const command = jcommand_fromid(id);
+    if (!command)
+        return KERR_GENERIC;
+    long result = KERR_NONE;
+    if (!text_hasfocus() || leaves_typing_alone(command->name))
+        result = jmenu_process(id, window);
+    else if (is_textcommand(command->name))
+        text_perform(command->name);
+    else
+        end_typing_and_run(id, window);
+    sysmenu_update();
+    return result;
+}
+
+static bool is_enabled(_jcommand* command, void* window) {
+    if (s_editoverride || (text_hasfocus() && is_textcommand(command->name)))
+        return text_isenabled(command->name);
+    const bool windows = command->target == "window"_sym, owners = command->target == "owner"_sym;
+    if ((windows || owners) && !window)
+        return false;
+    if (command->name == "close"_sym)
+        return answers(window, "canclose"_sym);
+    const long answer = jcommand_getenable(command, owner_of(window));
+    if (answer != -1)
+        return answer != 0;
+    return windows || std::any_of(command->items->begin(), command->items->end(),
+                                  [](const t_jmenuitem* item) { return item->enabled != 0; });
+}
+
+long interface_processkey(long id, void* window) {
+    _jcommand* const command = jcommand_fromid(id);
+    return command && is_enabled(command, window) ? interface_process(id, window)
+                                                  : (long)KERR_GENERIC;
+}
+
+// --- Menus that are about to open
+
+static void enable_textcommands() {
+    for (symbol* const name :
+         {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym}) {
+        if (_jcommand* const command = jcommand_lookup(name))
+            jmenu_command_settext(name, command->label); // not that of the patcher's last edit
+        jmenu_command_enable(name, text_isenabled(name));
+    }
+}
+
+static void set_default_menus() {
+    jmenu_command_enableall_fortarget("owner"_sym, 0);
+    jmenu_command_enableall_fortarget("window"_sym, 0);
+    if (s_editoverride)
+        for (symbol* const name :
+             {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym})
+            jmenu_command_enable(name, 1);
+}
+
+void interface_setmenus_forwindow(void* window, _jm* native) {
+    if (s_editoverride)
+        return set_default_menus();
+    if (void* const target = jmenu_gettargetwind())
+        window = target;
+    auto* const menu = native ? (t_jmenu*)sysmenu_getreference(native, reference_jmenu) : nullptr;
+    if (native && !menu)
+        return;
+    void* owner = nullptr;
+    if (window && object_classname(window) == "jwind"_sym)
+        jmenu_command_enableall_fortarget("window"_sym, 1);
+    else
+        set_default_menus();
+    if (window) {
+        owner = owner_of(window);
+        jmenu_command_enable("close"_sym, answers(window, "canclose"_sym));
+        jmenu_command_enable("selectwindow"_sym, window != jwind_gettopwindow());
+    }
+    if (menu) {
+        if (const method update = zgetfn(menu, "update"_sym))
+            update(menu, owner);
+        if (menu->id == "windowmenu"_sym || menu->id == "windowsubmenu"_sym)
+            jmenu_command_invalidate("window"_sym, nullptr, nullptr);
+    }
+    if (text_hasfocus())
+        enable_textcommands();
+    jmenu_command_setstate("showmatrixprobe"_sym,
+                           "__vbl_matrix_probe_receive"_sym->thing != nullptr);
+}
+
+static void zub_updatemenu(void* x, _jm* native) {
+    if (auto* const menu = (t_jmenu*)sysmenu_getreference(native, reference_jmenu))
+        pastefrom_refresh(menu->id);
+    if (!g_zub_inside_titleset)
+        interface_setmenus_forwindow(interface_gettopwindow(), native);
+}
+
+static void zub_refreshmenu(void*, symbol* command) {
+    jmenu_command_invalidate(command, nullptr, nullptr);
+}
+
+// --- The state of the application's own commands
+
+// Switches are attributes of the application: their check marks follow.
+static void check_by_attribute(void* x, symbol* command) {
+    if (!object_attr_get(x, command))
+        return;
+    long count = 0;
+    atom* values = nullptr;
+    if (!object_attr_getvalueof(x, command, &count, &values) && count > 0 &&
+        values->type == ATYPE_LONG)
+        jmenu_command_setstate(command, atom_getlong(values));
+    sysmem_freeptr(values);
+}
+
+static long zub_updatecommand(void* x, symbol* command) {
+    if (command_waits(command))
+        return 0;
+    if (command == "openrecent"_sym || command == "openrecentproject"_sym ||
+        command == "subwindow"_sym || command == "subwindow2"_sym) {
+        jmenu_command_invalidate(command, nullptr, nullptr);
+    } else if (command == "tracestep"_sym || command == "tracecontinue"_sym ||
+               command == "traceabort"_sym) {
+        return msg_debug_canstep();
+    } else if (command == "tracepause"_sym) {
+        return msg_debug_canpause();
+    } else if (command == "stopscheduler"_sym) {
+        return !sched_isstopped() && !preferences_getlong("disableschedstop");
+    } else if (command == "resume"_sym) {
+        return sched_isstopped();
+    } else if (command == "reference"_sym) {
+        void* const window = interface_gettopwindow();
+        const method enable = window ? zgetfn(window, "reference_enable"_sym) : nullptr;
+        return enable ? (long)enable(window, command) : 1;
+    } else if (command == "newproj"_sym) {
+        return 1;
+    }
+    check_by_attribute(x, command);
+    return -1;
+}
+
+// --- The list of windows
+
+static long collect(void*, std::vector<windowitem*>* items, void* window) {
+    if (object_attr_getchar(window, "listwindow"_sym) && object_attr_getchar(window, "visible"_sym))
+        if (windowitem* const item = windowitem_new(window, nullptr))
+            items->push_back(item);
+    return 0;
+}
+
+static void zub_listwindows(void*, t_jmenu* menu, _jcommand* command) {
+    jmenu_clearenums(menu, command);
+    std::vector<windowitem*> items;
+    windowlist_traverse((method)collect, &items);
+    std::stable_sort(items.begin(), items.end(), [](const windowitem* a, const windowitem* b) {
+        return windowitem_comparetitles(a, b) < 0;
+    });
+    void* const front = interface_gettopwindow();
+    for (windowitem* const each : items) {
+        char title[2048];
+        windowitem_makemenutitle(each, title);
+        t_jmenuitem* item = nullptr;
+        jmenu_addenum2(menu, command, title, &item);
+        if (item) {
+            item->data = (int64_t)each->window;
+            jmenu_checkitem(menu, item->index, each->window == front);
+        }
+        object_free(each);
+    }
+}
+
+void interface_menubar_process(long id) {
+    const t_jmenuitem* const item = jmenuitem_fromid(id);
+    void* const bar = "menubar"_sym->thing;
+    if (!item || !bar)
+        return;
+    atom index;
+    atom_setlong(&index, item->index);
+    object_method_typed(bar, "windowmenuindex"_sym, 1, &index, nullptr);
+}
+
+// The window may have closed since the list was made.
+static void zub_window(void*, symbol*, long count, atom* atoms, atom*) {
+    if (count < 2)
+        return;
+    const long id = atom_getlong(atoms + 1);
+    const t_jmenuitem* const item = jmenuitem_fromid(id);
+    void* const window = item ? (void*)item->data : nullptr;
+    if (window && is_open(window)) {
+        if (g_desktop.heldmodifiers() & HELD_ALT)
+            object_method(window, "movetomainscreen"_sym);
+        object_method(window, "bringtofront"_sym);
+    }
+    interface_menubar_process(id);
+}
+
+std::span<const command> menustate_commands() {
+    static const command rows[] = {
+        {"updatemenu", (method)zub_updatemenu, {ATYPE_CANT}},
+        {"refreshmenu", (method)zub_refreshmenu, {ATYPE_SYM}},
+        {"updatecommand", (method)zub_updatecommand, {ATYPE_CANT}},
+        {"listwindows", (method)zub_listwindows, {ATYPE_CANT}},
+        {"window", (method)zub_window, {ATYPE_GIMMEBACK}},
+        {"subwindow", (method)zub_window, {ATYPE_GIMMEBACK}},
+        {"subwindow2", (method)zub_window, {ATYPE_GIMMEBACK}},
+    };
+    return rows;
+}

@@ -1,0 +1,169 @@
+#include "app/pastefrom.h"
+
+#include "app/commands.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "ui/menus/enumeration.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/path.h"
+
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+constexpr uint32_t filetype(const char (&text)[5]) {
+    return (uint32_t)text[0] << 24 | (uint32_t)text[1] << 16 | (uint32_t)text[2] << 8 |
+           (uint32_t)text[3];
+}
+
+// --- Which files a kind of patcher can take
+
+static symbol* snippet_type(const char* name, short folder) {
+    _dictionary* file = nullptr;
+    void *patcher = nullptr, *info = nullptr;
+    symbol* type = nullptr;
+    if (!dictionary_read(name, folder, &file) && file &&
+        !dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
+        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info))
+        dictionary_getsym((_dictionary*)info, "type"_sym, &type);
+    if (file)
+        object_free(file);
+    return type ? type : ""_sym;
+}
+
+static long skip_for_boxes(uint32_t, const char* name, short folder) {
+    if (strstr(name, ".zubpat"))
+        return 0;
+    return !strstr(name, ".zubsnip") || *snippet_type(name, folder)->name;
+}
+
+static bool is_snippet(const char* name, short folder, symbol* type) {
+    return strstr(name, ".zubsnip") && snippet_type(name, folder) == type;
+}
+
+static long skip_for_audio(uint32_t type, const char* name, short folder) {
+    return type != filetype("fDSP") && !is_snippet(name, folder, "fexoaudio"_sym);
+}
+
+static long skip_for_video(uint32_t type, const char* name, short folder) {
+    return type != filetype("fVBL") && !is_snippet(name, folder, "fexovurble"_sym);
+}
+
+namespace {
+struct SnippetKind {
+    const char* name;
+    jmenu_filter skip;
+    bool current = false; // the context menu lists what there is
+};
+} // namespace
+
+static SnippetKind s_kinds[] = {
+    {"box", skip_for_boxes}, {"dsp.fexo", skip_for_audio}, {"vbl.fexo", skip_for_video}};
+
+// --- The lists
+
+static auto& files_by_command() {
+    static auto& tables = *new std::unordered_map<_jcommand*, _hashtab*>;
+    return tables;
+}
+
+static void add_folders(std::vector<t_pathid>& folders, const char* name, long subfolders) {
+    _linklist* const list = g_upcalls.packages_createsubpathlist(name, subfolders);
+    if (!list)
+        return;
+    for (long i = 0; i < linklist_getsize(list); ++i)
+        folders.push_back((t_pathid)(long)linklist_getindex(list, i));
+    linklist_chuck(list);
+}
+
+static std::string title_of(t_pathid folder) {
+    if (folder == path_userzubfolder())
+        return "User Snippets";
+    if (folder == path_getsupportpath())
+        return "Vx9";
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid parent = 0;
+    path_getname(folder, name, &parent);
+    return name;
+}
+
+static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* command) {
+    jmenu_clearenums(menu, command);
+    _hashtab*& files = files_by_command()[command];
+    if (files)
+        object_free(files);
+    files = hashtab_new(0);
+
+    std::vector<t_pathid> folders;
+    add_folders(folders, "clippings", 1);
+    t_pathid own = 0;
+    if (!path_getpath(path_userzubfolder(), "snippets", &own) && own)
+        folders.push_back(own);
+    add_folders(folders, "snippets", 0);
+
+    std::unordered_map<symbol*, t_jmenu*> made;
+    for (const t_pathid folder : folders) {
+        char name[FILE_NAME_SIZE] = "";
+        t_pathid parent = 0;
+        path_getname(folder, name, &parent);
+        const std::string title = title_of(parent);
+        symbol* const id = folder_menu_name(title.c_str(), kind.name, parent);
+        t_jmenu*& inner = made[id];
+        if (!inner)
+            inner = jmenu_new(id, gensym(title.c_str()), nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, 0, MENU_GENERATED | MENU_FOLDER, 0, nullptr);
+        const bool isnew = inner->items->empty();
+        jmenu_enumerate_path(inner, command, folder,
+                             ENUMERATE_SUBFOLDERS | ENUMERATE_NOSUFFIX | ENUMERATE_APPEND,
+                             kind.skip, 0, files, kind.name);
+        if (isnew && !inner->items->empty())
+            jmenu_appenditem(menu, jmenuitem_new(ITEM_SUBMENU, command, inner), title.c_str());
+    }
+    for (const auto& [id, inner] : made)
+        if (inner->items->empty())
+            jmenu_free(inner);
+}
+
+template <int kind> static void zub_listclippings(void*, t_jmenu* menu, _jcommand* command) {
+    list_snippets(s_kinds[kind], menu, command);
+}
+
+void pastefrom_refresh(symbol* menu) {
+    constexpr std::string_view prefix = "patchercontextmenu_";
+    const std::string_view name = menu->name;
+    if (!name.starts_with(prefix))
+        return;
+    for (SnippetKind& kind : s_kinds)
+        if (name.substr(prefix.size()) == kind.name && !kind.current) {
+            kind.current = true;
+            jmenu_command_invalidate(gensym((std::string("pastefrom_") + kind.name).c_str()),
+                                     nullptr, "zub"_sym->thing);
+        }
+}
+
+static void zub_dbupdated(void*) {
+    for (SnippetKind& kind : s_kinds)
+        kind.current = false;
+}
+
+long pastefrom_getfile(long item, uint32_t* type, char* name, short* folder) {
+    for (const auto& [command, files] : files_by_command())
+        if (!jmenu_enumerate_getfile(files, item, type, name, folder, nullptr))
+            return KERR_NONE;
+    return KERR_GENERIC;
+}
+
+std::span<const command> pastefrom_commands() {
+    static const command rows[] = {
+        {"listclippings_box", (method)zub_listclippings<0>, {ATYPE_CANT}},
+        {"listclippings_dsp.fexo", (method)zub_listclippings<1>, {ATYPE_CANT}},
+        {"listclippings_vbl.fexo", (method)zub_listclippings<2>, {ATYPE_CANT}},
+        {"dbupdated", (method)zub_dbupdated, {ATYPE_CANT}},
+    };
+    return rows;
+}

@@ -1,0 +1,49 @@
+// What patchers put on the clipboard and find there: boxes as JSON text, which may be compressed,
+// or as the messages of an old text file; attributes; other text; images. The object "clipboard"
+// only carries these functions as its messages. It has no state, so the first argument is never
+// used.
+//
+// Main thread. Results are 0 or an error.
+#pragma once
+
+#include "zub/sysmem.h"
+
+struct _dictionary;
+struct binbuf;
+struct t_jsurface;
+
+enum { // what the clipboard holds
+    CLIPBOARD_TEXT = 1,
+    CLIPBOARD_BINBUF = 2,     // a text, as the next one
+    CLIPBOARD_DICTIONARY = 4, // boxes
+    CLIPBOARD_IMAGE = 8,
+    CLIPBOARD_ATTRIBUTES = 16, // a text, too
+    CLIPBOARD_OTHER = 256,     // of a text alone: none of these
+};
+
+extern "C" {
+void clipboard_initclass();
+
+// Asked whenever a menu opens: the clipboard is read once after each change.
+long jclipboard_datatypes();
+long clipboard_datatypes(void* x);
+long clipboard_hasdatatype(void* x, long types); // 1 when it holds any of them
+long clipboard_objectcount(void* x);             // 2 stands for more, too
+
+long clipboard_todictionary(void* x, _dictionary** d); // the caller's
+long clipboard_fromdictionary(void* x, _dictionary* d);
+long clipboard_fromdictionary_compress(void* x, _dictionary* d, long compress);
+// `flag` asks to make a whole patcher of loose boxes, and answers whether the text was one.
+long clipboard_tobinbuf(void* x, binbuf* messages, short* flag);
+void clipboard_frombinbuf(void* x, binbuf* messages);
+void clipboard_getcopytext(void* x, sysmem_handle text);
+
+// By type: an image, or else the text.
+long clipboard_getdatasize(void* x, long type);
+long clipboard_getdata(void* x, void* handle, long type);
+long clipboard_setdata(void* x, long size, long type, const char* text);
+long clipboard_getimage(void* x, t_jsurface** surface);
+long clipboard_clear(void* x); // has no effect
+
+void clipboard_newfrom(void* x); // opens what it holds in a new window
+}

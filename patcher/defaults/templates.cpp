@@ -1,0 +1,239 @@
+#include "patcher/defaults/templates.h"
+
+#include "files/replacetext.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
+#include "patcher/defaults/folders.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+static std::vector<t_pathid> s_folders;
+static _hashtab* s_items; // of the menu
+static auto& s_defaults = *new std::map<symbol*, symbol*>;
+
+static symbol* none() {
+    return gensym(g_upcalls.str_tr("<none>"));
+}
+
+symbol* templates_getdefaultname(symbol* key) {
+    const auto found = s_defaults.find(key);
+    return found == s_defaults.end() ? ps_ : found->second;
+}
+
+void templates_setdefaultname(symbol* name, symbol* key) {
+    s_defaults[key] = name == none() ? ps_ : name;
+}
+
+static const std::vector<t_pathid>& template_folders() {
+    if (s_folders.empty())
+        s_folders = package_folders("templates", 0);
+    return s_folders;
+}
+
+void templates_enumerate(void* menu, void* command) {
+    s_folders = package_folders("templates", 0);
+    if (s_folders.empty())
+        return;
+    if (s_items)
+        object_free(s_items);
+    s_items = hashtab_new(0);
+    enum { REPLACE = 3, APPEND = 11 };
+    for (const t_pathid folder : s_folders)
+        g_upcalls.jmenu_enumerate_path(menu, command, folder,
+                                       folder == s_folders.front() ? REPLACE : APPEND, nullptr,
+                                       nullptr, s_items, nullptr);
+}
+
+void templates_getfilenames(long* count, symbol*** names) {
+    *count = 0;
+    *names = nullptr;
+    const std::vector<uint32_t> types = patcher_types();
+    std::vector<symbol*> found;
+    for (const t_pathid folder : template_folders())
+        each_entry(folder, [&](const char* file, uint32_t type, t_pathid inner) {
+            if (inner || std::find(types.begin(), types.end(), type) == types.end())
+                return;
+            char name[PATH_NAME_SIZE];
+            strcpy(name, file);
+            fileformat_stripsuffix(name, types.data(), (short)types.size());
+            found.push_back(gensym(name));
+        });
+    if (found.empty())
+        return;
+    std::sort(found.begin(), found.end(),
+              [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
+    found.insert(found.begin(), none());
+    *names = (symbol**)sysmem_newptr(found.size() * sizeof(symbol*));
+    if (!*names)
+        return;
+    std::copy(found.begin(), found.end(), *names);
+    *count = (long)found.size();
+}
+
+static void file_name(const char* name, char* file) {
+    std::string text = name;
+    if (text.find(".zubpat") == text.npos)
+        text = text.substr(0, (size_t)whole_characters(
+                                  name, std::min<long>((long)text.size(), FILE_NAME_SIZE - 8))) +
+               ".zubpat";
+    strncpy_zero(file, text.c_str(), FILE_NAME_SIZE);
+}
+
+long templates_find(symbol** name, char* file, t_pathid* folder) {
+    file_name((*name)->name, file);
+    for (const t_pathid each : template_folders())
+        if (path_exists(each, file)) {
+            *folder = each;
+            return KERR_NONE;
+        }
+    return KERR_GENERIC;
+}
+
+static _dictionary* read_template(symbol* name) {
+    char file[FILE_NAME_SIZE];
+    t_pathid folder = 0;
+    _dictionary* d = nullptr;
+    if (name && name != ps_ && !templates_find(&name, file, &folder))
+        dictionary_read(file, folder, &d);
+    return d;
+}
+
+// Settings.
+
+// Those that a template always sets.
+static bool is_setting(symbol* key) {
+    static const std::unordered_set<symbol*> all{"defrect"_sym,
+                                                 "locked_bgcolor"_sym,
+                                                 "editing_bgcolor"_sym,
+                                                 "bglocked"_sym,
+                                                 "openinpresentation"_sym,
+                                                 "default_fontsize"_sym,
+                                                 "default_fontface"_sym,
+                                                 "default_fontname"_sym,
+                                                 "gridonopen"_sym,
+                                                 "gridsize"_sym,
+                                                 "gridsnaponopen"_sym,
+                                                 "statusbarvisible"_sym,
+                                                 "toolbarvisible"_sym,
+                                                 "lefttoolbarpinned"_sym,
+                                                 "toptoolbarpinned"_sym,
+                                                 "righttoolbarpinned"_sym,
+                                                 "bottomtoolbarpinned"_sym,
+                                                 "toolbars_unpinned_last_save"_sym,
+                                                 "tallnewobj"_sym,
+                                                 "boxanimatetime"_sym,
+                                                 "enablehscroll"_sym,
+                                                 "enablevscroll"_sym,
+                                                 "devicewidth"_sym,
+                                                 "style"_sym,
+                                                 "showrootpatcherontab"_sym,
+                                                 "objectsnaponopen"_sym,
+                                                 "subpatcher_template"_sym,
+                                                 "default_bgcolor"_sym,
+                                                 "rect"_sym};
+    return all.count(key) > 0;
+}
+
+// What files call them.
+static symbol* attribute_for(symbol* key) {
+    static const std::unordered_map<symbol*, symbol*> others{
+        {"default_bgcolor"_sym, "bgcolor"_sym},   {"bgcolor"_sym, "locked_bgcolor"_sym},
+        {"default_fontname"_sym, "fontname"_sym}, {"default_fontface"_sym, "fontface"_sym},
+        {"default_fontsize"_sym, "fontsize"_sym},
+    };
+    const auto found = others.find(key);
+    return found == others.end() ? key : found->second;
+}
+
+void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d) {
+    auto* const x = (_jpatcher*)patcher;
+    void* settings = nullptr;
+    if (dictionary_getdictionary(d, "patcher"_sym, &settings))
+        return;
+    for (const linklistelem* e = ((_dictionary*)settings)->order->head; e; e = e->next) {
+        symbol* const key = ((_dictionary_entry*)e->thing)->key;
+        if (is_setting(key) || object_attr_attr_get(x, key, "save"_sym) ||
+            object_attr_isstyleattr(x, key) || strstr(key->name, "bgfillcolor"))
+            dictionary_getattribute((_dictionary*)settings, key, attribute_for(key), x);
+        if (key == "gridonopen"_sym)
+            x->gridonopen = x->gridonopen == 2;
+        else if (key == "gridsnaponopen"_sym)
+            x->gridsnaponopen = x->gridsnaponopen == 2;
+    }
+    long conflicts = 0;
+    jpatcher_toolbarmods_fromdictionary(x, (_dictionary*)settings);
+    jpatcher_definestylesfromdictionary(x, (_dictionary*)settings, &conflicts);
+}
+
+void templates_applyattributes(void* patcher, symbol** name) {
+    if (_dictionary* const d = read_template(*name)) {
+        templates_applyattributesfrompatcherdictionary(patcher, d);
+        object_free(d);
+    }
+}
+
+// New patchers.
+
+void* templates_load(symbol* name) {
+    _dictionary* const d = read_template(name);
+    void *inner = nullptr, *patcher = nullptr;
+    if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner)) {
+        atom argument;
+        atom_setobj(&argument, inner);
+        patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    }
+    object_free(d);
+    return patcher;
+}
+
+void* templates_loaddefault(symbol* key) {
+    return templates_load(templates_getdefaultname(key));
+}
+
+// Saving.
+
+t_pathid templates_getlibrarypath() {
+    t_pathid folder = 0;
+    const t_pathid user = path_userzubfolder();
+    if (user && path_getpath(user, "Templates", &folder))
+        path_createfolder(user, "Templates", &folder);
+    return folder;
+}
+
+void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
+    const t_pathid folder = templates_getlibrarypath();
+    if (!folder) {
+        error("%s: can't create templates folder", name->name);
+        return;
+    }
+    if (name == ps_) {
+        error("can't create template with a blank name");
+        return;
+    }
+    char file[FILE_NAME_SIZE];
+    file_name(name->name, file);
+    const sysmem_handle text = sysmem_newhandle(0);
+    bool created = false;
+    constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+    if (!object_method(patcher, "savetohandle"_sym, text) &&
+        !replace_textfile(file, folder, json, text, 0, &created) && setdefault)
+        templates_setdefaultname(name, ((_jpatcher*)patcher)->classnamespace);
+    sysmem_freehandle(text);
+    s_folders.clear();
+}

@@ -1,0 +1,348 @@
+// Edits of attributes: of boxes and cords, with whether these follow their style, of the patcher
+// itself, and of parameters.
+
+#include "kernel/containers/atomlist.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
+#include "patcher/attributequeries.h"
+#include "patcher/attributevalue.h"
+#include "patcher/editing/controller.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+// What is recorded: "setattr" name, inheritance, count, values..., object.
+enum { ATTR_NAME, ATTR_INHERIT, ATTR_COUNT, ATTR_VALUES };
+enum { KEEP_INHERITANCE = -1 };
+
+static const atom* object_of(const invocation* x) {
+    return x->message == "setattr"_sym && x->count > ATTR_VALUES ? x->atoms + x->count - 1
+                                                                 : nullptr;
+}
+
+// The box or the object in it: they may have attributes of one name.
+static void* target_of(const invocation* x) {
+    const atom* const object = object_of(x);
+    return object ? object_from_atom((jpatchercontroller*)x->receiver, object) : nullptr;
+}
+
+static long match_attr(const invocation* a, const invocation* b) {
+    void* const target = target_of(a);
+    return target && target == target_of(b) &&
+           a->atoms[ATTR_NAME].value.as_sym == b->atoms[ATTR_NAME].value.as_sym;
+}
+
+static const void* attr_key(const invocation* x) {
+    const void* const target = target_of(x);
+    return target ? (const void*)((size_t)target * 31 + (size_t)x->atoms[ATTR_NAME].value.as_sym)
+                  : nullptr;
+}
+
+static bool describe_attr(const jpatchercontroller* x, void* object, symbol* name,
+                          Arguments& arguments) {
+    const AttributeValue value(object, name);
+    if (!object_attr_get(object, name) ||
+        std::any_of(value.atoms, value.atoms + value.count,
+                    [](const atom& a) { return a.type == ATYPE_OBJ; })) // owned by the object
+        return false;
+    long inherited = KEEP_INHERITANCE;
+    if (object_attr_isstyleattr(object, name))
+        inherited = object_attr_getinherited(object, name);
+    arguments.add(name).add(inherited).add(value.count).add_copies(value.count, value.atoms);
+    const long count = arguments.count();
+    return arguments.add_moniker(x, object).count() > count;
+}
+
+long jpatchercontroller_saveattr(void* controller, long which, long count, const atom* objects,
+                                 symbol* name) {
+    auto* const x = (jpatchercontroller*)controller;
+    if (!x->command || !name || count < 1 || !objects)
+        return KERR_GENERIC;
+    for (long i = 0; i < count; ++i)
+        if (void* const object = object_from_atom(x, objects + i)) {
+            Arguments arguments;
+            if (describe_attr(x, object, name, arguments))
+                (which ? record_do : record_undo)(x, "setattr"_sym, std::move(arguments));
+        }
+    return KERR_NONE;
+}
+
+static long setattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    if (count < 4)
+        return KERR_GENERIC;
+    symbol* const name = atom_getsym(atoms + ATTR_NAME);
+    const long inherited = atom_getlong(atoms + ATTR_INHERIT);
+    const long valuecount = atom_getlong(atoms + ATTR_COUNT);
+    const long objectcount = count - ATTR_VALUES - valuecount;
+    if (name == ps_ || valuecount < 0 || objectcount < 1)
+        return KERR_GENERIC;
+    atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
+    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    if (step)
+        jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
+    for (long i = 0; i < objectcount; ++i) {
+        void* const object = object_from_atom(x, objects + i);
+        if (!object)
+            continue;
+        if (!step)
+            select_touched(x, object);
+        object_attr_setvalueof(object, name, valuecount, values);
+        if (inherited != KEEP_INHERITANCE)
+            object_attr_setinherited(object, name, inherited == 1, 1);
+    }
+    if (step)
+        jpatchercontroller_saveattr(x, 1, objectcount, objects, name);
+    return KERR_NONE;
+}
+
+long jpatchercontroller_setattr(void* controller, long count, const atom* objects, symbol* name,
+                                long inherited, long valuecount, const atom* values) {
+    std::vector<atom> atoms(ATTR_VALUES);
+    atom_setsym(&atoms[ATTR_NAME], name);
+    atom_setlong(&atoms[ATTR_INHERIT], inherited);
+    atom_setlong(&atoms[ATTR_COUNT], valuecount);
+    atoms.insert(atoms.end(), values, values + valuecount);
+    atoms.insert(atoms.end(), objects, objects + count);
+    return setattr((jpatchercontroller*)controller, "setattr"_sym, (long)atoms.size(),
+                   atoms.data());
+}
+
+long jpatchercontroller_setcolorattr(void* controller, long count, const atom* objects,
+                                     symbol* name, long inherited, const _jrgba* color) {
+    atom parts[4];
+    jrgbatoatoms(color, parts);
+    return jpatchercontroller_setattr(controller, count, objects, name, inherited, 4, parts);
+}
+
+long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix, _dictionary* d,
+                                           long inherited, long count, const atom* objects) {
+    long keycount = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(d, &keycount, &keys);
+    for (long i = 0; i < keycount; ++i) {
+        long valuecount = 0;
+        atom* values = nullptr;
+        if (!dictionary_getatoms(d, keys[i], &valuecount, &values))
+            jpatchercontroller_setattr(controller, count, objects,
+                                       gensym((std::string(prefix) + "_" + keys[i]->name).c_str()),
+                                       inherited, valuecount, values);
+    }
+    dictionary_freekeys(d, keycount, keys);
+    return KERR_NONE;
+}
+
+// Switches.
+
+static long set_switch(jpatchercontroller* x, symbol* message, symbol* attribute, long on,
+                       long count, const atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    if (step && message == "removefrompresentation"_sym)
+        jpatchercontroller_saveboxrects(x, "presentation_rect"_sym, count, boxes);
+    atom value;
+    atom_setlong(&value, on);
+    return jpatchercontroller_setattr(x, count, boxes, attribute, KEEP_INHERITANCE, 1, &value);
+}
+
+static long hide(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    return set_switch(x, message, "hidden"_sym, 1, count, boxes);
+}
+
+static long show(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    return set_switch(x, message, "hidden"_sym, 0, count, boxes);
+}
+
+static long ignoreclick(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    return set_switch(x, message, "ignoreclick"_sym, 1, count, boxes);
+}
+
+static long respondtoclick(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    return set_switch(x, message, "ignoreclick"_sym, 0, count, boxes);
+}
+
+static long addtopresentation(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    return set_switch(x, message, "presentation"_sym, 1, count, boxes);
+}
+
+static long removefrompresentation(jpatchercontroller* x, symbol* message, long count,
+                                   atom* boxes) {
+    return set_switch(x, message, "presentation"_sym, 0, count, boxes);
+}
+
+// The patcher's own attributes: "setpatcherattr" name, count, values...
+
+static long match_patcherattr(const invocation* a, const invocation* b) {
+    return a->message == "setpatcherattr"_sym && a->message == b->message && a->count > 1 &&
+           b->count > 1 && a->atoms->value.as_sym == b->atoms->value.as_sym;
+}
+
+long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* name) {
+    auto* const x = (jpatchercontroller*)controller;
+    if (!x->command || !name || !object_attr_get(x->patcher, name))
+        return KERR_GENERIC;
+    const AttributeValue value(x->patcher, name);
+    (which ? record_do : record_undo)(
+        x, "setpatcherattr"_sym,
+        Arguments().add(name).add(value.count).add_copies(value.count, value.atoms));
+    return KERR_NONE;
+}
+
+static long setpatcherattr(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    const long valuecount = count < 2 ? -1 : atom_getlong(atoms + 1);
+    if (valuecount < 0 || valuecount > count - 2)
+        return KERR_GENERIC;
+    symbol* const name = atom_getsym(atoms);
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           "patcherattrchange"_sym);
+    if (step)
+        jpatchercontroller_savepatcherattr(x, 0, name);
+    object_attr_setvalueof(x->patcher, name, valuecount, atoms + 2);
+    object_notify(x->patcher, "patcherattrchange"_sym, name);
+    if (step)
+        jpatchercontroller_savepatcherattr(x, 1, name);
+    return KERR_NONE;
+}
+
+long jpatchercontroller_setpatcherattr(void* controller, symbol* name, long count,
+                                       const atom* values) {
+    std::vector<atom> atoms(2);
+    atom_setsym(&atoms[0], name);
+    atom_setlong(&atoms[1], count);
+    atoms.insert(atoms.end(), values, values + count);
+    return setpatcherattr((jpatchercontroller*)controller, "setpatcherattr"_sym, (long)atoms.size(),
+                          atoms.data());
+}
+
+// An object's, by the name it is bound to. Objects outside the patcher don't come back with it, so
+// nothing is recorded.
+static long setglobalattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const long valuecount = count < 3 ? -1 : atom_getlong(atoms + 2);
+    if (valuecount < 0 || valuecount > count - 3)
+        return KERR_GENERIC;
+    symbol *const bound = atom_getsym(atoms), *const name = atom_getsym(atoms + 1);
+    if (bound == ps_ || name == ps_ || !bound->thing)
+        return KERR_GENERIC;
+    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    return object_attr_setvalueof(bound->thing, name, valuecount, atoms + 3);
+}
+
+// Parameters: "setparameterattr" parameter, name, count, values...
+
+static Arguments describe_parameterattr(void* parameter, symbol* name) {
+    const AttributeValue value(parameter, name);
+    return Arguments()
+        .add(object_attr_getsym(parameter, "parameter_longname"_sym))
+        .add(name)
+        .add(value.count)
+        .add_copies(value.count, value.atoms);
+}
+
+static long setparameterattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const long valuecount = count < 3 ? -1 : atom_getlong(atoms + 2);
+    if (valuecount < 0 || valuecount > count - 3)
+        return KERR_GENERIC;
+    void* const parameter = object_parameter_get_param_object(x->patcher, atom_getsym(atoms));
+    if (!parameter)
+        return KERR_GENERIC;
+    symbol* const name = atom_getsym(atoms + 1);
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           "parameterattrchange"_sym);
+    if (step) {
+        append_undo(x, message, describe_parameterattr(parameter, name));
+        append_do(x, message, Arguments().add_copies(valuecount + 3, atoms));
+    }
+    return object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
+}
+
+long jpatchercontroller_setparameterattr(void* controller, symbol* parameter, symbol* name,
+                                         long count, const atom* values) {
+    std::vector<atom> atoms(3);
+    atom_setsym(&atoms[0], parameter);
+    atom_setsym(&atoms[1], name);
+    atom_setlong(&atoms[2], count);
+    atoms.insert(atoms.end(), values, values + count);
+    return setparameterattr((jpatchercontroller*)controller, "setparameterattr"_sym,
+                            (long)atoms.size(), atoms.data());
+}
+
+// Looks as the class gives them.
+
+static void follow_style(void* controller, const atom* box, symbol* name) {
+    const AttributeValue value(atom_getobj(box), name);
+    jpatchercontroller_setattr(controller, 1, box, name, 1, value.count, value.atoms);
+}
+
+static void restore_default(void* controller, const atom* a, symbol* name) {
+    void* const box = atom_getobj(a);
+    if (object_attr_jboxattr(box, name) || !object_attr_hasdefault(box, name) ||
+        !object_attr_appearancedefault(box, name))
+        return;
+    long count = 0;
+    atom* atoms = nullptr;
+    if (object_attr_attr_getvalueof(box, name, "default"_sym, &count, &atoms) || count < 1) {
+        object_bug((object*)box, "%s: %s attr uses defaultname, no longer supported",
+                   object_classname(box)->name, name->name);
+        return;
+    }
+    if (!AttributeValue(box, name).equals(count, atoms))
+        jpatchercontroller_setattr(controller, 1, a, name, KEEP_INHERITANCE, count, atoms);
+    sysmem_freeptr(atoms);
+}
+
+long jpatchercontroller_setdefaults(void* controller, long count, const atom* boxes,
+                                    long keepstyle) {
+    auto* const x = (jpatchercontroller*)controller;
+    const Transaction step(x, jpatchercontroller_begintransaction_command, "setdefaults"_sym);
+    for (long i = 0; i < count; ++i) {
+        atom box;
+        atom_setobj(&box, jpatcher_boxfromatom(x->patcher, boxes + i));
+        if (!box.value.as_obj)
+            continue;
+        const bool hasstyle = object_attr_get(box.value.as_obj, "style"_sym);
+        atom none;
+        atom_setsym(&none, ps_);
+        if (hasstyle && !keepstyle)
+            for (symbol* name : {"style"_sym, "parentstyle"_sym})
+                jpatchercontroller_setattr(x, 1, &box, name, 0, 1, &none);
+        long namecount = 0;
+        symbol** names = nullptr;
+        object_attr_getnames(box.value.as_obj, &namecount, &names);
+        for (long j = 0; j < namecount; ++j) {
+            if (names[j] == "style"_sym || names[j] == "parentstyle"_sym)
+                continue;
+            if (object_attr_isstyleattr(box.value.as_obj, names[j]))
+                follow_style(x, &box, names[j]);
+            else
+                restore_default(x, &box, names[j]);
+        }
+        if (names)
+            sysmem_freeptr(names);
+    }
+    return KERR_NONE;
+}
+
+const editmessage attribute_edits[] = {
+    {"setattr", setattr, match_attr, attr_key},
+    {"hide", hide},
+    {"show", show},
+    {"ignoreclick", ignoreclick},
+    {"respondtoclick", respondtoclick},
+    {"addtopresentation", addtopresentation},
+    {"removefrompresentation", removefrompresentation},
+    {"setpatcherattr", setpatcherattr, match_patcherattr},
+    {"setglobalattr", setglobalattr},
+    {"setparameterattr", setparameterattr},
+    {},
+};

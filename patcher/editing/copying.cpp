@@ -1,0 +1,329 @@
+// Copying, cutting, pasting and duplicating, and what comes in from files and dictionaries.
+
+#include "files/filetags.h"
+#include "kernel/containers/dictobj.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxgroups.h"
+#include "patcher/clipboard.h"
+#include "patcher/eachview.h"
+#include "patcher/editing/newobjects.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/binbuf.h"
+#include "zub/desktop.h"
+#include "zub/dictionary.h"
+#include "zub/fileformat.h"
+#include "zub/keys.h"
+#include "zub/legacy.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <cstring>
+#include <optional>
+#include <utility>
+
+// Every copy lands a bit further from what was copied.
+constexpr double paste_step = 15;
+
+constexpr long at_a_point =
+    NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_ATOFFSET | NEWOBJECTS_SELECT;
+
+namespace {
+// By how much what is pasted moves while this lives, whatever those say who paste on the way.
+class PasteOffset {
+public:
+    PasteOffset(jpatchercontroller* x, const _pt& by)
+        : controller(x), disabled(std::exchange(x->offsetdisabled, 1)) {
+        jpatcher_setoffset(x->patcher, by.x, by.y);
+    }
+    ~PasteOffset() {
+        controller->offsetdisabled = disabled;
+        jpatcher_setoffset(controller->patcher, 0, 0);
+    }
+    PasteOffset(const PasteOffset&) = delete;
+
+private:
+    jpatchercontroller* controller;
+    long disabled;
+};
+} // namespace
+
+static jpatchercontroller* self(void* controller) {
+    return (jpatchercontroller*)controller;
+}
+
+// Copying.
+
+long jpatchercontroller_copytodictionary(void* controller, long count, const atom* boxes,
+                                         _dictionary** result) {
+    _jpatcher* const patcher = self(controller)->patcher;
+    *result = count > 0 ? new_record() : nullptr;
+    _dictionary* const d = *result;
+    if (!d)
+        return KERR_GENERIC;
+    jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
+    const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
+    patcherview_appendgroupstodictionary(first_view(patcher), d, count, boxes);
+    jpatcher_appendappversiontodictionary(d);
+    jpatcher_boxstyles_appendtodictionary(patcher, d);
+    jpatcher_appendclassnamespacetodictionary(patcher, d);
+    if (failed)
+        object_free(std::exchange(*result, nullptr));
+    return failed;
+}
+
+long jpatchercontroller_copyboxes(void* controller, long count, const atom* boxes,
+                                  long compressed) {
+    self(controller)->pasteoffset = {paste_step, paste_step};
+    _dictionary* d = nullptr;
+    if (const long failed = jpatchercontroller_copytodictionary(controller, count, boxes, &d))
+        return failed;
+    const long result = clipboard_fromdictionary_compress(nullptr, d, compressed);
+    object_free(d);
+    return result;
+}
+
+static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
+    return jpatchercontroller_copyboxes(x, count, boxes, 0);
+}
+
+static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    // What isn't on the clipboard must not leave the patcher.
+    if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
+        return failed;
+    x->pasteoffset = {0, 0};
+    return jpatchercontroller_removeobjects(x, count, boxes);
+}
+
+long jpatchercontroller_cutboxes(void* controller, long count, const atom* boxes) {
+    return cut(self(controller), "cut"_sym, count, (atom*)boxes);
+}
+
+// Pasting.
+
+static void record_new_groups(jpatchercontroller* x) {
+    for (long i = 0; i < jboxgroup_loggedgroupscount(); ++i) {
+        long count = 0;
+        atom* boxes = nullptr;
+        if (jboxgroup_boxes_forloggedgroup(i, &count, &boxes))
+            continue;
+        append_do(x, "boxgroup_create"_sym, Arguments().add_monikers(x, count, boxes));
+        append_undo(x, "boxgroup_delete"_sym, Arguments().add_monikers(x, count, boxes));
+        sysmem_freeptr(boxes);
+    }
+}
+
+void jpatchercontroller_processnewgroups(void* controller) {
+    const Transaction step(self(controller), jpatchercontroller_begintransaction_localized,
+                           "boxgroup_create_wrapper"_sym);
+    record_new_groups(self(controller));
+}
+
+long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
+    auto* const x = self(controller);
+    const Transaction step(x, jpatchercontroller_begintransaction, "pastefromdictionary");
+    std::optional<PasteOffset> offset;
+    if (!x->offsetdisabled)
+        offset.emplace(x, x->pasteoffset);
+    if (bits & NEWOBJECTS_CONNECT)
+        jpatchercontroller_saveselections(x);
+    void* group = nullptr;
+    const bool grouped = !dictionary_getdictionary(d, "group"_sym, &group);
+    const NewBoxes made(x);
+    jboxgroup_beginlognewgroups();
+    const long result = jpatcher_pastefromdictionary(x->patcher, grouped ? (_dictionary*)group : d);
+    made.process(bits);
+    jpatchercontroller_processnewgroups(x);
+    jboxgroup_endlognewgroups();
+    if (grouped)
+        patcherview_newgroup_fromnewobjects(x->view);
+    jpatchercontroller_freesavedselections(x);
+    return result;
+}
+
+long jpatchercontroller_pastefrombinbuf(void* controller, binbuf* messages, long flag, long bits) {
+    auto* const x = self(controller);
+    const Transaction step(x, jpatchercontroller_begintransaction, "pastefrombinbuf");
+    std::optional<PasteOffset> offset;
+    if (!x->offsetdisabled)
+        offset.emplace(x, x->pasteoffset);
+    const NewBoxes made(x);
+    jpatcher_pastefrombinbuf(x->patcher, messages, flag);
+    made.process(bits);
+    return KERR_NONE;
+}
+
+static long paste_clipboard(jpatchercontroller* x, long bits) {
+    const long types = jclipboard_datatypes();
+    long result = KERR_GENERIC;
+    if (types & CLIPBOARD_DICTIONARY) {
+        _dictionary* d = nullptr;
+        if (!(result = clipboard_todictionary(nullptr, &d))) {
+            jpatchercontroller_pastefromdictionary(x, d, bits);
+            object_free(d);
+        }
+    } else if (types & CLIPBOARD_BINBUF) {
+        binbuf* const messages = binbuf_new();
+        short flag = 0;
+        if (messages && !(result = clipboard_tobinbuf(nullptr, messages, &flag)))
+            jpatchercontroller_pastefrombinbuf(x, messages, flag, bits);
+        object_free(messages);
+    }
+    return result;
+}
+
+static long paste(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const long result = paste_clipboard(x, count > 0 ? atom_getlong(atoms) : 0);
+    x->pasteoffset.x += paste_step;
+    x->pasteoffset.y += paste_step;
+    return result;
+}
+
+static long paste_with(jpatchercontroller* x, long bits) {
+    atom a;
+    atom_setlong(&a, bits);
+    return paste(x, "paste"_sym, 1, &a);
+}
+
+long jpatchercontroller_paste(void* controller) {
+    return paste_with(self(controller), NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT |
+                                            NEWOBJECTS_INSIGHT);
+}
+
+long jpatchercontroller_pasteat(void* controller, double x, double y) {
+    const PasteOffset offset(self(controller), {x, y});
+    return paste_with(self(controller), at_a_point);
+}
+
+static long pastereplace(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    _dictionary* d = nullptr;
+    if (const long failed = clipboard_todictionary(nullptr, &d))
+        return failed;
+    const long result =
+        jpatchercontroller_replaceboxes(x, d, count, boxes, NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
+    object_free(d);
+    return result;
+}
+
+long jpatchercontroller_disableoffset(void* controller, long disable) {
+    return std::exchange(self(controller)->offsetdisabled, disable);
+}
+
+static long duplicate(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    _dictionary* d = nullptr;
+    if (const long failed = jpatchercontroller_copytodictionary(x, count, boxes, &d))
+        return failed;
+    std::optional<PasteOffset> offset;
+    if (!x->offsetdisabled)
+        offset.emplace(x, _pt{paste_step, paste_step});
+    long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT;
+    if (count == 1 && g_upcalls.preferences_getlong("patchingmechanics") &&
+        jkeyboard_getcurrentmodifiers() & MODIFIER_SHIFT)
+        bits |= NEWOBJECTS_CONNECT;
+    const long result = jpatchercontroller_pastefromdictionary(x, d, bits);
+    object_free(d);
+    return result;
+}
+
+long jpatchercontroller_duplicateboxes(void* controller, long count, const atom* boxes) {
+    return duplicate(self(controller), "duplicate"_sym, count, (atom*)boxes);
+}
+
+// At a point of the canvas.
+
+long jpatchercontroller_pastedictobjat(void* controller, _dictionary* d, double x, double y) {
+    const PasteOffset offset(self(controller), {x, y});
+    jpatchercontroller_pastefromdictionary(controller, d, at_a_point);
+    return KERR_NONE;
+}
+
+long jpatchercontroller_pastedictionaryat(void* controller, symbol* name, void*, double x,
+                                          double y) {
+    void* const d = dictobj_findregistered_retain(name);
+    if (!d) {
+        bug("no dict for %s", name->name);
+        return KERR_GENERIC;
+    }
+    const long result = jpatchercontroller_pastedictobjat(controller, (_dictionary*)d, x, y);
+    dictobj_release((_dictionary*)d);
+    return result;
+}
+
+static _dictionary* wrap_as_group(const char* name, _dictionary* patcher) {
+    char text[PATH_NAME_SIZE];
+    strncpy_zero(text, name, sizeof(text));
+    uint32_t types[TYPELIST_MOST];
+    short count = 0;
+    typelist_make(types, TYPELIST_PATCHERS | TYPELIST_SNIPPETS, &count);
+    fileformat_stripsuffix(text, types, count);
+    _dictionary *const wrapper = new_record(), *const group = new_record();
+    _dictionary* const copy = dictionary_clone(patcher);
+    dictionary_appendstring(group, "name"_sym, text);
+    add_record(group, "patcher"_sym, copy);
+    add_record(wrapper, "group"_sym, group);
+    return wrapper;
+}
+
+static void paste_json(void* controller, const char* name, t_pathid folder, long asgroup) {
+    _dictionary* file = nullptr;
+    void* patcher = nullptr;
+    if (!dictionary_read(name, folder, &file) && file &&
+        !dictionary_getdictionary(file, "patcher"_sym, &patcher)) {
+        _dictionary* const group = asgroup ? wrap_as_group(name, (_dictionary*)patcher) : nullptr;
+        jpatchercontroller_pastefromdictionary(controller, group ? group : (_dictionary*)patcher,
+                                               at_a_point);
+        object_free(group);
+    }
+    object_free(file);
+}
+
+static void paste_text(void* controller, const char* name, t_pathid folder, bool binary) {
+    binbuf* const messages = binbuf_new();
+    if (messages && !binbuf_read(messages, name, folder, binary))
+        jpatchercontroller_pastefrombinbuf(controller, messages, 1, at_a_point);
+    object_free(messages);
+}
+
+long jpatchercontroller_dopastefileat(void* controller, const char* filename, void*, long asgroup,
+                                      double x, double y) {
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, filename, sizeof(name));
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    t_pathid folder = 0;
+    typelist_make(types, TYPELIST_PATCHERS | TYPELIST_SNIPPETS, &count);
+    if (locatefile_extended(name, &folder, &type, types, count))
+        return KERR_NONE;
+    const PasteOffset offset(self(controller), {x, y});
+    if (type == filetype("JSON") || type == TYPE_SNIPPET)
+        paste_json(controller, name, folder, asgroup);
+    else
+        paste_text(controller, name, folder, type == filetype("zubb"));
+    return KERR_NONE;
+}
+
+long jpatchercontroller_pastefileat(void* controller, const char* filename, void* origin, double x,
+                                    double y) {
+    return jpatchercontroller_dopastefileat(controller, filename, origin, 0, x, y);
+}
+
+void* jpatchercontroller_pastefileintoobject(void*, void* object, const char* filename, void*) {
+    long index = 0;
+    while (void* const inner = object_subpatcher(object, &index, nullptr))
+        jpatchercontroller_pastefileat(jpatcher_get_controller(inner), filename, nullptr, 0, 0);
+    return nullptr;
+}
+
+const editmessage copying_edits[] = {
+    {"copy", copy},           {"cut", cut}, {"paste", paste}, {"pastereplace", pastereplace},
+    {"duplicate", duplicate}, {},
+};

@@ -1,0 +1,399 @@
+// Edits that make boxes and remove them.
+
+#include "patcher/editing/newobjects.h"
+
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributevalue.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxgroups.h"
+#include "patcher/eachview.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchline.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/objectcollection.h"
+#include "zub/patcherview.h"
+#include "zub/post.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <utility>
+
+// What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
+
+// From the front to the rear: the box above each one is there before it is made again.
+static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
+                                const atom* boxes) {
+    _jpatcher* const patcher = x->patcher;
+    Arguments arguments = Arguments().add(bits);
+    jpatcher_box_pushtemp(patcher);
+    jpatcher_box_cleartemp(patcher);
+    jpatcher_box_marktemp(patcher, count, boxes);
+    std::vector<std::pair<_jbox*, _jbox*>> marked; // with the box above
+    _jbox* above = nullptr;
+    for (const linklistelem* e = patcher->boxes->tail; e; e = e->prev)
+        if (auto* const box = (_jbox*)e->thing) {
+            if (box->marks & (uint64_t)patcher->tempmark)
+                marked.emplace_back(box, above);
+            above = box;
+        }
+    jpatcher_box_poptemp(patcher);
+    for (const auto& [box, front] : marked) {
+        _dictionary *const wrapper = new_record(), *const record = new_record();
+        if (!wrapper || !record || !add_record(wrapper, "box"_sym, record)) {
+            object_free(wrapper);
+            continue;
+        }
+        object_method(box, "appendtodictionary"_sym, record);
+        if (front)
+            dictionary_appendsym(record, "orderbefore"_sym, front->id);
+        else
+            dictionary_appendlong(record, "orderfront"_sym, 1);
+        arguments.add_owned(wrapper);
+    }
+    return arguments;
+}
+
+bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
+                long count, const atom* boxes) {
+    Arguments records = describe_boxes(x, bits, count, boxes);
+    if (records.count() < 2)
+        return false;
+    long linecount = 0;
+    atom* lines = nullptr;
+    jpatcher_getsemiconnectedlines(x->patcher, count, boxes, &linecount, &lines);
+    const auto add = [=](invocation* made) {
+        undoable_command_add_invocation(command, list, MERGE_BYLIST, made, nullptr, nullptr);
+    };
+    invocation* const made = records.send_to(x, "newobjects"_sym);
+    invocation* const cords =
+        linecount ? describe_lines(x, linecount, lines).send_to(x, "newlines"_sym) : nullptr;
+    // The boxes are there before their cords: undo begins with what is added last.
+    const bool undo = list == command->undo_list;
+    add(undo ? cords : made);
+    add(undo ? made : cords);
+    if (lines)
+        sysmem_freeptr(lines);
+    return true;
+}
+
+static symbol* id_at(const atom* a) {
+    void* box = nullptr;
+    symbol* id = nullptr;
+    if (atomisdictionary(a) &&
+        !dictionary_getdictionary((_dictionary*)a->value.as_obj, "box"_sym, &box))
+        dictionary_getsym((_dictionary*)box, "id"_sym, &id);
+    return id;
+}
+
+static bool make_the_same(const invocation* a, const invocation* b) {
+    if (a->message != "newobjects"_sym || a->count != b->count)
+        return false;
+    for (long i = 1; i < a->count; ++i)
+        if (symbol* const id = id_at(a->atoms + i); !id || id != id_at(b->atoms + i))
+            return false;
+    return true;
+}
+
+// The boxes may have changed since they were made, without a step of their own: redo brings them
+// back as they are now.
+static void refresh_boxes(jpatchercontroller* x, undoable_command* undone, long count,
+                          const atom* boxes) {
+    invocation* const now =
+        describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
+    for (const linklistelem* e = now ? undone->do_list->head : nullptr; e; e = e->next)
+        if (auto* const old = (invocation*)e->thing; old && make_the_same(old, now)) {
+            std::swap(old->atoms, now->atoms);
+            break;
+        }
+    object_free(now);
+}
+
+// The log of new boxes has one end for everybody, so only the first who began it ends it.
+
+NewBoxes::NewBoxes(jpatchercontroller* x)
+    : controller(x),
+      before(x->patcher->newobjectslog ? jpatcher_getnewobjectssize(x->patcher) : -1) {
+    jpatcher_beginlognewobjects(x->patcher);
+}
+
+NewBoxes::~NewBoxes() {
+    if (before < 0 && !controller->keepnewobjects)
+        jpatcher_endlognewobjects(controller->patcher);
+}
+
+std::vector<atom> NewBoxes::get() const {
+    long count = 0;
+    atom* atoms = nullptr;
+    jpatcher_getnewobjects(controller->patcher, &count, &atoms);
+    std::vector<atom> boxes(atoms + std::clamp(before, 0L, count), atoms + count);
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return boxes;
+}
+
+// What happens to new boxes.
+
+static void select_boxes(void* view, std::vector<atom>& boxes) {
+    object_attr_setvalueof(view, "selectedlines"_sym, 0, nullptr);
+    object_attr_setvalueof(view, "selectedboxes"_sym, (long)boxes.size(), boxes.data());
+}
+
+static bool overlap(const _rect& a, const _rect& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height &&
+           b.y < a.y + a.height;
+}
+
+// Copies that go further and further away begin anew in the corner that is seen.
+static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) {
+    _rect visible{};
+    object_method(view, "getvisiblecanvasrect"_sym, &visible);
+    if (x->pasteoffset.x > visible.width - 50 || x->pasteoffset.y > visible.height - 50)
+        x->pasteoffset = {15, 15};
+    return overlap(span, visible) ? _pt{span.x, span.y}
+                                  : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
+}
+
+static void place_boxes(jpatchercontroller* x, void* view, long bits,
+                        const std::vector<atom>& boxes) {
+    const bool fromlog = undomanager_inside_loadfromlogfile(x->undo);
+    const bool insight = bits & NEWOBJECTS_INSIGHT && !fromlog;
+    const bool scroll = (bits & NEWOBJECTS_SCROLL || is_replaying(x)) && !fromlog;
+    if (!insight && !scroll && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
+        return;
+    const long count = (long)boxes.size();
+    symbol* const name =
+        patcherview_get_presentation(view) ? "presentation_rect"_sym : "patching_rect"_sym;
+    _rect span{};
+    jpatcher_boxspan(x->patcher, view, count, boxes.data(), &span);
+    const auto move_to = [&](const _pt& corner) {
+        if (corner.x != span.x || corner.y != span.y)
+            jpatchercontroller_moveboxes(x, count, boxes.data(), name, corner.x - span.x,
+                                         corner.y - span.y);
+        span.x = corner.x;
+        span.y = corner.y;
+    };
+    if (insight)
+        move_to(place_in_sight(x, view, span));
+    if (bits & NEWOBJECTS_ATOFFSET) {
+        _pt offset{};
+        jpatcher_getoffset(x->patcher, &offset);
+        move_to(offset);
+    }
+    if (scroll)
+        object_method(view, "scrollviewtoshow"_sym, &span, 1L);
+    if (bits & NEWOBJECTS_ATPOSITION)
+        jpatchercontroller_assignboxposition(x, count, boxes.data(), name, x->position.x,
+                                             x->position.y);
+}
+
+// What the records of the boxes say already: redo must not do it once more.
+constexpr long done_with = NEWOBJECTS_ATOFFSET | NEWOBJECTS_AVOIDOTHERS | NEWOBJECTS_INSIGHT |
+                           NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT;
+
+static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> boxes) {
+    const bool edit = std::exchange(x->autoeditnextbox, 0) && boxes.size() == 1;
+    if (boxes.empty())
+        return;
+    const long count = (long)boxes.size();
+    undoable_command* const command = bits & NEWOBJECTS_UNRECORDED ? nullptr : x->command;
+    void* const view = x->view;
+    const auto each = [&](auto act) {
+        for (const atom& a : boxes)
+            act((_jbox*)a.value.as_obj);
+    };
+    symbol* const name = object_classname(boxes[0].value.as_obj);
+    const bool typing =
+        edit && (name == "newobj"_sym || name == "message"_sym || name == "comment"_sym);
+    if (view && !is_replaying(x) && patcherview_get_presentation(view)) {
+        atom on;
+        atom_setlong(&on, 1);
+        jpatchercontroller_setattr(x, count, boxes.data(), "presentation"_sym, -1, 1, &on);
+    }
+    if (view && bits & NEWOBJECTS_SELECT && !typing &&
+        !undomanager_inside_loadfromlogfile(x->undo) && !patcherview_get_locked(view))
+        select_boxes(view, boxes);
+    if (bits & NEWOBJECTS_TOFRONT && !is_replaying(x))
+        object_method_typed(x->patcher, "bringtofront"_sym, count, boxes.data(), nullptr);
+    if (bits & NEWOBJECTS_FIXWIDTH)
+        each([x](_jbox* box) { jpatchercontroller_dofixwidth(x, box, nullptr); });
+    if (bits & NEWOBJECTS_PROTOTYPE) {
+        each([x](_jbox* box) { jbox_set_prototypename(box, x->prototypename); });
+        x->prototypename = nullptr;
+    }
+    if (bits & NEWOBJECTS_RECENT)
+        each([x](_jbox* box) {
+            objectcollection_addobject(x->patcher->classnamespace, "recent"_sym, box);
+        });
+    if (view)
+        place_boxes(x, view, bits, boxes);
+    if (view && bits & NEWOBJECTS_AVOIDOTHERS)
+        jpatchercontroller_movetoavoidcollision(x, count, boxes.data(), view);
+    if (bits & NEWOBJECTS_CONNECT)
+        connect_new_box(x, (_jbox*)boxes[0].value.as_obj);
+    if (command) {
+        append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, boxes.data()));
+        save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());
+    }
+    if (typing && view)
+        object_method(view, "begineditbox"_sym, boxes[0].value.as_obj);
+}
+
+void NewBoxes::process(long bits) const {
+    process_boxes(controller, bits, get());
+}
+
+long jpatchercontroller_processnewobjects(void* controller, void* view, long bits) {
+    auto* const x = (jpatchercontroller*)controller;
+    long count = 0;
+    atom* atoms = nullptr;
+    jpatcher_getnewobjects(x->patcher, &count, &atoms);
+    void* const before = std::exchange(x->view, view);
+    process_boxes(x, bits, {atoms, atoms + count});
+    x->view = before;
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return KERR_GENERIC;
+}
+
+// Making boxes.
+
+static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    const long bits = atom_getlong(atoms);
+    if (bits & NEWOBJECTS_CONNECT)
+        jpatchercontroller_saveselections(x);
+    Transaction step(x, jpatchercontroller_begintransaction_localized,
+                     count > 2 ? "insertobjects"_sym : "insertobject"_sym);
+    {
+        const NewBoxes made(x);
+        const Making making(x->patcher); // once for all
+        for (long i = 1; i < count; ++i)
+            jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
+        made.process(bits);
+    }
+    jpatchercontroller_freesavedselections(x);
+    if (step)
+        return step.end();
+    return x->keepnewobjects ? KERR_GENERIC : KERR_NONE;
+}
+
+long jpatchercontroller_newobjects(void* controller, long bits, long count,
+                                   const atom* dictionaries) {
+    std::vector<atom> atoms(1);
+    atom_setlong(atoms.data(), bits);
+    atoms.insert(atoms.end(), dictionaries, dictionaries + count);
+    return newobjects((jpatchercontroller*)controller, "newobjects"_sym, (long)atoms.size(),
+                      atoms.data());
+}
+
+void* jpatchercontroller_createobject(void* controller, _dictionary* box, long bits) {
+    auto* const x = (jpatchercontroller*)controller;
+    _dictionary* const wrapper = new_record();
+    if (!wrapper)
+        return nullptr;
+    dictionary_appendobject_flags(wrapper, "box"_sym, box, KFLAG_REF);
+    atom argument;
+    atom_setobj(&argument, wrapper);
+    std::vector<atom> boxes;
+    {
+        const NewBoxes made(x);
+        jpatchercontroller_newobjects(x, bits, 1, &argument);
+        boxes = made.get();
+    }
+    object_free(wrapper);
+    return boxes.empty() ? nullptr : boxes[0].value.as_obj;
+}
+
+// What was selected before a box is made. By names: making the box may free anything.
+
+void jpatchercontroller_freesavedselections(void* controller) {
+    auto* const x = (jpatchercontroller*)controller;
+    for (long i = 0; i < x->selectedlinecount; ++i)
+        object_free(x->selectedlines[i].value.as_obj);
+    for (atom** selection : {&x->selectedboxes, &x->selectedlines})
+        if (*selection)
+            sysmem_freeptr(std::exchange(*selection, nullptr));
+    x->selectedboxcount = x->selectedlinecount = 0;
+}
+
+template <class Name>
+static void copy_selection(void* view, symbol* attribute, long& count, atom*& atoms, Name name) {
+    const AttributeValue selected(view, attribute);
+    atoms = selected.count ? (atom*)sysmem_newptr(selected.count * sizeof(atom)) : nullptr;
+    for (long i = 0; atoms && i < selected.count; ++i)
+        if (name(atom_getobj(selected.atoms + i), atoms + count))
+            ++count;
+}
+
+void jpatchercontroller_saveselections(void* controller) {
+    auto* const x = (jpatchercontroller*)controller;
+    jpatchercontroller_freesavedselections(x);
+    copy_selection(x->view, "selectedboxes"_sym, x->selectedboxcount, x->selectedboxes,
+                   [](void* box, atom* a) { return !atom_setsym(a, jbox_get_id(box)); });
+    copy_selection(x->view, "selectedlines"_sym, x->selectedlinecount, x->selectedlines,
+                   [x](void* line, atom* a) {
+                       _dictionary* const moniker = jpatcher_monikerforobject(x->patcher, line);
+                       return moniker && !atom_setobj(a, moniker);
+                   });
+}
+
+// Removing boxes.
+
+long jpatchercontroller_checkdebugstack(void* controller, long count, const atom* boxes,
+                                        const char* name) {
+    for (long i = 0; i < count; ++i) {
+        auto* const x = (jpatchercontroller*)controller;
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
+        if (box && msg_stack_contains_object(jbox_get_object(box))) {
+            object_error(&box->header, "%s: object in use by debugger", name);
+            return KERR_GENERIC;
+        }
+    }
+    return KERR_NONE;
+}
+
+static long removeobjects(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    long refresh = 1;
+    if (count > 0 && atoms->type == ATYPE_LONG) {
+        refresh = atom_getlong(atoms++);
+        --count;
+    }
+    if (count < 1)
+        return KERR_GENERIC;
+    symbol* const key = count > 1 ? "removeobjects"_sym : "removeobject"_sym;
+    const char* name = "";
+    if (msg_stack_objectcount()) {
+        g_upcalls.localize_lookupstring("transactions"_sym, key, &name);
+        if (jpatchercontroller_checkdebugstack(x, count, atoms, name))
+            return KERR_NONE;
+    }
+    Transaction step(x, jpatchercontroller_begintransaction_localized, key);
+    patcherview_freegroup_withboxes(first_view(x->patcher), count, atoms);
+    if (step) {
+        if (!save_boxes(x, x->command, x->command->undo_list, NEWOBJECTS_SELECT, count, atoms)) {
+            step.drop();
+            return KERR_GENERIC;
+        }
+        append_do(x, message, Arguments().add_monikers(x, count, atoms));
+    } else if (refresh && undomanager_insideundo(x->undo)) {
+        if (undoable_command* const undone = undomanager_currentcommand(x->undo))
+            refresh_boxes(x, undone, count, atoms);
+    }
+    return jpatcher_remove(x->patcher, "remove"_sym, count, atoms);
+}
+
+long jpatchercontroller_removeobjects(void* controller, long count, const atom* boxes) {
+    return removeobjects((jpatchercontroller*)controller, "removeobjects"_sym, count, (atom*)boxes);
+}
+
+const editmessage box_edits[] = {{"newobjects", newobjects}, {"removeobjects", removeobjects}, {}};

@@ -1,0 +1,41 @@
+// Boxes that an edit makes or removes: how they are recorded, and what happens to new ones.
+#pragma once
+
+#include "patcher/editing/controller.h"
+
+#include <vector>
+
+// The boxes that a patcher gets while this lives, in the order of their making.
+class NewBoxes {
+public:
+    explicit NewBoxes(jpatchercontroller* x);
+    ~NewBoxes();
+    NewBoxes(const NewBoxes&) = delete;
+
+    std::vector<atom> get() const;
+    // Places, selects and records them, as the bits of "newobjects" say.
+    void process(long bits) const;
+
+private:
+    jpatchercontroller* controller;
+    long before; // how many the log held, which somebody else had opened; else -1
+};
+
+// Record messages that make the boxes again as they are now, with all cords at them and in their
+// places in the stack. `list` is one of the command's two. False when there is nothing to record.
+bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
+                long count, const atom* boxes);
+
+// To the box that was selected before, or into the cord.
+void connect_new_box(jpatchercontroller* x, _jbox* made);
+
+// Takes the groups of the boxes apart while these are replaced, and makes them again.
+class RegroupBoxes {
+public:
+    RegroupBoxes(jpatchercontroller* x, long count, const atom* boxes);
+    void regroup();
+
+private:
+    jpatchercontroller* controller;
+    std::vector<std::vector<atom>> groups; // of ids, which the new boxes take over
+};

@@ -1,0 +1,144 @@
+#include "patcher/editing/userhistory.h"
+
+#include "files/preferencefolder.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <vector>
+
+namespace {
+struct userhistory {
+    std::vector<historyentry*> entries; // the newest last
+    int64_t counter = 0;
+};
+} // namespace
+
+static const char file_name[] = "userhistory.zubpref";
+static zubclass* s_entry_class;
+static auto& s_histories = *new std::map<symbol*, userhistory>; // by class
+
+static historyentry* new_entry(symbol* text, symbol* kind, symbol* othertext, int64_t date) {
+    auto* const entry = (historyentry*)object_alloc(s_entry_class);
+    if (!entry)
+        return nullptr;
+    entry->text = text;
+    entry->kind = kind ? kind : ps_;
+    entry->othertext = othertext ? othertext : ps_;
+    entry->date = date;
+    return entry;
+}
+
+static symbol* text_at(_dictionary* d, symbol* key) {
+    symbol* text = ps_;
+    dictionary_getdefsym(d, key, &text, ps_);
+    return text;
+}
+
+// The dates begin anew, so that they stay small.
+static void userhistory_restore() {
+    t_pathid folder = 0;
+    _dictionary* file = nullptr;
+    if (preferences_path(nullptr, 1, &folder) || !path_exists(folder, file_name) ||
+        dictionary_read(file_name, folder, &file) || !file)
+        return;
+    for (const linklistelem* e = file->order->head; e; e = e->next) {
+        symbol* const name = ((_dictionary_entry*)e->thing)->key;
+        long count = 0;
+        atom* atoms = nullptr;
+        if (dictionary_getatoms(file, name, &count, &atoms) || count < 1)
+            continue;
+        userhistory& history = s_histories[name];
+        for (long i = count; i-- > 0;)
+            if (atomisdictionary(atoms + i)) {
+                auto* const d = (_dictionary*)atoms[i].value.as_obj;
+                if (historyentry* const entry =
+                        new_entry(text_at(d, "text"_sym), text_at(d, "kind"_sym),
+                                  text_at(d, "othertext"_sym), history.counter + 1)) {
+                    history.entries.push_back(entry);
+                    ++history.counter;
+                }
+            }
+    }
+    object_free(file);
+}
+
+void userhistory_init() {
+    if (s_entry_class)
+        return;
+    s_entry_class = class_new("historyentry", nullptr, nullptr, sizeof(historyentry), nullptr, 0);
+    class_register("nobox"_sym, s_entry_class);
+    userhistory_restore();
+}
+
+void userhistory_add(symbol* boxclass, symbol* text, symbol* kind, symbol* othertext) {
+    userhistory_init();
+    userhistory& history = s_histories[boxclass];
+    historyentry* const entry = new_entry(text, kind, othertext, history.counter + 1);
+    if (!entry)
+        return;
+    const auto old = std::find_if(history.entries.begin(), history.entries.end(),
+                                  [=](const historyentry* e) { return e->text == text; });
+    if (old != history.entries.end()) {
+        object_free(*old);
+        history.entries.erase(old);
+    }
+    history.entries.push_back(entry);
+    ++history.counter;
+}
+
+void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
+                        historyentry** entries) {
+    *count = 0;
+    *entries = nullptr;
+    userhistory_init();
+    const auto known = s_histories.find(boxclass);
+    if (known == s_histories.end())
+        return;
+    std::vector<historyentry> found;
+    for (size_t i = known->second.entries.size(); i-- > 0;)
+        if (const historyentry* const entry = known->second.entries[i];
+            strstr(entry->text->name, searchtext))
+            found.push_back(*entry);
+    const size_t bytes = found.size() * sizeof(historyentry);
+    auto* const copy = bytes ? (historyentry*)sysmem_newptr(bytes) : nullptr;
+    if (!copy)
+        return;
+    memcpy(copy, found.data(), bytes);
+    *entries = copy;
+    *count = (long)found.size();
+}
+
+void userhistory_save() {
+    t_pathid folder = 0;
+    _dictionary* const file = s_histories.empty() ? nullptr : new_record();
+    if (!file)
+        return;
+    for (const auto& [name, history] : s_histories) {
+        std::vector<atom> records;
+        for (size_t i = history.entries.size(); i-- > 0;) {
+            const historyentry* const entry = history.entries[i];
+            _dictionary* const d = new_record();
+            if (!d)
+                continue;
+            dictionary_appendsym(d, "kind"_sym, entry->kind);
+            if (entry->othertext != ps_)
+                dictionary_appendsym(d, "othertext"_sym, entry->othertext);
+            dictionary_appendlong(d, "date"_sym, entry->date);
+            dictionary_appendsym(d, "text"_sym, entry->text);
+            atom_setobj(&records.emplace_back(), d);
+        }
+        add_records(file, name, (long)records.size(), records.data());
+    }
+    if (!preferences_path(nullptr, 1, &folder))
+        dictionary_write(file, file_name, folder);
+    object_free(file);
+}

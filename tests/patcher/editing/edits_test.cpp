@@ -1,0 +1,306 @@
+// Edits that make, change and remove boxes. What holds for all: undo leads back to the same file,
+// redo to the other one.
+
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxgroups.h"
+#include "patcher/editing/controller.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/textbox.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <functional>
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+using Names = std::vector<const char*>;
+
+class Edits : public CordTest {
+protected:
+    void SetUp() override {
+        CordTest::SetUp();
+        start_objects();
+        p = new_patcher();
+        view = show(p);
+        x = (jpatchercontroller*)p->controller;
+    }
+
+    _jbox* box(const char* id) const { return jpatcher_getboxfromid(p, gensym(id)); }
+
+    void make(const Names& ids) const {
+        for (const char* id : ids)
+            new_textbox(p, id, 10 * (id[0] - 'a'), 40 * (id[0] - 'a'));
+    }
+
+    // Calls a function of the controller with boxes.
+    template <class Function, class... More>
+    long call(Function function, const Names& ids, More... more) const {
+        std::vector<atom> atoms;
+        for (const char* id : ids)
+            atoms.push_back(symbol_atom(id));
+        return function(x, (long)atoms.size(), atoms.data(), more...);
+    }
+
+    // Sends the controller a message with boxes.
+    void send(const char* message, const Names& ids) const {
+        std::vector<atom> atoms;
+        for (const char* id : ids)
+            atoms.push_back(symbol_atom(id));
+        object_method_typed(x, gensym(message), (long)atoms.size(), atoms.data(), nullptr);
+    }
+
+    // The file, a line for each box. Cords and groups may come in any order.
+    std::string file() const {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(p, d);
+        void* patcher = nullptr;
+        dictionary_getdictionary(d, "patcher"_sym, &patcher);
+        std::string text;
+        for (symbol* key : {"boxes"_sym, "lines"_sym, "boxgroups"_sym}) {
+            std::vector<std::string> all;
+            long count = 0;
+            atom* atoms = nullptr;
+            dictionary_getatoms((_dictionary*)patcher, key, &count, &atoms);
+            for (long i = 0; i < count; ++i)
+                all.push_back(::json((_dictionary*)atoms[i].value.as_obj));
+            if (key != "boxes"_sym)
+                std::sort(all.begin(), all.end());
+            for (const std::string& each : all)
+                text += each + "\n";
+            forget_entries((_dictionary*)patcher, {key});
+        }
+        text += ::json(d);
+        object_free(d);
+        return text;
+    }
+
+    long steps() const { return x->undo->undostack->count; }
+
+    // Runs an edit that has to be one step, and goes back and forth. The patcher stays edited.
+    void expect_one_step(const std::function<void()>& edit) {
+        const std::string before = file();
+        const long count = steps();
+        edit();
+        const std::string after = file();
+        EXPECT_NE(after, before);
+        EXPECT_EQ(steps(), count + 1);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(jpatchercontroller_undo(x), 0);
+            EXPECT_EQ(file(), before);
+            EXPECT_EQ(jpatchercontroller_redo(x), 0);
+            EXPECT_EQ(file(), after);
+        }
+        EXPECT_FALSE(p->newobjectslog);
+    }
+
+    _jpatcher* p = nullptr;
+    void* view = nullptr;
+    jpatchercontroller* x = nullptr;
+};
+
+TEST_F(Edits, RemoveBoxesWithTheirCordsAndBringThemBack) {
+    make({"a", "b", "c", "d", "e"});
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("b"), 1, box("c"), 1);
+    _jpatchline* const outside = connect(box("a"), 0, box("d"), 0);
+    connect(box("d"), 0, box("e"), 0);
+    const _jrgba red{1, 0, 0, 1};
+    jpatchline_set_color(outside, &red);
+    atom points[] = {float_atom(5), float_atom(60), float_atom(80), float_atom(60)};
+    object_attr_setvalueof(outside, "midpoints"_sym, 4, points);
+    expect_one_step([&] { call(jpatchercontroller_removeobjects, {"b", "a", "c"}); });
+    EXPECT_EQ(boxes_of(p), "e d");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(sent_order(box("a")), "d b"); // from right to left, as before
+    EXPECT_EQ(call(jpatchercontroller_removeobjects, {}), -1);
+    EXPECT_EQ(call(jpatchercontroller_removeobjects, {"gone"}), -1);
+    EXPECT_EQ(steps(), 0);
+}
+
+TEST_F(Edits, MakeBoxesThatComeBackWhereTheyEndedUp) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "textbox", "patching_rect": [10, 12, 60, 20]})");
+    x->position = {200, 300};
+    expect_one_step([&] {
+        jpatchercontroller_setpatcherview(x, view);
+        void* const made = jpatchercontroller_createobject(
+            x, d, NEWOBJECTS_TOFRONT | NEWOBJECTS_ATPOSITION | NEWOBJECTS_PROTOTYPE);
+        EXPECT_EQ(made, p->boxes->tail->thing);
+        jpatchercontroller_setpatcherview(x, nullptr);
+        x->position = {0, 0};
+    });
+    EXPECT_EQ(((_jbox*)p->boxes->tail->thing)->patching_rect.x, 200);
+    object_free(d);
+    EXPECT_EQ(jpatchercontroller_newobjects(x, 0, 0, nullptr), 0); // makes nothing
+    EXPECT_EQ(steps(), 1);
+}
+
+// Boxes change without edits, too: a slider is moved, for example.
+TEST_F(Edits, RedoBoxesAsTheyWereWhenTheyWereUndone) {
+    _dictionary* const d = parse(R"({"zubclass": "textbox", "id": "a", "hint": "old"})");
+    auto* const made = (_jbox*)jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    jbox_set_hintstring(made, "new");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(p), "");
+    jpatchercontroller_redo(x);
+    ASSERT_EQ(boxes_of(p), "a");
+    EXPECT_STREQ(jbox_get_hintstring(box("a")), "new");
+}
+
+TEST_F(Edits, LeaveBoxesThatTheDebuggerStepsThrough) {
+    make({"a", "b"});
+    msg_stack_push(msg_stack_current(), box("b"), "bang"_sym, 0, nullptr);
+    EXPECT_EQ(call(jpatchercontroller_removeobjects, {"a", "b"}), 0);
+    msg_stack_pop(msg_stack_current());
+    EXPECT_EQ(boxes_of(p), "b a");
+    EXPECT_NE(posted().find("object in use by debugger"), std::string::npos);
+    EXPECT_EQ(steps(), 0);
+}
+
+TEST_F(Edits, TypeATextWithItsPlace) {
+    new_textbox(p, "a", 5, 5, R"("text": "old", )");
+    jpatchercontroller_beginentertext(x, box("a"));
+    object_method(box("a"), "settext"_sym, "half"); // while it is typed
+    jbox_setrect(box("a"), "patching_rect"_sym, 5, 5, 99, 20);
+    const auto text = [&] {
+        return std::string((const char*)object_method(box("a")->textfield, "getptr"_sym));
+    };
+    jpatchercontroller_entertext(x, box("a"), 0, "new");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(text(), "old");
+    EXPECT_EQ(box("a")->patching_rect.width, 60);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(text(), "new");
+    EXPECT_EQ(box("a")->patching_rect.width, 99);
+    // Without a beginning, as scripts do it.
+    expect_one_step([&] { jpatchercontroller_entertext(x, box("a"), 0, "newest"); });
+}
+
+TEST_F(Edits, TypeAnotherObjectIntoABox) {
+    make({"a", "c"});
+    newobject_sprintf(p, "@zubclass newobj @id b @varname osc @text \"t i\"");
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("b"), 0, box("c"), 0);
+    const std::vector<atom> boxes{symbol_atom("a"), symbol_atom("b")};
+    jpatchercontroller_jboxgroup_create(x, 2, boxes.data());
+    expect_one_step([&] {
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, "int 5");
+    });
+    EXPECT_EQ(object_classname(jbox_get_object(box("b"))), "int"_sym);
+    EXPECT_TRUE(jboxgroup_boxisgrouped(box("b")));
+    EXPECT_EQ(cords_of(p), "a:0-b:0, b:0-c:0");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(object_classname(jbox_get_object(box("b"))), "trigger"_sym);
+}
+
+TEST_F(Edits, ReplaceBoxesByCopiesOfAnother) {
+    make({"a", "b", "c"});
+    connect(box("a"), 0, box("b"), 0);
+    _dictionary* const d =
+        parse(R"({"boxes": [{"box": {"zubclass": "textbox", "id": "x", "text": "copy"}}]})");
+    expect_one_step([&] {
+        call([&](auto* x, long n,
+                 atom* boxes) { return jpatchercontroller_replaceboxes(x, d, n, boxes, 0); },
+             {"b", "c"});
+    });
+    EXPECT_EQ(saved_box(box("b"), "text"), R"("copy")");
+    EXPECT_EQ(cords_of(p), "a:0-b:0");
+    object_free(d);
+}
+
+// --- Attributes
+
+TEST_F(Edits, SetAttributesOnce) {
+    make({"a", "b"});
+    jpatchercontroller_begintransaction(x, "sizes");
+    for (double size : {20, 30, 40}) {
+        atom value = float_atom(size);
+        call(
+            [&](auto* x, long n, atom* boxes) {
+                return jpatchercontroller_setattr(x, n, boxes, "fontsize"_sym, -1, 1, &value);
+            },
+            {"a"});
+    }
+    jpatchercontroller_endtransaction(x);
+    ASSERT_EQ(steps(), 1);
+    const auto* const step = (undoable_command*)x->undo->undostack->head->thing;
+    EXPECT_EQ(step->do_list->count, 1);
+    EXPECT_EQ(step->undo_list->count, 1);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(box("a")->fontsize, 12);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(box("a")->fontsize, 40);
+}
+
+TEST_F(Edits, SwitchBoxes) {
+    make({"a", "b", "c"});
+    for (const char* message : {"hide", "ignoreclick", "addtopresentation", "includebg", "show",
+                                "respondtoclick", "removefrompresentation", "excludebg"}) {
+        SCOPED_TRACE(message);
+        expect_one_step([&] { send(message, {"a", "c"}); });
+    }
+}
+
+TEST_F(Edits, SetThePatcher) {
+    atom title = symbol_atom("Song");
+    expect_one_step([&] { jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &title); });
+    "edits_target"_sym->thing = p;
+    std::vector<atom> atoms{symbol_atom("edits_target"), symbol_atom("title"), long_atom(1),
+                            symbol_atom("Verse")};
+    object_method_typed(x, "setglobalattr"_sym, 4, atoms.data(), nullptr);
+    EXPECT_EQ(p->title, "Verse"_sym);
+    EXPECT_EQ(steps(), 1); // which can't be undone
+    // Fewer values than the message says.
+    for (const char* message : {"setattr", "setpatcherattr", "setglobalattr", "setparameterattr"}) {
+        atom wrong[] = {symbol_atom("title"), long_atom(9), long_atom(9), symbol_atom("x")};
+        object_method_typed(x, gensym(message), 4, wrong, nullptr);
+    }
+    EXPECT_EQ(steps(), 1);
+    "edits_target"_sym->thing = nullptr;
+}
+
+// --- The stack and groups
+
+TEST_F(Edits, OrderBoxes) {
+    make({"a", "b", "c", "d"}); // "d c b a" from the bottom
+    for (const char* message : {"bringtofront", "sendtoback", "bringforward", "sendbackward"}) {
+        SCOPED_TRACE(message);
+        expect_one_step([&] { send(message, {"b", "d"}); });
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(boxes_of(p), "d c b a");
+    }
+    send("setzorder", {"a", "b", "b", "a"}); // can't be: it gives up
+    send("setzorder", {"a"});
+}
+
+TEST_F(Edits, KeepGroupsWhole) {
+    make({"a", "b", "c", "d", "e"});
+    EXPECT_EQ(call(jpatchercontroller_jboxgroup_create, {"a"}), -1);
+    EXPECT_EQ(steps(), 0);
+    const auto group = [&](const Names& ids) {
+        expect_one_step([&] { call(jpatchercontroller_jboxgroup_create, ids); });
+    };
+    group({"a", "b"});
+    group({"b", "c", "d"}); // they may share boxes
+    expect_one_step([&] { call(jpatchercontroller_jboxgroup_remove, {"d"}); });
+    expect_one_step([&] { call(jpatchercontroller_jboxgroup_append, {"a", "e"}); });
+    EXPECT_EQ(call(jpatchercontroller_jboxgroup_append, {"a", "e"}), -1); // are there already
+    expect_one_step([&] { call(jpatchercontroller_removeobjects, {"c", "e"}); });
+    EXPECT_FALSE(jboxgroup_boxisgrouped(box("d")));
+    EXPECT_TRUE(jboxgroup_boxisgrouped(box("a")));
+    expect_one_step([&] { call(jpatchercontroller_removeobjects, {"a"}); });
+    EXPECT_FALSE(jboxgroup_boxisgrouped(box("b"))); // nobody is left beside it
+}

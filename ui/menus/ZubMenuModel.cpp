@@ -1,0 +1,369 @@
+#include "ui/menus/ZubMenuModel.h"
+
+#include "app/menustate.h"
+#include "graphics/readabletext.h"
+#include "kernel/object/symbol_literal.h"
+#include "ui/menus/jmenu.h"
+#include "ui/userinterface.h"
+#include "zub/eventcontext.h"
+#include "zub/post.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+constexpr size_t most_menus = 100;
+
+static ZubMenuModel* s_current; // whose menus the windows show
+static bool s_updating;         // the application refreshes a menu that is about to open
+
+// --- Framework menus
+
+// For entries that belong to no command. Commands begin beyond.
+static int substitute_id() {
+    static int next = 3000;
+    const int id = next;
+    next = id == 4096 ? 3000 : id + 1;
+    return id;
+}
+
+static bool is_empty_list(const _jm* entry) {
+    return entry->submenu && entry->submenu->items->empty();
+}
+
+juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
+    juce::PopupMenu result;
+    bool separates = false;
+    for (_jm* const entry : *menu->items) {
+        if (entry->separator) {
+            separates = result.getNumItems() > 0;
+            continue;
+        }
+        if (is_empty_list(entry))
+            continue;
+        if (std::exchange(separates, false))
+            result.addSeparator();
+        const juce::String title = readable_text(entry->title->name);
+        if (entry->submenu) {
+            result.addSubMenu(title, jm_jucemenu(entry->submenu, model, plain), entry->enabled != 0,
+                              nullptr, entry->checked != 0);
+        } else if (entry->header) {
+            result.addSectionHeader(title);
+        } else if (model && !plain && entry->id && model->findKeyPress((int)entry->id)) {
+            model->addCommandItem(result, entry);
+        } else {
+            juce::PopupMenu::Item item(title);
+            item.itemID = entry->id ? (int)entry->id : substitute_id();
+            item.isEnabled = entry->enabled != 0;
+            item.isTicked = entry->checked != 0;
+            if (entry->hint)
+                item.shortcutKeyDescription = readable_text(entry->hint->name);
+            result.addItem(std::move(item));
+        }
+    }
+    return result;
+}
+
+// --- The model
+
+ZubMenuModel::ZubMenuModel() {
+    manager.setFirstCommandTarget(this);
+    setApplicationCommandManagerToWatch(&manager);
+}
+
+ZubMenuModel::~ZubMenuModel() {
+    if (s_current == this)
+        jm_setbar(nullptr);
+    setApplicationCommandManagerToWatch(nullptr);
+}
+
+void ZubMenuModel::collectCommands(const _jm* menu) {
+    for (const _jm* const entry : *menu->items)
+        if (entry->id)
+            commandIds.addIfNotAlreadyThere((int)entry->id);
+        else if (entry->submenu)
+            collectCommands(entry->submenu);
+}
+
+void ZubMenuModel::insertMenu(_jm* menu) {
+    if (std::string_view(menu->title->name) == "<apple>") {
+        applicationMenu = menu;
+    } else if (menus.size() < most_menus) {
+        menus.push_back(menu);
+    } else {
+        cpost("no room for the menu %s\n", menu->title->name);
+        return;
+    }
+    collectCommands(menu);
+    menuItemsChanged();
+}
+
+void ZubMenuModel::defineKeyPress(int id, const juce::KeyPress& key) {
+    keyPresses.emplace(id, key);
+}
+
+const juce::KeyPress* ZubMenuModel::findKeyPress(int id) const {
+    const auto found = keyPresses.find(id);
+    return found == keyPresses.end() ? nullptr : &found->second;
+}
+
+// The key mappings go first: removing a command takes its keys from all others, too.
+void ZubMenuModel::forgetCommand(int id) {
+    keyPresses.erase(id);
+    commandIds.removeFirstMatchingValue(id);
+    manager.getKeyMappings()->clearAllKeyPresses(id);
+    manager.removeCommand(id);
+}
+
+void ZubMenuModel::registerCommands() {
+    manager.registerAllCommandsForTarget(this);
+}
+
+void ZubMenuModel::addCommandItem(juce::PopupMenu& menu, _jm* entry) {
+    itemBeingAdded = entry;
+    if (manager.getCommandForID((int)entry->id) == nullptr) {
+        juce::ApplicationCommandInfo info((int)entry->id);
+        getCommandInfo(info.commandID, info);
+        manager.registerCommand(info);
+    }
+    menu.addCommandItem(&manager, (int)entry->id, readable_text(entry->title->name));
+    itemBeingAdded = nullptr;
+}
+
+void ZubMenuModel::handleAsyncUpdate() {
+    eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_COMMAND + 1, nullptr, nullptr);
+    MenuBarModel::handleAsyncUpdate();
+    eventcontext_end();
+}
+
+juce::StringArray ZubMenuModel::getMenuBarNames() {
+    juce::StringArray names;
+    for (const _jm* const menu : menus)
+        names.add(readable_text(menu->title->name));
+    return names;
+}
+
+static void refresh(_jm* menu) {
+    void* const zub = "zub"_sym->thing;
+    if (const method update = zub ? zgetfn(zub, "updatemenu"_sym) : nullptr)
+        update(zub, menu);
+}
+
+juce::PopupMenu ZubMenuModel::getMenuForIndex(int index, const juce::String&) {
+    if (!juce::isPositiveAndBelow(index, (int)menus.size()))
+        return {};
+    _jm* const menu = menus[(size_t)index];
+    jmenu_inhibitupdates(false); // a choice whose window has closed is never delivered
+    s_updating = true;
+    refresh(menu);
+    s_updating = false;
+    return jm_jucemenu(menu, this, false);
+}
+
+// The id is looked up at once: from then on lists may change again, and check marks must.
+void ZubMenuModel::menuItemSelected(int id, int) {
+    jmenu_inhibitupdates(false);
+    interface_process(id, interface_gettopwindow());
+}
+
+void ZubMenuModel::menuItemHighlighted(int id) {
+    jmenu_showcmdclue(id);
+}
+
+void ZubMenuModel::menuClosed() {
+    jmenu_showcmdclue(0);
+}
+
+void ZubMenuModel::menuItemChosenAsynchronously(bool isPending) {
+    jmenu_inhibitupdates(isPending);
+}
+
+void ZubMenuModel::getAllCommands(juce::Array<juce::CommandID>& commands) {
+    commands.addArray(commandIds);
+}
+
+// Without the visual feedback: every window would build all its menus to find the one to flash.
+void ZubMenuModel::getCommandInfo(juce::CommandID id, juce::ApplicationCommandInfo& info) {
+    info.setInfo("a command", "useful", "action",
+                 juce::ApplicationCommandInfo::dontTriggerVisualFeedback);
+    if (const juce::KeyPress* const key = findKeyPress(id))
+        info.defaultKeypresses.add(*key);
+    info.setActive(!itemBeingAdded || itemBeingAdded->enabled);
+    info.setTicked(itemBeingAdded && itemBeingAdded->checked);
+}
+
+// What is chosen in a menu arrives at menuItemSelected as well.
+bool ZubMenuModel::perform(const InvocationInfo& info) {
+    if (info.invocationMethod == InvocationInfo::fromKeyPress)
+        interface_processkey(info.commandID, interface_gettopwindow());
+    return true;
+}
+
+// --- What the windows show
+
+namespace {
+
+// Stays while models come and go.
+class MainMenu : public juce::MenuBarModel, private juce::MenuBarModel::Listener {
+public:
+    void follow(ZubMenuModel* next) {
+        if (model)
+            model->removeListener(this);
+        model = next;
+        if (model)
+            model->addListener(this);
+        menuItemsChanged();
+    }
+
+    juce::StringArray getMenuBarNames() override {
+        return model ? model->getMenuBarNames() : juce::StringArray();
+    }
+    juce::PopupMenu getMenuForIndex(int index, const juce::String& name) override {
+        return model ? model->getMenuForIndex(index, name) : juce::PopupMenu();
+    }
+    void menuItemSelected(int id, int index) override {
+        if (model)
+            model->menuItemSelected(id, index);
+    }
+    void menuBarActivated(bool isActive) override {
+        if (model)
+            model->menuBarActivated(isActive);
+    }
+    void menuItemHighlighted(int id) override {
+        if (model)
+            model->menuItemHighlighted(id);
+    }
+    void menuClosed() override {
+        if (model)
+            model->menuClosed();
+    }
+    // Whichever model is current now: one that replaced the other during a choice has to hear the
+    // end of it.
+    void menuItemChosenAsynchronously(bool isPending) override { jmenu_inhibitupdates(isPending); }
+
+private:
+    void menuBarItemsChanged(juce::MenuBarModel*) override { menuItemsChanged(); }
+    void menuCommandInvoked(juce::MenuBarModel*,
+                            const juce::ApplicationCommandTarget::InvocationInfo&) override {}
+
+    ZubMenuModel* model = nullptr;
+};
+
+class Shortcuts : public juce::KeyListener {
+public:
+    using juce::KeyListener::keyPressed;
+
+    bool keyPressed(const juce::KeyPress& key, juce::Component* origin) override {
+        return s_current &&
+               s_current->getCommandManager().getKeyMappings()->keyPressed(usual(key), origin);
+    }
+
+private:
+    // The zoom keys, wherever a keyboard has them.
+    static juce::KeyPress usual(const juce::KeyPress& key) {
+        const int code = key.getKeyCode();
+        const juce::ModifierKeys held = key.getModifiers();
+        if (!held.isCommandDown())
+            return key;
+        if (code == '+' || code == juce::KeyPress::numberPadAdd ||
+            (code == '=' && held.isShiftDown()))
+            return {'=', held.withoutFlags(juce::ModifierKeys::shiftModifier), 0};
+        if (code == juce::KeyPress::numberPadSubtract)
+            return {'-', held, 0};
+        if (code == juce::KeyPress::numberPad0)
+            return {'0', held, 0};
+        return key;
+    }
+};
+
+MainMenu& main_menu() {
+    static auto& menu = *new MainMenu; // windows may outlive everything else
+    return menu;
+}
+
+} // namespace
+
+juce::MenuBarModel& jm_mainmenu() {
+    return main_menu();
+}
+
+juce::KeyListener& jm_shortcuts() {
+    static auto& keys = *new Shortcuts;
+    return keys;
+}
+
+// --- Functions
+
+ZubMenuModel* jm_getzubmenubarmodel() {
+    if (!s_current)
+        jm_setbar(new ZubMenuModel);
+    return s_current;
+}
+
+ZubMenuModel* jm_getbar() {
+    return jm_getzubmenubarmodel();
+}
+
+void jm_setbar(ZubMenuModel* model) {
+    if (model)
+        model->registerCommands();
+    s_current = model;
+    main_menu().follow(model);
+}
+
+void jm_insertmenu(_jm* menu, long position) {
+    if (menu && position != -1)
+        jm_getzubmenubarmodel()->insertMenu(menu);
+}
+
+void jm_destroybar(ZubMenuModel* model) {
+    delete model;
+}
+
+void jm_shutdown() {
+    jm_destroybar(s_current);
+}
+
+void jm_update() {
+    if (auto* const manager = jm_getcommandmanager())
+        manager->commandStatusChanged();
+}
+
+juce::ApplicationCommandManager* jm_getcommandmanager() {
+    return s_updating || !s_current ? nullptr : &s_current->getCommandManager();
+}
+
+void jm_setshortcut(long, long id, long kind, long key, long modifiers, long function) {
+    if (!s_current)
+        return;
+    const int code = kind == 2                  ? juce::KeyPress::F1Key + (int)function - 1
+                     : key >= 'A' && key <= 'Z' ? (int)key + 'a' - 'A'
+                                                : (int)key;
+    const int held = (modifiers & 1 ? juce::ModifierKeys::shiftModifier : 0) |
+                     (modifiers & 2 ? juce::ModifierKeys::altModifier : 0) |
+                     (modifiers & 4 ? juce::ModifierKeys::ctrlModifier : 0) |
+                     (kind == 1 ? juce::ModifierKeys::commandModifier : 0);
+    s_current->defineKeyPress((int)id, juce::KeyPress(code, held, 0));
+}
+
+void jm_forgetcommand(long id) {
+    if (s_current)
+        s_current->forgetCommand((int)id);
+}
+
+long jm_popup(_jm* menu, void* nativewindow, long top, long left) {
+    if (!menu)
+        return 0;
+    refresh(menu);
+    if (s_current)
+        s_current->registerCommands();
+    juce::PopupMenu popup = jm_jucemenu(menu, nullptr, true);
+    const juce::PopupMenu::Options options = juce::PopupMenu::Options().withTargetScreenArea(
+        juce::Rectangle<int>((int)left, (int)top, 1, 1));
+    return popup.showMenu(options);
+}
+
+void jmenu_startup() {
+    jm_setbar(jm_getzubmenubarmodel());
+}

@@ -1,0 +1,54 @@
+#include "ui/menus/textfocus.h"
+
+#include "kernel/object/symbol_literal.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <algorithm>
+
+static juce::TextEditor* focused_text() {
+    return dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+}
+
+bool text_hasfocus() {
+    return focused_text() != nullptr;
+}
+
+bool is_textcommand(symbol* command) {
+    symbol* const commands[] = {"cut"_sym,  "copy"_sym, "paste"_sym,
+                                "undo"_sym, "redo"_sym, "selectall"_sym};
+    return std::find(std::begin(commands), std::end(commands), command) != std::end(commands);
+}
+
+bool text_isenabled(symbol* command) {
+    const juce::TextEditor* const text = focused_text();
+    if (!text)
+        return false;
+    const bool selected = !text->getHighlightedRegion().isEmpty();
+    if (command == "copy"_sym)
+        return selected;
+    if (command == "selectall"_sym)
+        return !text->isEmpty();
+    return !text->isReadOnly() && (selected || command != "cut"_sym);
+}
+
+void text_perform(symbol* command) {
+    juce::TextEditor* const text = focused_text();
+    if (!text)
+        return;
+    if (command == "copy"_sym) {
+        text->copy();
+    } else if (command == "selectall"_sym) {
+        text->selectAll();
+    } else if (text->isReadOnly()) {
+        return;
+    } else if (command == "cut"_sym) {
+        text->cut();
+    } else if (command == "paste"_sym) {
+        text->paste();
+    } else if (command == "undo"_sym) {
+        text->undo();
+    } else if (command == "redo"_sym) {
+        text->redo();
+    }
+}

@@ -1,0 +1,50 @@
+#include "ui/menus/windowitem.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/stringutil.h"
+
+#include <cstring>
+
+static zubclass* s_class;
+
+windowitem* windowitem_new(void* window, void*) {
+    windowitem_initclass();
+    auto* const x = (windowitem*)object_alloc(s_class);
+    if (x)
+        x->window = window;
+    return x;
+}
+
+static const char* title_of(const windowitem* item) {
+    const symbol* const title = object_attr_getsym(item->window, "title"_sym);
+    return title && *title->name ? title->name : "<untitled>";
+}
+
+void windowitem_makemenutitle(const windowitem* item, char* title) {
+    strncpy_zero(title, title_of(item), 2048);
+}
+
+long windowitem_comparetitles(const windowitem* a, const windowitem* b) {
+    return strcmp(title_of(a), title_of(b));
+}
+
+void windowlist_traverse(method function, void* argument) {
+    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
+    if (iterate && iterate != (method)method_false)
+        iterate(nullptr, function, argument);
+}
+
+void windowlist_hidesubwindows() {
+}
+
+void windowitem_initclass() {
+    if (s_class)
+        return;
+    s_class = class_new("windowitem", (method)windowitem_new, nullptr, sizeof(windowitem), nullptr,
+                        ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_class);
+}

@@ -1,0 +1,21 @@
+// Windows as menus list them.
+#pragma once
+
+#include "zub/base.h"
+
+struct windowitem {
+    object ob;
+    void* window;
+    void* unused; // null
+};
+
+extern "C" {
+void windowitem_initclass();
+windowitem* windowitem_new(void* window, void* unused);
+void windowitem_makemenutitle(const windowitem* item, char* title);      // room for 2048 bytes
+long windowitem_comparetitles(const windowitem* a, const windowitem* b); // as strcmp
+
+// Calls function(owner, argument, window) for every window, until one answers other than 0.
+void windowlist_traverse(method function, void* argument);
+void windowlist_hidesubwindows(); // does nothing
+}

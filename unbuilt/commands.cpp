@@ -1,0 +1,26 @@
+#include "app/waitingcommands.h"
+
+#include <algorithm>
+#include <cstring>
+
+// Whoever builds a function deletes its row.
+std::span<const char* const> waiting_commands() {
+    static constexpr const char* names[] = {
+        "newtext",          "openastext",        "newproj",
+        "midisetup",        "dspstatus",         "magnifier",
+        "filepreferences",  "defaults",          "preferences",
+        "zubwindow",        "showclue",          "showwatchpoints",
+        "showunibrowser",   "reference",         "docintro",
+        "zubindex",         "kwtindex",          "vblindex",
+        "forcestartuptour", "shortcuts",         "keycommands",
+        "docnew",           "docrondo",          "about",
+        "showmatrixprobe",  "removeallwiretaps",
+    };
+    return names;
+}
+
+bool command_waits(const symbol* name) {
+    const auto names = waiting_commands();
+    return std::any_of(names.begin(), names.end(),
+                       [=](const char* each) { return !strcmp(each, name->name); });
+}

@@ -1,6 +1,0 @@
-#include "patcher/defaults/prototypes.h"
-
-extern "C" {
-void prototype_init5() {
-}
-}

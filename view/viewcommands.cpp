@@ -1,0 +1,178 @@
+#include "view/viewcommands.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "view/tellboxes.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jpatcher.h"
+#include "zub/menu.h"
+#include "zub/post.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+// --- Documents
+
+template <symbol_text message> static void tell_window(_patcherview* x, long) {
+    if (x->holder)
+        object_method(x->holder, operator""_sym<message>());
+}
+
+static long has_window(_patcherview* x) {
+    return x->holder != nullptr;
+}
+
+static long has_file(_patcherview* x) {
+    const symbol* const path = object_attr_getsym(x, "filepath"_sym);
+    return x->holder && path && *path->name;
+}
+
+// --- What is seen
+
+static void toggle_lock(_patcherview* x, long) {
+    object_attr_setchar(x, "locked"_sym, !x->locked);
+}
+
+static long can_lock(_patcherview* x) {
+    jmenu_command_setstate("lock"_sym, x->locked);
+    return !x->patcher->noedit;
+}
+
+static void toggle_presentation(_patcherview* x, long) {
+    object_attr_setchar(x, "presentation"_sym, !x->presentation);
+}
+
+static long can_present(_patcherview* x) {
+    jmenu_command_setstate("presentation"_sym, x->presentation);
+    return 1;
+}
+
+static void fill_screen(_patcherview* x, long on) {
+    if (x->holder)
+        object_method(x->holder, "fullscreen"_sym, on);
+}
+
+static long can_fill_screen(_patcherview* x) {
+    jmenu_command_setstate("fullscreen"_sym,
+                           x->holder && object_attr_getchar(x->holder, "fullscreen"_sym));
+    return has_window(x);
+}
+
+// The next step in a direction, or the present one at the end.
+static double next_zoom(_patcherview* x, int direction) {
+    long count = 0;
+    const long* steps = nullptr;
+    patcherview_get_zoomtable(x, &count, &steps);
+    const long now = std::lround(x->zoomfactor * 100);
+    const long* const end = steps + count;
+    const long* const next =
+        direction > 0 ? std::upper_bound(steps, end, now) : std::lower_bound(steps, end, now);
+    if (direction > 0)
+        return next == end ? x->zoomfactor : (double)*next / 100;
+    return next == steps ? x->zoomfactor : (double)next[-1] / 100;
+}
+
+template <int direction> static void zoom(_patcherview* x, long) {
+    patcherview_set_zoomfactor(x, direction ? next_zoom(x, direction) : 1);
+}
+
+template <int direction> static long can_zoom(_patcherview* x) {
+    return x->zoomfactor != (direction ? next_zoom(x, direction) : 1);
+}
+
+static void toggle_grid(_patcherview* x, long) {
+    x->gridvisible = !x->gridvisible;
+    if (x->canvas)
+        x->canvas->repaint();
+}
+
+static long can_show_grid(_patcherview* x) {
+    jmenu_command_setstate("grid"_sym, x->gridvisible);
+    return !x->locked;
+}
+
+// --- Other patchers
+
+template <symbol_text message> static void tell_patcher(_patcherview* x, long) {
+    object_method(x->patcher, operator""_sym<message>());
+}
+
+static long has_parent(_patcherview* x) {
+    return jpatcher_getparentpatcher(x->patcher) != nullptr;
+}
+
+// --- The class
+
+namespace {
+struct ViewCommand {
+    const char* name;
+    void (*run)(_patcherview* x, long value); // what it brings: 0 or 1 for switches
+    long (*enabled)(_patcherview* x);         // also sets the check mark
+};
+} // namespace
+
+static const ViewCommand s_commands[] = {
+    {"windsave", tell_window<"save">, has_window},
+    {"windsaveas", tell_window<"saveas">, has_window},
+    {"showinfinder", tell_window<"showinfinder">, has_file},
+    {"openexternaleditor", tell_window<"openexternaleditor">, has_file},
+    {"lock", toggle_lock, can_lock},
+    {"presentation", toggle_presentation, can_present},
+    {"fullscreen", fill_screen, can_fill_screen},
+    {"zoomin", zoom<1>, can_zoom<1>},
+    {"zoomout", zoom<-1>, can_zoom<-1>},
+    {"zoomreset", zoom<0>, can_zoom<0>},
+    {"grid", toggle_grid, can_show_grid},
+    {"openparent", tell_patcher<"openparent">, has_parent},
+};
+
+static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
+    static const auto by_name = [] {
+        std::unordered_map<const symbol*, const ViewCommand*> table;
+        for (const ViewCommand& each : s_commands)
+            table[gensym(each.name)] = &each;
+        return table;
+    }();
+    const Busy busy(x);
+    if (x->patcher)
+        by_name.at(name)->run(x, count > 0 ? atom_getlong(atoms) : 0);
+    if (result)
+        atom_setlong(result, 1);
+}
+
+static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
+    if (const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr) {
+        long answered = 0;
+        const long enabled = (long)update(x->owner, name, &answered);
+        if (answered) {
+            if (handled)
+                *handled = 1;
+            return enabled;
+        }
+    }
+    return object_commandenabled(x, name);
+}
+
+// A command that only others know: the owner, or the window.
+static void patcherview_anything(_patcherview* x, symbol* name, long count, atom* atoms) {
+    for (object* const other : {x->owner, x->holder})
+        if (other && object_mess(other, name)) {
+            atom result;
+            object_method_typed(other, name, count, atoms, &result);
+            return;
+        }
+    object_error(x, "doesn't understand \"%s\"", name->name);
+}
+
+void patcherview_addcommands(zubclass* c) {
+    for (const ViewCommand& each : s_commands)
+        class_addcommand(c, (method)run_command, (method)each.enabled, nullptr, each.name);
+    class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
+}
