@@ -473,6 +473,8 @@ void jpatcher_filechanged(void* patcher) {
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;
+    if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
+        return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
     if (jpatcher_getdirty(x)) {
         jpatcher_error_obtrusive_owner(
