@@ -13,11 +13,13 @@ struct command {
     int8_t types[5]; // as for class_addmethod; the rest are 0
 };
 
-std::span<const command> scheduler_commands();  // time, quitting and redraws
-std::span<const command> file_commands();       // file types, names and the search path
-std::span<const command> kernel_commands();     // looks into the kernel
-std::span<const command> menu_commands();       // documents, windows and switches
-std::span<const command> menustate_commands();  // what the menus offer
-std::span<const command> pastefrom_commands();  // lists of snippets
+std::span<const command> scheduler_commands(); // time, quitting and redraws
+std::span<const command> file_commands();      // file types, names and the search path
+std::span<const command> kernel_commands();    // looks into the kernel
+std::span<const command> menu_commands();      // documents, windows and switches
+std::span<const command> menustate_commands(); // what the menus offer
+std::span<const command> pastefrom_commands(); // lists of snippets
+std::span<const command> key_commands();       // single keys
+std::span<const command> documentation_commands();
 std::span<const command> appearance_commands(); // colours and themes
 std::span<const command> ignored_commands();    // retired ones: they do nothing, and post nothing

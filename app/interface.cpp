@@ -1,5 +1,6 @@
 #include "app/interface.h"
 
+#include "app/keycommands.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
@@ -24,5 +25,6 @@ void interface_init() {
     jmenu_command_setid("quit"_sym, four_characters("quit"));
     jmenu_command_setid("about"_sym, four_characters("abou"));
     jmenu_command_setid("preferences"_sym, four_characters("pref"));
+    keycommands_fromcommands();
     jcolor_initthemes(folder);
 }

@@ -5,16 +5,28 @@
 #include "app/interface.h"
 #include "app/menustate.h"
 #include "app/windoworder.h"
+#include "browser/menulists.h"
 #include "files/extras.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/midi/sysmidi.h"
+#include "patcher/clipboard.h"
+#include "patcher/defaults/templates.h"
 #include "platform/relaunch.h"
+#include "ui/console/zubwindow.h"
+#include "ui/editors/jed.h"
 #include "ui/menus/jmenu.h"
+#include "ui/menus/windowitem.h"
+#include "ui/windows/jclue.h"
+#include "view/magnifier.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
+#include "zub/post.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
@@ -38,6 +50,22 @@ static void zub_newpatcher(void*, symbol*, long, atom*) {
     jpatcher_newdefault();
 }
 
+// The chosen entry comes first, and it is the template's name.
+static void zub_template(void*, symbol*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr;
+    void* const patcher = name ? templates_load(name) : nullptr;
+    if (!patcher)
+        return;
+    object_attr_setsym(patcher, "name"_sym, jwind_nextuntitled());
+    object_attr_setchar(patcher, "locked"_sym, 0);
+    object_method(patcher, "vis"_sym);
+    object_method(patcher, "loadbang"_sym);
+}
+
+static void zub_newfromclipboard(void*, symbol*, long, atom*) {
+    clipboard_newfrom(nullptr);
+}
+
 // What a document does while it loads isn't done by the command that opened it.
 template <class Function> static void without_context(Function function) {
     eventcontext* const context = eventcontext_get();
@@ -50,6 +78,66 @@ static void zub_open(void*, symbol*, long, atom*) {
     without_context([] { menuload(); });
 }
 
+static void zub_openastext(void*, symbol*, long, atom*) {
+    without_context([] { jed_open(); });
+}
+
+static void zub_newtext(void*, symbol*, long, atom*) {
+    if (void* const editor = jed_new(nullptr, 0))
+        object_attr_setsym(editor, "title"_sym, jwind_nextuntitled());
+}
+
+static void zub_newtable(void*, symbol*, long, atom*) {
+    bug("zub_newtable: no longer supported");
+}
+
+static void ignore(void*, symbol*, long, atom*) {
+}
+
+// --- Lists of files. What is chosen comes as the entry's text, its id and its data.
+
+static long id_of(long count, const atom* atoms) {
+    return count > 1 && atoms[1].type == ATYPE_LONG ? atom_getlong(atoms + 1) : 0;
+}
+
+template <void (*open)(long)> static void zub_openrecent(void*, symbol*, long count, atom* atoms) {
+    if (const long id = id_of(count, atoms))
+        without_context([=] { open(id); });
+}
+
+template <void (*open)(symbol*)>
+static void zub_recentbyname(void*, symbol*, long count, atom* atoms) {
+    if (symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr)
+        without_context([=] { open(name); });
+}
+
+template <auto open> static void zub_fromcmd(void*, symbol*, long count, atom* atoms, atom*) {
+    if (const long id = id_of(count, atoms))
+        open(id);
+}
+
+template <auto open> static void zub_byname(void*, symbol*, long count, atom* atoms) {
+    if (const symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr)
+        open(name->name);
+}
+
+static void zub_editor(void*, symbol*, long count, atom* atoms) {
+    if (const long id = id_of(count, atoms))
+        prefeditors_fromcmd(id);
+}
+
+template <auto fill> static void zub_list(void*, t_jmenu* menu, _jcommand* command) {
+    fill(menu, command);
+}
+
+static void zub_listcolors(void*, t_jmenu* menu, _jcommand* command) {
+    for (long i = 0; i < 17; ++i)
+        sysmenu_cmdid_seticonindex(jmenu_addenum(menu, command, ""), 143 + i);
+}
+
+static void zub_listnothing(void*, t_jmenu*, _jcommand*) {
+}
+
 // --- Windows
 
 // The command's id, if there is one, goes to whoever replaced the menus.
@@ -57,6 +145,10 @@ template <void (*function)()> static void zub_forwindows(void*, symbol*, long co
     function();
     if (count > 0)
         interface_menubar_process(atom_getlong(atoms));
+}
+
+static void show_console() {
+    zubwindowcontroller_showstandalone();
 }
 
 static void close_all() {
@@ -72,6 +164,18 @@ static void bring_all_to_front() {
         object_method(top, "bringtofront"_sym);
 }
 
+static void zub_install(void*, symbol*, long, atom*) {
+    Install();
+}
+
+static void zub_midisetup(void*, symbol*, long, atom*) {
+    sysmidi_setup();
+}
+
+static void zub_magnifier(void*, symbol*, long, atom*) {
+    magnifier_toggle();
+}
+
 // --- Switches
 
 static void zub_snaptogrid(void*, long on) {
@@ -82,6 +186,11 @@ static void zub_snaptogrid(void*, long on) {
     patcher_eachdo(
         (method) + [](void* patcher, void*) { object_method(patcher, "snaptogrid_notify"_sym); },
         nullptr);
+}
+
+static void zub_traceenable(void*, symbol*, long, atom*) {
+    g_msg_debug_tracing = !g_msg_debug_tracing;
+    jmenu_command_setstate("traceenable"_sym, g_msg_debug_tracing);
 }
 
 static void zub_stopscheduler(void*, symbol*, long, atom*) {
@@ -104,6 +213,56 @@ std::span<const command> menu_commands() {
         {"newjpatcher", (method)zub_newpatcher, {ATYPE_GIMME}},
         {"open", (method)zub_open, {ATYPE_GIMME}},
         {"jopen", (method)zub_open, {ATYPE_GIMME}},
+        {"openastext", (method)zub_openastext, {ATYPE_GIMME}},
+        {"newtext", (method)zub_newtext, {ATYPE_GIMME}},
+        {"runtime_newtext", (method)zub_newtext, {ATYPE_GIMME}},
+        {"newtable", (method)zub_newtable, {ATYPE_GIMME}},
+        {"newproj", (method)ignore, {ATYPE_GIMME}},
+        {"newtimeline", (method)ignore, {ATYPE_GIMME}},
+        {"template", (method)zub_template, {ATYPE_GIMME}},
+        {"templatebyname", (method)zub_template, {ATYPE_GIMME}},
+        {"newfromclipboard", (method)zub_newfromclipboard, {ATYPE_GIMME}},
+        {"cascade", (method)ignore, {ATYPE_GIMME}},
+        {"tilehorizontally", (method)ignore, {ATYPE_GIMME}},
+        {"tilevertically", (method)ignore, {ATYPE_GIMME}},
+        {"restoreall", (method)ignore, {ATYPE_GIMME}},
+        {"filepreferences", (method)ignore, {ATYPE_GIMME}},
+        {"defaults", (method)ignore, {ATYPE_GIMME}},
+        {"debugpanel", (method)ignore, {ATYPE_GIMME}},
+        {"editcolors", (method)ignore, {ATYPE_GIMME}},
+        {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},
+        {"tracedisable", (method)ignore, {ATYPE_GIMME}},
+        {"tracestep", (method)ignore, {ATYPE_GIMME}},
+        {"tracecontinue", (method)ignore, {ATYPE_GIMME}},
+        {"traceabort", (method)ignore, {ATYPE_GIMME}},
+        {"tracepause", (method)ignore, {ATYPE_GIMME}},
+        {"traceautostep", (method)ignore, {ATYPE_GIMME}},
+        {"openrecent", (method)zub_openrecent<recent_fromcmd>, {ATYPE_GIMME}},
+        {"openrecentproject", (method)zub_openrecent<recent_project_fromcmd>, {ATYPE_GIMME}},
+        {"recentbyname", (method)zub_recentbyname<recent_fromname>, {ATYPE_GIMME}},
+        {"recentprojectbyname", (method)zub_recentbyname<recent_project_fromname>, {ATYPE_GIMME}},
+        {"extra", (method)zub_fromcmd<extras_fromcmd>, {ATYPE_GIMMEBACK}},
+        {"extrapackage", (method)zub_fromcmd<extras_packages_fromcmd>, {ATYPE_GIMMEBACK}},
+        {"extrabyname", (method)zub_byname<extras_fromname>, {ATYPE_GIMME}},
+        {"example", (method)zub_fromcmd<examples_fromcmd>, {ATYPE_GIMMEBACK}},
+        {"examplebyname", (method)zub_byname<examples_fromname>, {ATYPE_GIMME}},
+        {"editor", (method)zub_editor, {ATYPE_GIMME}},
+        {"listrecent", (method)zub_list<recent_enumerate>, {ATYPE_CANT}},
+        {"listrecentprojects", (method)zub_list<recent_project_enumerate>, {ATYPE_CANT}},
+        {"listtemplates", (method)zub_list<templates_enumerate>, {ATYPE_CANT}},
+        {"listeditors", (method)zub_list<prefeditors_enumerate>, {ATYPE_CANT}},
+        {"listextras", (method)zub_list<extras_enumerate>, {ATYPE_CANT}},
+        {"listextras_packages", (method)zub_list<extras_packages_enumerate>, {ATYPE_CANT}},
+        {"listexamples", (method)zub_list<examples_enumerate>, {ATYPE_CANT}},
+        {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
+        {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
+        {"install", (method)zub_install, {ATYPE_GIMME}},
+        {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
+        {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},
+        {"hidesubs", (method)zub_forwindows<windowlist_hidesubwindows>, {ATYPE_GIMME}},
+        {"zubwindow", (method)zub_forwindows<show_console>, {ATYPE_GIMME}},
+        {"showclue", (method)zub_forwindows<jclue_show>, {ATYPE_GIMME}},
+        {"traceenable", (method)zub_traceenable, {ATYPE_GIMME}},
         {"closeall", (method)zub_forwindows<close_all>, {ATYPE_GIMME}},
         {"minimizeall", (method)zub_forwindows<cocoa_utils_miniaturizeall>, {ATYPE_GIMME}},
         {"bringalltofront", (method)zub_forwindows<bring_all_to_front>, {ATYPE_GIMME}},

@@ -5,6 +5,7 @@
 #include "app/waitingcommands.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/clipboard.h"
 #include "platform/desktop.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"
@@ -206,6 +207,10 @@ static long zub_updatecommand(void* x, symbol* command) {
         return enable ? (long)enable(window, command) : 1;
     } else if (command == "newproj"_sym) {
         return 1;
+    } else if (command == "newfromclipboard"_sym) {
+        return jclipboard_datatypes() & (CLIPBOARD_TEXT | CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
+    } else if (!object_mess(x, command) && !object_attr_get(x, command)) {
+        return 0;
     }
     check_by_attribute(x, command);
     return -1;

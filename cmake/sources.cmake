@@ -133,7 +133,7 @@ find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
     add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
 endif()
-set_source_files_properties(tests/externals/boxes_test.cpp tests/patcher/generated_test.cpp
+set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
 foreach(folder ${externals})
@@ -163,7 +163,10 @@ if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures"
                       ${bench_support} ${model_benches})
 endif()
-find_sources(upper_benches bench/ ${upper_folders})
+find_sources(upper_benches bench/ ${upper_folders} externals)
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
+    set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                                EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+    add_dependencies(zub_bench external_coll)
 endif()

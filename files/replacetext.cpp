@@ -26,6 +26,15 @@ void post_writeerror(const char* name, long code) {
     error("error %ld writing %s%s", code, name, disk_reason(code));
 }
 
+long writefromhandle(const char* name, short path, sysmem_handle text) {
+    constexpr uint32_t type = 0x54455854; // "TEXT"
+    bool created;
+    const long code = replace_textfile(name, path, type, text, TEXT_LF, &created);
+    if (code)
+        post_writeerror(name, code);
+    return code != 0;
+}
+
 namespace {
 
 struct latertext {

@@ -1,10 +1,10 @@
 // The "loadbang" box, and the patchers that wait for their loadbang.
-#include "app/options.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/keys.h"
+#include "zub/loader.h"
 #include "zub/sysmem.h"
 
 struct loadbang {

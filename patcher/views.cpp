@@ -275,8 +275,9 @@ static void lay_text_out(_jbox* box, const boxtextinfo& info) {
     symbol* kind = object_classname(box);
     if (kind != "newobj"_sym && kind != "comment"_sym && kind != "message"_sym)
         return;
-    if (!box->growboth)
-        jbox_reline(box, "patching_rect"_sym, info.linecount);
+    if (box->growboth)
+        return;
+    jbox_reline(box, "patching_rect"_sym, info.linecount);
     if (box->presentation)
         jbox_reline(box, "presentation_rect"_sym, info.presentation_linecount);
 }

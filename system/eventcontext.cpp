@@ -123,6 +123,18 @@ void eventcontext_purge(void* object) {
             context->object = nullptr;
 }
 
+void eventcontext_watch(void* object) {
+    const eventcontext* current = t_current;
+    eventcontext_begin(current ? current->eventclass : (uint64_t)EVENTCONTEXT_UNKNOWN,
+                       current ? current->variant : (uint64_t)EVENTVARIANT_NONE, nullptr, object);
+}
+
+long eventcontext_unwatch(void) {
+    const bool there = t_current && t_current->object;
+    eventcontext_end();
+    return there;
+}
+
 struct usergesture {
     uint64_t kind;
     std::vector<usergesture_subscriber> subscribers;

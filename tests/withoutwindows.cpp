@@ -33,6 +33,8 @@ const char* jwind_getuntitledprefix() {
 long jkeyboard_getcurrentmodifiers() {
     return 0;
 }
+void jmouse_setcursor(long) {
+}
 void jmouse_getposition_global(int* x, int* y) {
     *x = *y = 0;
 }

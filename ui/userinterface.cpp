@@ -8,6 +8,7 @@
 #include "zub/desktop.h"
 #include "zub/eventcontext.h"
 #include "zub/jcolor.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/popupmenu.h"
 #include "zub/qelem.h"
@@ -122,6 +123,20 @@ static void fill_upcalls() {
         jpopupmenu_additem((t_jpopupmenu*)m, id, text, (const _jrgba*)color, checked, disabled,
                            (t_jsurface*)icon);
     };
+    g_upcalls.jmenu_clearenums = [](void* menu, void* command) {
+        jmenu_clearenums((t_jmenu*)menu, (_jcommand*)command);
+    };
+    g_upcalls.jmenu_addenum2 = [](void* menu, void* command, const char* text, void** item) {
+        return jmenu_addenum2((t_jmenu*)menu, (_jcommand*)command, text, (t_jmenuitem**)item);
+    };
+    g_upcalls.jmenu_enumerate_path = [](void* menu, void* command, short folder, long options,
+                                        long (*skip)(uint32_t, const char*), void*, _hashtab* files,
+                                        const char* suffix) {
+        jmenu_enumerate_path((t_jmenu*)menu, (_jcommand*)command, folder, options,
+                             (jmenu_filter)skip, 0, files, suffix);
+    };
+    g_upcalls.jmenu_enumerate_getfile = jmenu_enumerate_getfile;
+    g_upcalls.jmenu_enumerate_getfilebyname = jmenu_enumerate_getfilebyname;
     g_upcalls.jpopupmenu_popup = [](void* m, double x, double y, int preselected) {
         return jpopupmenu_popup((t_jpopupmenu*)m, {x, y}, preselected);
     };

@@ -1,4 +1,4 @@
-#include "app/options.h"
+#include "zub/loader.h"
 
 extern "C" {
 char g_zub_nolbdisable = 0;

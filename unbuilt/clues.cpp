@@ -8,4 +8,6 @@ void jclue_writetext(long, const char*, const char*) {
 }
 void jclue_clear() {
 }
+void jclue_show() {
+}
 }

@@ -14,7 +14,8 @@ std::span<const char* const> waiting_commands() {
         "zubindex",         "kwtindex",          "vblindex",
         "forcestartuptour", "shortcuts",         "keycommands",
         "docnew",           "docrondo",          "about",
-        "showmatrixprobe",  "removeallwiretaps",
+        "showmatrixprobe",  "removeallwiretaps", "communitypage",
+        "supportpage",
     };
     return names;
 }

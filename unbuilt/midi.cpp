@@ -9,4 +9,6 @@ void sysmidi_createinstance() {
 }
 void sysmidi_initdrivers() {
 }
+void sysmidi_setup() {
+}
 }

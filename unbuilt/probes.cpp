@@ -9,4 +9,7 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
 void jpatchline_removewiretap(_jpatchline* line) {
     line->wiretap_id = line->wiretap_flags = 0;
 }
+long wiretap_count() {
+    return 0;
+}
 }

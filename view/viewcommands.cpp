@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/menu.h"
 #include "zub/post.h"
@@ -19,49 +20,49 @@
 
 // --- Documents
 
-template <symbol_text message> static void tell_window(_patcherview* x, long) {
+template <symbol_text message> static void tell_window(_patcherview* x, const ViewCommand&, long) {
     if (x->holder)
         object_method(x->holder, operator""_sym<message>());
 }
 
-static long has_window(_patcherview* x) {
+static long has_window(_patcherview* x, const ViewCommand&) {
     return x->holder != nullptr;
 }
 
-static long has_file(_patcherview* x) {
+static long has_file(_patcherview* x, const ViewCommand&) {
     const symbol* const path = object_attr_getsym(x, "filepath"_sym);
     return x->holder && path && *path->name;
 }
 
 // --- What is seen
 
-static void toggle_lock(_patcherview* x, long) {
+static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
     object_attr_setchar(x, "locked"_sym, !x->locked);
 }
 
-static long can_lock(_patcherview* x) {
+static long can_lock(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("lock"_sym, x->locked);
     return !x->patcher->noedit;
 }
 
-static void toggle_presentation(_patcherview* x, long) {
+static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {
     object_attr_setchar(x, "presentation"_sym, !x->presentation);
 }
 
-static long can_present(_patcherview* x) {
+static long can_present(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("presentation"_sym, x->presentation);
     return 1;
 }
 
-static void fill_screen(_patcherview* x, long on) {
+static void fill_screen(_patcherview* x, const ViewCommand&, long on) {
     if (x->holder)
         object_method(x->holder, "fullscreen"_sym, on);
 }
 
-static long can_fill_screen(_patcherview* x) {
+static long can_fill_screen(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("fullscreen"_sym,
                            x->holder && object_attr_getchar(x->holder, "fullscreen"_sym));
-    return has_window(x);
+    return x->holder != nullptr;
 }
 
 // The next step in a direction, or the present one at the end.
@@ -78,44 +79,57 @@ static double next_zoom(_patcherview* x, int direction) {
     return next == steps ? x->zoomfactor : (double)next[-1] / 100;
 }
 
-template <int direction> static void zoom(_patcherview* x, long) {
+template <int direction> static void zoom(_patcherview* x, const ViewCommand&, long) {
     patcherview_set_zoomfactor(x, direction ? next_zoom(x, direction) : 1);
 }
 
-template <int direction> static long can_zoom(_patcherview* x) {
+template <int direction> static long can_zoom(_patcherview* x, const ViewCommand&) {
     return x->zoomfactor != (direction ? next_zoom(x, direction) : 1);
 }
 
-static void toggle_grid(_patcherview* x, long) {
+static void toggle_grid(_patcherview* x, const ViewCommand&, long) {
     x->gridvisible = !x->gridvisible;
     if (x->canvas)
         x->canvas->repaint();
 }
 
-static long can_show_grid(_patcherview* x) {
+static long can_show_grid(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("grid"_sym, x->gridvisible);
     return !x->locked;
 }
 
 // --- Other patchers
 
-template <symbol_text message> static void tell_patcher(_patcherview* x, long) {
+template <symbol_text message> static void tell_patcher(_patcherview* x, const ViewCommand&, long) {
     object_method(x->patcher, operator""_sym<message>());
 }
 
-static long has_parent(_patcherview* x) {
+static long has_parent(_patcherview* x, const ViewCommand&) {
     return jpatcher_getparentpatcher(x->patcher) != nullptr;
 }
 
-// --- The class
+// Changes to a patcher inside another one's file stay there only when that file may change.
+static long can_edit_in_place(_patcherview* x, const ViewCommand&) {
+    _jpatcher* holder = x->patcher;
+    while (holder && !holder->path)
+        holder = jpatcher_getparentpatcher(holder);
+    return holder && holder->importingname && !holder->editedabstraction;
+}
 
-namespace {
-struct ViewCommand {
-    const char* name;
-    void (*run)(_patcherview* x, long value); // what it brings: 0 or 1 for switches
-    long (*enabled)(_patcherview* x);         // also sets the check mark
-};
-} // namespace
+static long has_original(_patcherview* x, const ViewCommand&) {
+    return x->patcher->path && jpatcher_getparentpatcher(x->patcher);
+}
+
+static void open_help(_patcherview* x, const ViewCommand&, long) {
+    void* const box = x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+    object_openhelp(jbox_get_object((_jbox*)box));
+}
+
+static long can_help(_patcherview* x, const ViewCommand&) {
+    return x->canvas && x->canvas->getBoxSelection().getNumSelected() == 1;
+}
+
+// --- The class
 
 static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, has_window},
@@ -129,21 +143,37 @@ static const ViewCommand s_commands[] = {
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
+    {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
+    {"openoriginal", tell_patcher<"openoriginal">, has_original},
+    {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},
 };
 
-static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
+static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
-        for (const ViewCommand& each : s_commands)
-            table[gensym(each.name)] = &each;
+        for (const std::span<const ViewCommand> rows :
+             {std::span<const ViewCommand>(s_commands), edit_commands()})
+            for (const ViewCommand& each : rows)
+                table[gensym(each.name)] = &each;
         return table;
     }();
+    return *by_name.at(name);
+}
+
+static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
-    if (x->patcher)
-        by_name.at(name)->run(x, count > 0 ? atom_getlong(atoms) : 0);
+    const ViewCommand& command = find_command(name);
+    // Shortcuts ask before, but scripts and toolbars may not.
+    if (x->patcher && command.enabled(x, command))
+        command.run(x, command, count > 0 ? atom_getlong(atoms) : 0);
     if (result)
         atom_setlong(result, 1);
+}
+
+static long is_enabled(_patcherview* x, symbol* name) {
+    const ViewCommand& command = find_command(name);
+    return x->patcher && command.enabled(x, command);
 }
 
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
@@ -171,8 +201,11 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 }
 
 void patcherview_addcommands(zubclass* c) {
-    for (const ViewCommand& each : s_commands)
-        class_addcommand(c, (method)run_command, (method)each.enabled, nullptr, each.name);
+    for (const std::span<const ViewCommand> rows :
+         {std::span<const ViewCommand>(s_commands), edit_commands()})
+        for (const ViewCommand& each : rows)
+            class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)patcherview_insertincenter, "insertincenter", ATYPE_SYM, 0);
     class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
 }

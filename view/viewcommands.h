@@ -1,6 +1,22 @@
 // The commands of menus, shortcuts and toolbars that a view answers, and when it does.
+//
+// Whatever edits the patcher is a message to its controller (editcommands.cpp): a command whose
+// message the controller doesn't know is disabled.
 #pragma once
 
-#include "zub/base.h"
+#include "view/patcherview.h"
 
+#include <span>
+
+struct ViewCommand {
+    const char* name;
+    // `value` is what the command brings: 0 or 1 for switches.
+    void (*run)(_patcherview* x, const ViewCommand& command, long value);
+    long (*enabled)(_patcherview* x, const ViewCommand& command); // also sets the check mark
+    const char* message = nullptr;                                // to the controller
+    int least = 0; // so many boxes, or cords, must be selected
+};
+
+std::span<const ViewCommand> edit_commands();
+void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_addcommands(zubclass* c);

@@ -3,6 +3,7 @@
 // The number is dragged up and down, each digit behind the point by steps of its own place, or
 // typed after a click: Return sends what was typed, Escape forgets it. "set" changes it silently.
 #include "../boxes.h"
+#include "valueedit.h"
 
 #include <stdatomic.h>
 #include <stdbool.h>
@@ -19,11 +20,7 @@ typedef struct numberbox {
     _jrgba tricolor;
     _jrgba activecolor; // of the triangle while the number is dragged or typed
     bool dragging;
-    char typed[32]; // so far; empty while nobody types
-    // The drag:
-    atom dragged; // the number where it began
-    double from;
-    double scale; // steps in 1
+    valueedit edit;
 } numberbox;
 
 enum { NUMBERBOX_TEXTLEFT = 14 };
@@ -44,14 +41,6 @@ static atom numberbox_convert(const atom* given) {
     else
         atom_setlong(&a, atom_getlong(given));
     return a;
-}
-
-// Whole numbers have a scale of 1, and stay at the last one.
-static void numberbox_step(atom* value, long steps, double scale) {
-    if (numberbox_decimals)
-        value->value.as_float = (value->value.as_float * scale + (double)steps) / scale;
-    else if (__builtin_add_overflow(value->value.as_long, steps, &value->value.as_long))
-        value->value.as_long = steps < 0 ? INT64_MIN : INT64_MAX;
 }
 
 static void numberbox_change(numberbox* x, const atom* given) {
@@ -104,62 +93,23 @@ static void numberbox_set(numberbox* x, symbol* selector, long argc, atom* argv)
 
 // --- Typing
 
-static void numberbox_type(numberbox* x, const char* text) {
-    strncpy_zero(x->typed, text, sizeof x->typed);
-    jbox_redraw(&x->box);
-}
-
 static void numberbox_enter(numberbox* x) {
-    long count = 0;
-    atom* atoms = NULL;
-    if (!x->typed[0] || atom_setparse(&count, &atoms, x->typed))
-        return;
-    numberbox_type(x, "");
-    atom value = {.type = ATYPE_NOTHING};
-    if (count == 1)
-        value = atoms[0];
-    sysmem_freeptr(atoms);
-    if (value.type == ATYPE_LONG || value.type == ATYPE_FLOAT)
+    atom value;
+    if (valueedit_enter(&x->edit, &value))
         numberbox_send(x, &value);
 }
 
 // Nonzero when the box took the key.
 static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers, long character) {
-    if (modifiers & MODIFIER_COMMAND)
-        return 0; // a shortcut
-    char text[sizeof x->typed + 1];
-    size_t length = strlen(x->typed);
-    strncpy_zero(text, x->typed, sizeof text);
     atom value = numberbox_get(x);
-    switch (character) {
-    case 3:
-    case 13:
+    int did = valueedit_key(&x->edit, &value, modifiers, character);
+    if (did)
+        jbox_redraw(&x->box);
+    if (did == VALUEEDIT_ENTER)
         numberbox_enter(x);
-        return 1;
-    case 27:
-        numberbox_type(x, "");
-        return 1;
-    case 8:
-    case 127:
-        if (length > 0)
-            text[length - 1] = 0;
-        numberbox_type(x, text);
-        return 1;
-    case 30: // up and down
-    case 31:
-        numberbox_type(x, "");
-        numberbox_step(&value, character == 30 ? 1 : -1, 1);
+    else if (did == VALUEEDIT_STEPPED)
         numberbox_send(x, &value);
-        return 1;
-    }
-    bool fits = (character >= '0' && character <= '9') || (character == '-' && length == 0) ||
-                (character == '.' && !strchr(text, '.'));
-    if (!fits || length + 1 >= sizeof x->typed)
-        return 0;
-    text[length] = (char)character;
-    text[length + 1] = 0;
-    numberbox_type(x, text);
-    return 1;
+    return did != VALUEEDIT_IGNORED;
 }
 
 static void numberbox_focuslost(numberbox* x, void* view) {
@@ -167,14 +117,6 @@ static void numberbox_focuslost(numberbox* x, void* view) {
 }
 
 // --- Looks
-
-static void numberbox_text(numberbox* x, char* text, long size) {
-    atom a = numberbox_get(x);
-    if (x->typed[0])
-        strncpy_zero(text, x->typed, (size_t)size);
-    else
-        atom_gettext(1, &a, &size, &text, 0);
-}
 
 // The height comes from the font. 0: nobody else has to look at the size.
 static long numberbox_oksize(numberbox* x, _rect* rect, symbol* name) {
@@ -210,15 +152,16 @@ static void numberbox_paint(numberbox* x, void* view) {
         return;
 
     double middle = r.height / 2;
-    jgraphics_set_source_jrgba(g, x->dragging || x->typed[0] ? &x->activecolor : &x->tricolor);
+    jgraphics_set_source_jrgba(g, x->dragging || x->edit.typed[0] ? &x->activecolor : &x->tricolor);
     jgraphics_triangle(g, 5, middle - 4, 9.5, middle, 5, middle + 4);
     jgraphics_fill(g);
 
     char text[64];
     double room = r.width - NUMBERBOX_TEXTLEFT - 2;
-    numberbox_text(x, text, sizeof text);
+    atom value = numberbox_get(x);
+    valueedit_text(&x->edit, &value, text, sizeof text);
     t_jfont* font = jbox_createfont(x);
-    if (!x->typed[0])
+    if (!x->edit.typed[0])
         numberbox_shorten(font, text, room);
     t_jtextlayout* layout = jtextlayout_create();
     jtextlayout_set(layout, text, font, NUMBERBOX_TEXTLEFT, 0, room, r.height, 1 | 32,
@@ -226,7 +169,7 @@ static void numberbox_paint(numberbox* x, void* view) {
     jtextlayout_settextcolor(layout, &x->textcolor);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);
-    if (x->typed[0]) {
+    if (x->edit.typed[0]) {
         double width, height;
         jfont_text_measure(font, text, &width, &height);
         jgraphics_set_source_jrgba(g, &x->textcolor);
@@ -237,48 +180,18 @@ static void numberbox_paint(numberbox* x, void* view) {
 
 // --- Dragging
 
-// Steps in 1: ten for the first digit behind the point, a hundred for the second. Behind the last
-// digit the steps are as fine as the number shows, at least hundredths.
-static double numberbox_scale_at(numberbox* x, double at) {
-    char text[64];
-    numberbox_text(x, text, sizeof text);
-    char* point = strchr(text, '.');
-    if (!point)
-        return 1;
-    t_jfont* font = jbox_createfont(x);
-    double scale = 1;
-    for (char* end = point + 1;; ++end, scale *= 10) {
-        char next = *end;
-        double width, height;
-        *end = 0;
-        jfont_text_measure(font, text, &width, &height);
-        *end = next;
-        if (at < NUMBERBOX_TEXTLEFT + width)
-            break;
-        if (!next) {
-            scale = scale < 100 ? 100 : scale;
-            break;
-        }
-    }
-    jfont_destroy(font);
-    return scale;
-}
-
 static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifiers) {
     x->dragging = true;
     jbox_redraw(&x->box);
-    x->scale = numberbox_scale_at(x, point.x);
-    x->from = point.y;
-    x->dragged = numberbox_get(x);
+    atom value = numberbox_get(x);
+    valueedit_begindrag(&x->edit, x, &value, point.x - NUMBERBOX_TEXTLEFT, point.y);
 }
 
 static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifiers) {
-    long steps = (long)(x->from - point.y);
-    atom value = x->dragged;
-    numberbox_step(&value, steps, x->scale);
     int64_t before = x->value;
-    if (x->typed[0])
-        numberbox_type(x, "");
+    if (x->edit.typed[0])
+        jbox_redraw(&x->box);
+    atom value = valueedit_drag(&x->edit, point.y);
     numberbox_change(x, &value);
     if (x->value != before)
         numberbox_bang(x);
@@ -336,6 +249,7 @@ static void* numberbox_new(symbol* name, long argc, atom* argv) {
     atom_setsym(&x->minimum, gensym("<none>"));
     atom_setsym(&x->maximum, gensym("<none>"));
     x->out = numberbox_decimals ? floatout(x) : intout(x);
+    x->edit.decimals = numberbox_decimals;
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
     atom value;

@@ -182,7 +182,7 @@ static void slider_addsetting(zubclass* c, const char* name, const char* label,
     void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
     attr_addfilterset_clip(attribute, min, max, 1, 1);
     class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "\"%s\"", label);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
     class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");

@@ -53,6 +53,16 @@ eventcontext* eventcontext_get(void);                  // null outside all conte
 eventcontext* eventcontext_set(eventcontext* context); // returns the one before
 void eventcontext_purge(void* object);                 // when the object is freed
 
+// For who opens a menu or a dialog, which handle events until they close: the object may be freed
+// meanwhile. Main thread.
+//
+//     eventcontext_watch(x);
+//     int item = jpopupmenu_popup_nearbox(menu, x, view, 0);
+//     if (!eventcontext_unwatch())
+//         return; // x is gone
+void eventcontext_watch(void* object);
+long eventcontext_unwatch(void); // 1 while the object is still there. Each watch needs its unwatch
+
 enum { USERGESTURE_MOUSE = 1 }; // a mouse press on a box
 
 typedef struct usergesture usergesture;

@@ -64,6 +64,8 @@ void* loader_loadkdev(const char* name, short path); // a device file
 
 long loadbang_suspend(void); // how often it is suspended now
 void loadbang_resume(void);
+// While this is 0, Command and Shift held together keep loadbangs quiet.
+extern char g_zub_nolbdisable;
 
 void loader_startrecursecheck(void);        // before each load that isn't part of another one
 long loader_checkrecurse(const char* name); // 1 when that name is loading

@@ -65,6 +65,22 @@ long outlet_anything_exact(void* x, symbol* selector, short argc, atom* argv);
 long outlet_atoms(void* x, short argc, atom* argv);
 void outlet_msg(void* x, const char* class_name, symbol* selector, void* a, void* b);
 
+// For objects that go on after sending, as a receiver may free them:
+//
+//     outlet_send sends;
+//     outlet_sends_begin(&sends, x->right);
+//     outlet_int(x->right, 1);
+//     if (sends.from)
+//         outlet_int(x->left, 2);
+//     outlet_sends_end(&sends);
+typedef struct outlet_send {
+    outlet* from; // null once it was freed, as it is with its owner
+    struct outlet_send* outer;
+} outlet_send;
+
+void outlet_sends_begin(outlet_send* sends, outlet* x);
+void outlet_sends_end(outlet_send* sends); // on the same thread, in any case
+
 long outlet_count(void* x);
 outlet* outlet_nth(void* x, long n);
 void* outlet_get(outlet* x); // target of the first connection

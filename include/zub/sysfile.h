@@ -72,6 +72,9 @@ long sysfile_readtextfile(sysfile* file, sysmem_handle text, uint64_t max, long 
 long sysfile_writetextfile(sysfile* file, sysmem_handle text, long flags);
 // Reads a text file with TEXT_LF into a new handle. 0, or 1 after a line in the console.
 long readtohandle(const char* name, short path, sysmem_handle* text, long* size);
+// Makes or replaces a text file. When this fails, the old text is still there. 0, or 1 after a line
+// in the console.
+long writefromhandle(const char* name, short path, sysmem_handle text);
 
 #ifdef __cplusplus
 }

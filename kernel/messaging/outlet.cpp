@@ -327,6 +327,14 @@ void outlet_msg(void* from, const char* class_name, symbol* selector, void* a, v
     }
 }
 
+void outlet_sends_begin(outlet_send* sends, outlet* x) {
+    outlet_beginsend(sends, x);
+}
+
+void outlet_sends_end(outlet_send* sends) {
+    outlet_endsend(sends->outer);
+}
+
 long outlet_count(void* x) {
     long count = 0;
     for (outlet* o = ((object*)x)->outlets; o; o = o->next)

@@ -23,11 +23,6 @@ struct overflow_owner {
     overflow_owner* previous;
 };
 
-struct outlet_send {
-    outlet* from; // null once it was freed
-    outlet_send* outer;
-};
-
 // One outlet whose connections are replaced by those of another for the length of a message.
 struct outlet_redirection {
     outlet* from; // null once it was freed

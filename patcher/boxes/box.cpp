@@ -237,8 +237,9 @@ static void make_textfield(_jbox* x, _dictionary* d) {
 static void fit_text(_jbox* x, const boxtextinfo& text) {
     if (text.fixwidth)
         jbox_bfixwidth(x, "bfixwidth"_sym, 0, nullptr);
-    if (!x->growboth)
-        jbox_reline(x, "patching_rect"_sym, text.linecount);
+    if (x->growboth) // the box has the size that it was given
+        return;
+    jbox_reline(x, "patching_rect"_sym, text.linecount);
     if (x->presentation)
         jbox_reline(x, "presentation_rect"_sym, text.presentation_linecount);
 }

@@ -68,6 +68,8 @@ void jbox_set_to_defaultsize(_jbox* box, symbol* selector, long argc, atom* argv
 void jbox_reline(_jbox* box, symbol* name, long lines); // 0: as the text fits best
 void jbox_fontfixwidth(_jbox* box, symbol* name, long lines, double ratio);
 
+void jbox_putrect(_jbox* box, symbol* name, const _rect& rect); // whatever the box allows
+
 void jbox_redraw_imp(_jbox* box, long level); // 2 the whole box, 1 its contents
 void jbox_redrawifpeer(_jbox* other, _jbox* box);
 

@@ -102,11 +102,15 @@ static void move_parent_port(_jbox* x) {
 }
 
 void jbox_setrect(_jbox* x, symbol* name, double left, double top, double width, double height) {
+    _rect rect = {left, top, width, height};
+    jbox_checksize(x, name, &rect);
+    jbox_putrect(x, name, rect);
+}
+
+void jbox_putrect(_jbox* x, symbol* name, const _rect& rect) {
     _rect* const own = rect_named(x, name);
     if (!own)
         return;
-    _rect rect = {left, top, width, height};
-    jbox_checksize(x, name, &rect);
     if (rect.x == own->x && rect.y == own->y && rect.width == own->width &&
         rect.height == own->height)
         return;

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -120,7 +121,8 @@ static void update_line(_jpatchline* line, bool endmoved) {
     jpatchline_updateoutletnum(line, 0);
     if (endmoved && line->outlet)
         jpatchline_sortoutlet(line, true);
-    jpatchline_dostraighten(line, 1);
+    if (!is_replaying((jpatchercontroller*)line->patcher->controller)) // it sets the corners itself
+        jpatchline_dostraighten(line, 1);
     jpatchline_notifychanged(line);
 }
 

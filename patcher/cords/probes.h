@@ -7,4 +7,5 @@ extern "C" {
 void jpatchline_endprobe(_jpatchline* line);
 void jpatchline_addwiretap(_jpatchline* line, long id, long flags);
 void jpatchline_removewiretap(_jpatchline* line);
+long wiretap_count(); // of all watchpoints
 }

@@ -41,8 +41,10 @@ static void* target_of(const invocation* x) {
 
 static long match_attr(const invocation* a, const invocation* b) {
     void* const target = target_of(a);
-    return target && target == target_of(b) &&
-           a->atoms[ATTR_NAME].value.as_sym == b->atoms[ATTR_NAME].value.as_sym;
+    const symbol* const name = target ? a->atoms[ATTR_NAME].value.as_sym : nullptr;
+    // Names are unique: boxes that exchange theirs need every step on the way.
+    return name && name != "varname"_sym && target == target_of(b) &&
+           name == b->atoms[ATTR_NAME].value.as_sym;
 }
 
 static const void* attr_key(const invocation* x) {
@@ -91,6 +93,7 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
     const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    const KeptPlaces places(x, objectcount, objects);
     if (step)
         jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
     for (long i = 0; i < objectcount; ++i) {

@@ -5,9 +5,11 @@
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -66,10 +68,15 @@ static invocation* recorded_rect(const mergetable* records, symbol* name, const 
                : nullptr;
 }
 
+// A box that is not in the presentation has no place there.
+static bool has_place(const _jbox* box, const symbol* name) {
+    return box->presentation || name != "presentation_rect"_sym;
+}
+
 static bool read_rect(jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
                       _rect& rect) {
     box = jpatcher_boxfromatom(x->patcher, a);
-    return box && !jbox_get_rect_for_sym(box, name, &rect);
+    return box && has_place(box, name) && !jbox_get_rect_for_sym(box, name, &rect);
 }
 
 long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* command,
@@ -80,7 +87,8 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
     for (long i = 0; i < count; ++i) {
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
         _rect rect;
-        if (!box || (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
+        if (!box || !has_place(box, name) ||
+            (list == command->undo_list && recorded_rect(command->undo_merge, name, box)) ||
             jbox_get_rect_for_sym(box, name, &rect))
             continue;
         undoable_command_add_invocation(
@@ -107,29 +115,37 @@ static void forget_textinfo(_jbox* box) {
     }
 }
 
-static long set_rect(symbol* name, long bits, _jbox* box, const _rect& rect) {
-    if (box->state & jboxstate_textdeferred)
-        forget_textinfo(box);
-    return bits & SETBOXRECT_SCALEFONT ? jbox_setrect_scalefontsize(box, name, &rect)
-                                       : jbox_set_rect_for_sym(box, name, &rect);
-}
-
 // Boxes that are dragged come with every move of the mouse. All but the first time only the numbers
 // of a record change.
-static bool update_record(const jpatchercontroller* x, symbol* name, long bits, const _jbox* box,
-                          const _rect& rect) {
-    invocation* const known =
-        x->command && !is_replaying(x) ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+static void record_new_rect(jpatchercontroller* x, symbol* name, long bits, _jbox* box) {
+    if (!x->command || !has_place(box, name))
+        return;
+    _rect rect{};
+    jbox_getrect(box, name, &rect);
+    invocation* const known = recorded_rect(x->command->do_merge, name, box);
     if (!known)
-        return false;
-    const long before = known->atoms[RECT_BITS].value.as_long;
-    if (bits & ~before & SETBOXRECT_RECORD) // the old place is not recorded yet
-        return false;
-    known->atoms[RECT_BITS].value.as_long = bits | (before & SETBOXRECT_RECORD);
+        return record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, rect));
+    known->atoms[RECT_BITS].value.as_long |= bits;
     const double values[] = {rect.x, rect.y, rect.width, rect.height};
     for (int i = 0; i < 4; ++i)
         known->atoms[RECT_X + i].value.as_float = values[i];
-    return true;
+}
+
+// Whether this transaction moved the box before, so that its old place is recorded.
+static bool is_underway(const jpatchercontroller* x, symbol* name, const _jbox* box) {
+    const invocation* const known =
+        x->command ? recorded_rect(x->command->do_merge, name, box) : nullptr;
+    return known && known->atoms[RECT_BITS].value.as_long & SETBOXRECT_RECORD;
+}
+
+static long scale(jpatchercontroller* x, symbol* name, _jbox* box, const _rect& rect) {
+    atom a;
+    atom_setobj(&a, box);
+    const KeptPlaces places(x, 1, &a); // the font resizes the box in its other layout, too
+    jpatchercontroller_saveattr(x, 0, 1, &a, "fontsize"_sym);
+    const long result = jbox_setrect_scalefontsize(box, name, &rect);
+    jpatchercontroller_saveattr(x, 1, 1, &a, "fontsize"_sym);
+    return result;
 }
 
 long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, symbol* name,
@@ -138,19 +154,22 @@ long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, s
     _jbox* const box = jpatcher_boxfromatom(x->patcher, a);
     if (!box)
         return KERR_NONE;
-    if (update_record(x, name, bits, box, *rect))
-        return set_rect(name, bits, box, *rect);
-    std::optional<Transaction> step;
-    if (bits & SETBOXRECT_RECORD)
-        step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
+    if (box->state & jboxstate_textdeferred)
+        forget_textinfo(box);
     if (is_replaying(x)) {
         select_touched(x, box);
-    } else {
-        if (step)
-            save_old_rects(x, name, 1, a);
-        record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, *rect));
+        jbox_putrect(box, name, *rect);
+        return object_notify(box, "attr_modified"_sym, object_attr_get(box, name));
     }
-    return set_rect(name, bits, box, *rect);
+    std::optional<Transaction> step;
+    if (bits & SETBOXRECT_RECORD && !is_underway(x, name, box)) {
+        step.emplace(x, jpatchercontroller_begintransaction_localized, "setboxrect"_sym);
+        save_old_rects(x, name, 1, a);
+    }
+    const long result = bits & SETBOXRECT_SCALEFONT ? scale(x, name, box, *rect)
+                                                    : jbox_set_rect_for_sym(box, name, rect);
+    record_new_rect(x, name, bits, box);
+    return result;
 }
 
 static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) {
@@ -196,6 +215,46 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
     }
     append_do(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, rect));
     return KERR_NONE;
+}
+
+// Places that change on the way.
+
+KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects) : controller(x) {
+    for (long i = 0; i < count; ++i) {
+        void* const object = object_from_atom(x, objects + i);
+        if (object && class_is_ui(object_class(object))) {
+            const auto* const box = (const _jbox*)object;
+            places.push_back(
+                {box->id, box->presentation != 0, {box->patching_rect, box->presentation_rect}});
+        }
+    }
+}
+
+static bool same(const _rect& a, const _rect& b) {
+    return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
+}
+
+KeptPlaces::~KeptPlaces() {
+    for (const place& before : places) {
+        _jbox* const box = jpatcher_getboxfromid(controller->patcher, before.id);
+        for (int i = 0; box && i < 2; ++i) {
+            symbol* const name = i ? "presentation_rect"_sym : "patching_rect"_sym;
+            const _rect& old = before.rects[i];
+            if (same(i ? box->presentation_rect : box->patching_rect, old))
+                continue;
+            const bool hadplace = !i || before.presented;
+            if (is_replaying(controller)) {
+                if (hadplace && has_place(box, name))
+                    jbox_putrect(box, name, old);
+                continue;
+            }
+            if (hadplace && controller->command &&
+                !recorded_rect(controller->command->undo_merge, name, box))
+                record_undo(controller, "setboxrect"_sym,
+                            rect_arguments(controller, name, SETBOXRECT_RECORD, box, old));
+            record_new_rect(controller, name, SETBOXRECT_RECORD, box);
+        }
+    }
 }
 
 // Several boxes by the same distance, or to one point.
@@ -260,17 +319,13 @@ static long fixwidth(jpatchercontroller* x, symbol* message, long count, atom* a
     if (count < 2)
         return KERR_NONE;
     void* view = nullptr;
-    symbol* const name = jbox_whichviewrect(nullptr, count, atoms, &view);
+    jbox_whichviewrect(nullptr, count, atoms, &view);
     const atom* const boxes = atoms + 1;
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    if (step)
-        save_old_rects(x, name, count - 1, boxes);
+    const KeptPlaces places(x, count - 1, boxes);
     for (long i = 0; i < count - 1; ++i)
         if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
             jpatchercontroller_dofixwidth(x, box, view);
-    if (step)
-        jpatchercontroller_dosaveboxrects(x, x->command, x->command->do_list, name, count - 1,
-                                          boxes);
     return KERR_NONE;
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "patcher/editing/corners.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -25,13 +26,8 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits,
-    line_edits,
-    box_edits,
-    typing_edits,
-    attribute_edits,
-    stacking_edits,
-    copying_edits,
+    boxrect_edits, line_edits,      corner_edits,   box_edits,
+    typing_edits,  attribute_edits, stacking_edits, copying_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -167,6 +163,11 @@ static void free_command(undoable_command*& command) {
         object_free(std::exchange(command, nullptr));
 }
 
+static void forget_transaction(jpatchercontroller* x) {
+    delete std::exchange(x->corners, nullptr);
+    free_command(x->command);
+}
+
 static constexpr double continues_within = 200; // milliseconds
 static constexpr long longest_name = 2047;
 
@@ -189,6 +190,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
         x->command = undoable_command_new(name);
     if (!x->command)
         return KERR_OUT_OF_MEMORY;
+    x->corners = new KeptCorners(x);
     x->depth = 1;
     jpatcher_notifybegintransaction(x->patcher, x->view);
     return KERR_NONE;
@@ -242,6 +244,9 @@ long jpatchercontroller_endtransaction(void* controller) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
+    if (x->command->do_list->count)
+        x->corners->record(x);
+    delete std::exchange(x->corners, nullptr);
     undoable_command* command = std::exchange(x->command, nullptr);
     if (command->do_list->count) {
         undoable_command_endmerging(command);
@@ -262,11 +267,12 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
     if (--x->depth > 0)
         return KERR_NONE;
     if (undo) {
+        x->corners->record(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
         --x->undo->insideundo;
     }
-    free_command(x->command);
+    forget_transaction(x);
     return KERR_NONE;
 }
 
@@ -283,7 +289,7 @@ long jpatchercontroller_wrapper_end(void* controller, long drop) {
     if (!drop)
         jpatchercontroller_endtransaction(x);
     else if (x->depth > 0 && --x->depth == 0)
-        free_command(x->command);
+        forget_transaction(x);
     return KERR_NONE;
 }
 
@@ -369,7 +375,7 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     jpatchercontroller_deletelogfile(x, 0);
-    free_command(x->command);
+    forget_transaction(x);
     free_command(x->savedtext);
     free_command(x->savedbox);
     if (x->undo)

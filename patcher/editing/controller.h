@@ -23,17 +23,20 @@
 
 #include <vector>
 
+class KeptCorners;
+
 struct jpatchercontroller {
     object header;
     void* obex;
     _jpatcher* patcher; // owns the controller
     undomanager* undo;
     undoable_command* command;  // of the open transaction, or null
+    KeptCorners* corners;       // when it began
     long depth;                 // of transactions
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
     undoable_command* savedtext;
-    symbol* typedbox; // its id, until the text is entered
+    symbol* typedbox;      // its id, until the text is entered
     long selectedboxcount; // before an edit that asked for it, as the next three
     atom* selectedboxes;
     long selectedlinecount;
@@ -61,6 +64,7 @@ struct editmessage {
 
 extern const editmessage boxrect_edits[];
 extern const editmessage line_edits[];
+extern const editmessage corner_edits[];
 extern const editmessage box_edits[];
 extern const editmessage typing_edits[];
 extern const editmessage attribute_edits[];
@@ -106,6 +110,25 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 // These keep every record.
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+
+// Around a change that may move or resize boxes on its way, as a font does. Records their places
+// where they are others afterwards. Undo and redo set each value that was recorded and nothing
+// else, in whatever order: then the places stay as they were.
+class KeptPlaces {
+public:
+    KeptPlaces(jpatchercontroller* x, long count, const atom* objects); // cords have no place
+    ~KeptPlaces();
+    KeptPlaces(const KeptPlaces&) = delete;
+
+private:
+    struct place {
+        symbol* id; // the box may go
+        bool presented;
+        _rect rects[2];
+    };
+    jpatchercontroller* controller;
+    std::vector<place> places;
+};
 
 // The records of cords, for the message "newlines".
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines);

@@ -155,17 +155,21 @@ long jpatchercontroller_savelinemidpoints(void* controller, long which, long cou
     return jpatchercontroller_saveattr(controller, which, count, lines, "midpoints"_sym);
 }
 
-// Records the corners of cords before and after a change.
+// Records the corners of cords before and after a change, in one step.
 class RecordedCorners {
 public:
     RecordedCorners(jpatchercontroller* x, bool record, long count, const atom* lines)
         : controller(record && !is_replaying(x) ? x : nullptr), count(count), lines(lines) {
-        if (controller)
-            jpatchercontroller_savelinemidpoints(controller, 0, count, lines);
+        if (!controller)
+            return;
+        jpatchercontroller_begintransaction_localized(x, "movelines"_sym);
+        jpatchercontroller_savelinemidpoints(x, 0, count, lines);
     }
     ~RecordedCorners() {
-        if (controller)
-            jpatchercontroller_savelinemidpoints(controller, 1, count, lines);
+        if (!controller)
+            return;
+        jpatchercontroller_savelinemidpoints(controller, 1, count, lines);
+        jpatchercontroller_endtransaction(controller);
     }
     RecordedCorners(const RecordedCorners&) = delete;
 

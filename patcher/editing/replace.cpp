@@ -135,8 +135,19 @@ static void take_place(_dictionary* d, _jbox* old, const _size& patching, const 
         dictionary_appendlong(d, "orderfront"_sym, 1);
 }
 
-static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, _dictionary* record,
-                        const _size& patching, const _size& presentation, bool keep) {
+static _dictionary* first_box(_dictionary* container) {
+    long size = 0;
+    atom* boxes = nullptr;
+    void* record = nullptr;
+    if (dictionary_getatoms(container, "boxes"_sym, &size, &boxes) || size < 1 ||
+        !atomisdictionary(boxes) ||
+        dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record))
+        return nullptr;
+    return (_dictionary*)record;
+}
+
+static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const _size& patching,
+                        const _size& presentation, bool keep) {
     atom box;
     atom_setobj(&box, old);
     long count = 0;
@@ -147,14 +158,13 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, _dicti
         sysmem_freeptr(lines);
     if (result) // without its cords the box is better left alone
         return result;
-    take_place(record, old, patching, presentation, keep);
+    take_place(first_box(container), old, patching, presentation, keep);
     jpatcher_deleteobj(x, old);
     if (cords) {
         dictionary_appendatoms(container, "lines"_sym, count, cords);
         sysmem_freeptr(cords);
     }
     jpatcher_pastefromdictionary(x, container);
-    forget_entries(container, {"lines"_sym});
     return KERR_NONE;
 }
 
@@ -162,23 +172,23 @@ long jpatcher_replace(_jpatcher* x, symbol*, long count, atom* atoms) {
     if (!x || !atoms || count < 2 || !atomisdictionary(atoms) || g_msg_debug_intraceloop)
         return KERR_GENERIC;
     auto* const container = (_dictionary*)atoms->value.as_obj;
-    long size = 0, result = 0;
-    atom* boxes = nullptr;
-    void* record = nullptr;
-    if ((result = dictionary_getatoms(container, "boxes"_sym, &size, &boxes)))
-        return result;
-    if (size < 1 || !atomisdictionary(boxes))
+    _dictionary* const record = first_box(container);
+    if (!record)
         return KERR_GENERIC;
-    if ((result = dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record)))
-        return result;
-    const _size patching = size_in((_dictionary*)record, "patching_rect"_sym);
-    _size presentation = size_in((_dictionary*)record, "presentation_rect"_sym);
+    long result = 0;
+    const _size patching = size_in(record, "patching_rect"_sym);
+    _size presentation = size_in(record, "presentation_rect"_sym);
     if (presentation.width == 0 || presentation.height == 0)
         presentation = patching;
     const bool flag = atoms[1].type == ATYPE_LONG;
     for (long i = 1 + flag; i < count; ++i)
-        if (_jbox* const old = jpatcher_boxfromatom(x, atoms + i))
-            result = replace_box(x, old, container, (_dictionary*)record, patching, presentation,
-                                 flag && atoms[1].value.as_long);
+        if (_jbox* const old = jpatcher_boxfromatom(x, atoms + i)) {
+            // Each box leaves its marks in the record: its name, its place.
+            _dictionary* const copy = dictionary_clone(container);
+            result = copy ? replace_box(x, old, copy, patching, presentation,
+                                        flag && atoms[1].value.as_long)
+                          : long(KERR_OUT_OF_MEMORY);
+            object_free(copy);
+        }
     return result;
 }

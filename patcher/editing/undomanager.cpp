@@ -113,7 +113,7 @@ void undoable_command_endmerging(undoable_command* x) {
 
 static invocation* search(const _linklist* list, const invocation* like, invocation_match match) {
     for (const linklistelem* e = list->head; e; e = e->next)
-        if (e->thing && match((invocation*)e->thing, like))
+        if (match((const invocation*)e->thing, like))
             return (invocation*)e->thing;
     return nullptr;
 }
@@ -125,6 +125,10 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
         return;
     const bool redo = list == x->do_list;
     mergetable*& table = redo ? x->do_merge : x->undo_merge;
+    // Boxes that are made or replaced get values of their own: from here on, new ones come after
+    // it.
+    if (redo && !match)
+        delete std::exchange(x->do_merge, nullptr);
     const void* const common = match && key ? key(added) : nullptr;
     invocation* found = nullptr;
     if (common) {
@@ -161,6 +165,11 @@ void undoable_command_add_do_invocation(undoable_command* x, invocation* added,
 void undoable_command_add_undo_invocation(undoable_command* x, invocation* added,
                                           invocation_match match, invocation_key key) {
     undoable_command_add_invocation(x, x->undo_list, MERGE_OLDEST, added, match, key);
+}
+
+void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added) {
+    if (added)
+        linklist_insertindex(x->undo_list, added, place);
 }
 
 void undoable_command_append_command_undo_invocations(undoable_command* x,

@@ -72,7 +72,8 @@ void undoable_command_setname(undoable_command* x, const char* name);
 void undoable_command_set_category(undoable_command* x, symbol* category);
 
 // Takes the invocation over, which may be null. `list` is one of the command's two. Where it
-// matches one that is there, the new one takes its place (MERGE_NEWEST) or is dropped.
+// matches one that is there, the new one takes its place (MERGE_NEWEST) or is dropped. For
+// redo, one without `match` parts what was recorded before it from what follows.
 enum { MERGE_BYLIST = 1, MERGE_NEWEST = 2, MERGE_OLDEST = 4 }; // by list: the newest for "do" only
 void undoable_command_add_invocation(undoable_command* x, _linklist* list, long flags,
                                      invocation* added, invocation_match match, invocation_key key);
@@ -80,6 +81,7 @@ void undoable_command_add_do_invocation(undoable_command* x, invocation* added,
                                         invocation_match match, invocation_key key);
 void undoable_command_add_undo_invocation(undoable_command* x, invocation* added,
                                           invocation_match match, invocation_key key);
+void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added);
 // Copies to the head of the undo list.
 void undoable_command_append_command_undo_invocations(undoable_command* x,
                                                       const undoable_command* other);

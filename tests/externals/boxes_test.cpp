@@ -1,5 +1,7 @@
 // The boxes that come as plug-ins, in patchers, views and files.
+#include "files/pathobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
@@ -8,6 +10,8 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
+#include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -18,7 +22,7 @@
 #include "zub/zubstring.h"
 
 #include <cmath>
-#include <dlfcn.h>
+#include <filesystem>
 #include <sstream>
 
 static const char* const names[] = {"button", "comment", "flonum", "message",
@@ -28,18 +32,8 @@ class Boxes : public ViewTest {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        static const bool loaded = [] {
-            for (const std::string name : names) {
-                const std::string file =
-                    EXTERNALS_FOLDER "/" + name + ".zbo/Contents/Linux/" + name + ".so";
-                void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
-                EXPECT_TRUE(code) << dlerror();
-                if (code)
-                    ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
-            }
-            return true;
-        }();
-        (void)loaded;
+        for (const char* name : names)
+            load_external(name);
         patcher = new_patcher();
     }
 
@@ -152,6 +146,38 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         object_free(d);
     }
     EXPECT_EQ(sent(), ""); // loading sends nothing
+}
+
+// Colours that a box only follows are not the document's: it looks right in every theme.
+TEST_F(Boxes, FollowTheThemeAndSaveNoneOfIt) {
+    const auto folder = std::filesystem::absolute("resources/interfaces/themes").string();
+    const auto load = [&](const char* theme) {
+        ASSERT_EQ(jcolor_loadtheme(theme, pathid_fromdiskpath(folder), JCOLOR_STYLEDEFAULTS), 0);
+    };
+    load("default.zubtheme");
+    const _jrgba red{1, 0, 0, 1};
+    for (const std::string name : names) {
+        SCOPED_TRACE(name);
+        _jpatcher* const p = new_patcher((R"({"boxes": [{"box": {"zubclass": ")" + name +
+                                          R"("}}, {"box": {"zubclass": ")" + name + R"("}}]})")
+                                             .c_str());
+        auto* const box = (_jbox*)p->boxes->head->thing;
+        auto* const own = (_jbox*)p->boxes->tail->thing;
+        object_attr_setjrgba(own, "bgcolor"_sym, &red);
+        _jrgba dark{}, light{}, kept{};
+        object_attr_getjrgba(box, "bgcolor"_sym, &dark);
+        load("light.zubtheme");
+        object_attr_getjrgba(box, "bgcolor"_sym, &light);
+        object_attr_getjrgba(own, "bgcolor"_sym, &kept);
+        EXPECT_LT(dark.green, light.green);
+        EXPECT_TRUE(jrgba_compare(&kept, &red));
+        _dictionary* const d = save(box);
+        for (const char* color : {"bgcolor", "textcolor", "elementcolor", "knobcolor", "tricolor"})
+            EXPECT_FALSE(dictionary_hasentry(d, gensym(color))) << color;
+        object_free(d);
+        object_free(p);
+        load("default.zubtheme");
+    }
 }
 
 TEST_F(Boxes, FollowTheMouse) {

@@ -27,7 +27,7 @@ protected:
             for (const auto& each : std::filesystem::directory_iterator(EXTERNALS_FOLDER)) {
                 const std::string name = each.path().stem();
                 const std::string file = each.path() / "Contents/Linux" / (name + ".so");
-                void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+                void* const code = dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL); // no windows
                 EXPECT_TRUE(code) << dlerror();
                 if (code)
                     ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);

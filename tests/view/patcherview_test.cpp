@@ -535,6 +535,23 @@ TEST_F(PatcherView, FadesOutAPictureOfAFreedBox) {
     EXPECT_TRUE(wait_until([&] { return layer->getNumChildComponents() == 1; }));
 }
 
+TEST_F(PatcherView, OpensSubpatchersBesideTheirParent) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const outer = new_patcher(R"({"rect": [100, 100, 300, 200], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p inner", "patcher": {"rect": [0, 0, 250, 150]}}}]})");
+    auto* const inner = (_jpatcher*)jbox_getobject((_jbox*)outer->boxes->head->thing);
+    const auto open = [](_jpatcher* p) {
+        object_method(p, "vis"_sym);
+        _rect r{};
+        patcherview_get_rect(jpatcher_get_firstview(p), &r);
+        return juce::Rectangle<double>(r.x, r.y, r.width, r.height);
+    };
+    const auto around = open(outer), inside = open(inner);
+    EXPECT_FALSE(inside.isEmpty());
+    EXPECT_FALSE(around.intersects(inside)) << inside.toString();
+}
+
 static std::string selected(_patcherview* view, const char* attribute = "selectedboxes") {
     long count = 0;
     atom* atoms = nullptr;

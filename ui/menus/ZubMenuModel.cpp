@@ -46,8 +46,9 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
             result.addSeparator();
         const juce::String title = readable_text(entry->title->name);
         if (entry->submenu) {
-            result.addSubMenu(title, jm_jucemenu(entry->submenu, model, plain), entry->enabled != 0,
-                              nullptr, entry->checked != 0);
+            juce::PopupMenu inner = jm_jucemenu(entry->submenu, model, plain);
+            const bool enabled = entry->enabled && inner.containsAnyActiveItems();
+            result.addSubMenu(title, std::move(inner), enabled, nullptr, entry->checked != 0);
         } else if (entry->header) {
             result.addSectionHeader(title);
         } else if (model && !plain && entry->id && model->findKeyPress((int)entry->id)) {

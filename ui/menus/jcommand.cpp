@@ -57,6 +57,11 @@ void jcommand_forgetid(long id) {
     by_id().erase(id);
 }
 
+void jcommand_each(void (*visit)(const _jcommand* command)) {
+    for (const auto& [name, command] : by_name())
+        visit(command);
+}
+
 // --- Shortcuts
 
 static MenuShortcut parse_shortcut(const char* text) {

@@ -142,6 +142,7 @@ void jmenu_showcmdclue(long id); // 0: none
 const char* jmenuitem_text(const t_jmenuitem* item); // as the native menu shows it
 
 void jcommand_initclass();
+void jcommand_each(void (*visit)(const _jcommand* command));
 void jcommand_setid(_jcommand* command, long id); // finds the command by it
 void jcommand_forgetid(long id);
 void jcommand_forgetmenu(t_jmenu* menu); // which is going away

@@ -9,4 +9,5 @@ long jclue_getmessage(symbol* c, symbol* item, char** headline, char** text);
 // Kinds: 0 the program's own text, 1 a user's, -1 as the last one.
 void jclue_writetext(long kind, const char* headline, const char* text);
 void jclue_clear();
+void jclue_show();
 }

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 
 class BoxRects : public EditingTest {
@@ -99,19 +100,36 @@ TEST_F(BoxRects, FollowTheirText) {
 TEST_F(BoxRects, ScaleTheFontAlong) {
     _jbox* const t = new_textbox(p, "t", 5, 5, R"("text": "one two three", )");
     t->growboth = 0; // the text decides the height
-    const _rect before = t->patching_rect;
+    jbox_setpresentation(t, 1);
+    const std::string before = saved_box(t);
     const double size = jbox_get_fontsize(t);
-    jpatchercontroller_begintransaction(x, "scale");
+    const _rect larger{5, 5, 2 * t->patching_rect.width, 2 * t->patching_rect.height};
     const atom which = atom_of(t);
-    const _rect larger{5, 5, 2 * before.width, 2 * before.height};
-    EXPECT_EQ(jpatchercontroller_setboxrect(x, SETBOXRECT_SCALEFONT, &which, "patching_rect"_sym,
-                                            &larger),
-              0);
-    EXPECT_EQ(jbox_get_fontsize(t), 2 * size);
-    const _rect scaled = t->patching_rect;
-    EXPECT_EQ(jpatchercontroller_finishmoveorsizebox(x, t, "patching_rect"_sym, &before, size), 0);
+    jpatchercontroller_begintransaction(x, "scale");
+    for (int i = 0; i < 3; ++i)
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD | SETBOXRECT_SCALEFONT, &which,
+                                      "patching_rect"_sym, &larger);
     jpatchercontroller_endtransaction(x);
-    EXPECT_EQ(top()->undo_list->count, 2); // the font and the place
-    EXPECT_EQ(t->patching_rect.width, scaled.width);
-    EXPECT_EQ(jpatchercontroller_finishmoveorsizebox(x, t, "patching_rect"_sym, &before, size), -1);
+    EXPECT_GT(jbox_get_fontsize(t), size);
+    EXPECT_EQ(top()->undo_list->count, 3); // the font and both places
+    EXPECT_EQ(top()->do_list->count, 3);
+    const std::string after = saved_box(t);
+    EXPECT_EQ(undone([t] { return saved_box(t); }), before);
+    EXPECT_EQ(saved_box(t), after);
+}
+
+// As the canvas does it: the box has moved already.
+TEST_F(BoxRects, AreRecordedAfterAMove) {
+    _jbox* const t = new_textbox(p, "t", 5, 5);
+    const _rect before = t->patching_rect;
+    EXPECT_EQ(jpatchercontroller_finishmoveorsizebox(x, t, "patching_rect"_sym, &before, 0), -1);
+    jpatchercontroller_begintransaction(x, "move");
+    const _rect moved{50, 70, before.width, before.height};
+    jbox_set_patching_rect(t, &moved);
+    jbox_set_fontsize(t, 30);
+    EXPECT_EQ(jpatchercontroller_finishmoveorsizebox(x, t, "patching_rect"_sym, &before, 12), 0);
+    jpatchercontroller_endtransaction(x);
+    const std::string after = saved_box(t);
+    EXPECT_EQ(undone([this] { return places("t"); }), "5,5");
+    EXPECT_EQ(saved_box(t), after);
 }

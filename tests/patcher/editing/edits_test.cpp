@@ -237,8 +237,8 @@ TEST_F(Edits, SetAttributesOnce) {
     jpatchercontroller_endtransaction(x);
     ASSERT_EQ(steps(), 1);
     const auto* const step = (undoable_command*)x->undo->undostack->head->thing;
-    EXPECT_EQ(step->do_list->count, 1);
-    EXPECT_EQ(step->undo_list->count, 1);
+    EXPECT_EQ(step->do_list->count, 2); // the font, and the place that the text takes
+    EXPECT_EQ(step->undo_list->count, 2);
     jpatchercontroller_undo(x);
     EXPECT_EQ(box("a")->fontsize, 12);
     jpatchercontroller_redo(x);

@@ -66,6 +66,24 @@ TEST_F(Lines, JoinBoxesOnce) {
     EXPECT_EQ(cords(), "a:0-b:0, b:1-c:0");
 }
 
+TEST_F(Lines, KeepTheirCorners) {
+    _jpatchline* const cord = new_cord(
+        p, R"({"source": ["a", 0], "destination": ["b", 0], "midpoints": [10, 50, 60, 50]})");
+    const atom one = atom_of(cord);
+    const std::string straight = json(cord);
+    EXPECT_EQ(jpatchercontroller_movelines(x, 1, 1, &one, 0, 30), 0);
+    EXPECT_NE(json(cord), straight);
+    x->endtime = -1000;
+    EXPECT_EQ(jpatchercontroller_removesegment(x, cord, 0), 0);
+    EXPECT_EQ(jpatchline_get_nummidpoints(cord), 1);
+    x->endtime = -1000;
+    EXPECT_EQ(send("alignlines", {one}), 0);
+    const std::string last = json(cord);
+    EXPECT_EQ(x->undo->undostack->count, 3);
+    EXPECT_EQ(undone([&] { return json(cord); }), straight);
+    EXPECT_EQ(json(cord), last);
+}
+
 TEST_F(Lines, RunStraightDownAfterwards) {
     const atom all[] = {atom_of(box("a")), atom_of(box("b")), atom_of(box("c"))};
     connect(box("b"), 0, box("c"), 0);

@@ -243,7 +243,6 @@ json_value PatcherGenerator::patcher(int depth) {
         {"openinpresentation", 1},
         {"gridsize", {15.0, 10.0}},
         {"parameters", {{"obj-1", {"gain", "gain", 0}}}},
-        {"boxgroups", {{{"boxes", {"obj-1", "obj-2"}}}}},
         {"styles", {{{"name", "dark1"}, {"default", {{"fontsize", {9.0}}}}}}},
         {"snippetinfo", {{"tags", "a b"}, {"description", "d" + text()}, {"name", "verse"}}},
     };
@@ -258,6 +257,8 @@ json_value PatcherGenerator::patcher(int depth) {
                                  22.0};
         boxes.push_back({{"box", made}});
     }
+    if (boxes.size() > 1 && once_in(4))
+        patcher["boxgroups"] = json_value::array({{{"boxes", {"obj-1", "obj-2"}}}});
     patcher["lines"] = json_value::array();
     add_unknown(patcher);
     return patcher;

@@ -1,0 +1,478 @@
+// coll: lists, each under a number or a name.
+//
+// A key sends its list; "store" KEY LIST keeps one, "remove" KEY forgets it, "dump" sends them all.
+// Objects with the same name share their lists.
+#include "../contents.h"
+#include "../shared.h"
+
+typedef struct cell {
+    uint64_t key;
+    linklistelem* row; // null: free
+} cell;
+
+// What colls of one name share, with an index of the rows by their keys: open addressing, at most
+// half full.
+typedef struct rows {
+    colldata data;
+    cell* cells;
+    uint64_t mask;
+    uint64_t shift;
+    qelem* changed; // tells the colls
+} rows;
+
+typedef struct coll {
+    object ob;
+    outlet* values;
+    outlet* keys;
+    rows* rows;
+    contents contents;
+    char embed;
+} coll;
+
+static zubclass* rows_class;
+static zubclass* coll_class;
+
+// --- The rows. Call all of these with the lock held.
+
+static collrow* row_of(cell* c) {
+    return c->row ? c->row->thing : NULL;
+}
+
+static long row_kind(const atom* key) {
+    return key->type == ATYPE_SYM ? COLLROW_SYMBOL : COLLROW_LONG;
+}
+
+static uint64_t row_word(const collrow* r) {
+    return r->kind == COLLROW_SYMBOL ? (uint64_t)r->key : (uint64_t)r->index;
+}
+
+// The key's cell, or the free one where it belongs.
+static cell* rows_find(rows* x, long kind, uint64_t key) {
+    uint64_t i = key * 0x9e3779b97f4a7c15 >> x->shift;
+    while (x->cells[i].row &&
+           (x->cells[i].key != key || ((collrow*)x->cells[i].row->thing)->kind != kind))
+        i = (i + 1) & x->mask;
+    return x->cells + i;
+}
+
+static cell* rows_findatom(rows* x, const atom* key) {
+    return rows_find(x, row_kind(key),
+                     key->type == ATYPE_SYM ? (uint64_t)key->value.as_sym
+                                            : (uint64_t)atom_getlong(key));
+}
+
+static bool rows_grow(rows* x) {
+    uint64_t size = x->cells ? 2 * (x->mask + 1) : 16;
+    cell* cells = sysmem_newptrclear(size * sizeof(cell));
+    if (!cells)
+        return false;
+    if (x->cells)
+        sysmem_freeptr(x->cells);
+    x->cells = cells;
+    x->mask = size - 1;
+    x->shift = 64 - (uint64_t)__builtin_ctzll(size);
+    for (linklistelem* e = x->data.rows->head; e; e = e->next) {
+        collrow* r = e->thing;
+        *rows_find(x, r->kind, row_word(r)) = (cell){row_word(r), e};
+    }
+    return true;
+}
+
+// A known key keeps its place. False when memory runs out: nothing has changed then.
+static bool rows_store(rows* x, const atom* key, long count, const atom* values) {
+    collrow* r = sysmem_newptr(offsetof(collrow, atoms) + (uint64_t)count * sizeof(atom));
+    if (!r)
+        return false;
+    r->count = count;
+    r->kind = (int16_t)row_kind(key);
+    r->index = r->kind == COLLROW_LONG ? atom_getlong(key) : 0;
+    r->key = r->kind == COLLROW_SYMBOL ? key->value.as_sym : NULL;
+    memcpy(r->atoms, values, (size_t)count * sizeof(atom));
+
+    cell* c = rows_findatom(x, key);
+    if (c->row) {
+        sysmem_freeptr(c->row->thing);
+        c->row->thing = r;
+        return true;
+    }
+    if (2 * ((uint64_t)x->data.rows->count + 1) > x->mask && !rows_grow(x)) {
+        sysmem_freeptr(r);
+        return false;
+    }
+    if (linklist_append(x->data.rows, r) < 0) {
+        sysmem_freeptr(r);
+        return false;
+    }
+    *rows_findatom(x, key) = (cell){row_word(r), x->data.rows->tail};
+    return true;
+}
+
+static bool rows_remove(rows* x, const atom* key) {
+    cell* c = rows_findatom(x, key);
+    if (!c->row)
+        return false;
+    sysmem_freeptr(c->row->thing);
+    linklist_chuckptr(x->data.rows, c->row);
+    // What stands behind and would be found through this cell moves up.
+    uint64_t hole = (uint64_t)(c - x->cells);
+    for (uint64_t i = (hole + 1) & x->mask; x->cells[i].row; i = (i + 1) & x->mask) {
+        uint64_t home = x->cells[i].key * 0x9e3779b97f4a7c15 >> x->shift;
+        if (((i - home) & x->mask) >= ((i - hole) & x->mask)) {
+            x->cells[hole] = x->cells[i];
+            hole = i;
+        }
+    }
+    x->cells[hole].row = NULL;
+    return true;
+}
+
+static void rows_clear(rows* x) {
+    linklist_clear(x->data.rows);
+    memset(x->cells, 0, (x->mask + 1) * sizeof(cell));
+}
+
+static void rows_wasmodified(rows* x) {
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void rows_free(rows* x) {
+    shared_free(x);
+    if (x->changed)
+        qelem_free(x->changed);
+    if (x->data.rows)
+        freeobject(x->data.rows);
+    if (x->data.lock)
+        systhread_mutex_free(x->data.lock);
+    if (x->cells)
+        sysmem_freeptr(x->cells);
+}
+
+static rows* rows_new(void) {
+    rows* x = object_alloc(rows_class);
+    if (!x)
+        return NULL;
+    x->data.rows = linklist_new();
+    systhread_mutex_new(&x->data.lock, 0);
+    x->changed = qelem_new(x, (method)rows_wasmodified);
+    if (!x->data.rows || !x->data.lock || !x->changed || !rows_grow(x)) {
+        object_free(x);
+        return NULL;
+    }
+    linklist_flags(x->data.rows, KFLAG_MEMORY);
+    linklist_readonly(x->data.rows, 1); // the lock is ours
+    return x;
+}
+
+// --- Rows as atoms: each key, then the number of its values, then these
+
+static long rows_count(rows* x) {
+    long count = 0;
+    for (linklistelem* e = x->data.rows->head; e; e = e->next)
+        count += 2 + ((collrow*)e->thing)->count;
+    return count;
+}
+
+static void row_getkey(const collrow* r, atom* key) {
+    if (r->kind == COLLROW_SYMBOL)
+        atom_setsym(key, r->key);
+    else
+        atom_setlong(key, r->index);
+}
+
+// Null when there are no rows.
+static atombuf* rows_copy(rows* x) {
+    systhread_mutex_lock(x->data.lock);
+    atombuf* all = x->data.rows->count ? atombuf_new(rows_count(x), NULL) : NULL;
+    atom* to = all ? all->atoms : NULL;
+    for (linklistelem* e = x->data.rows->head; to && e; e = e->next) {
+        collrow* r = e->thing;
+        row_getkey(r, to);
+        atom_setlong(to + 1, r->count);
+        memcpy(to + 2, r->atoms, (size_t)r->count * sizeof(atom));
+        to += 2 + r->count;
+    }
+    systhread_mutex_unlock(x->data.lock);
+    return all;
+}
+
+// --- Messages
+
+// The rows were changed, by this coll or by another.
+static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
+    if (sender == x->rows && message == common_sym(modified))
+        contents_changed(&x->contents);
+}
+
+static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
+    if (argc < 1)
+        return;
+    systhread_mutex_lock(x->rows->data.lock);
+    bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
+    systhread_mutex_unlock(x->rows->data.lock);
+    if (stored)
+        qelem_set(x->rows->changed);
+    else
+        object_error(x, "out of memory");
+}
+
+static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
+    if (argc < 1)
+        return;
+    systhread_mutex_lock(x->rows->data.lock);
+    bool removed = rows_remove(x->rows, argv);
+    systhread_mutex_unlock(x->rows->data.lock);
+    if (removed)
+        qelem_set(x->rows->changed);
+}
+
+static void coll_clear(coll* x) {
+    systhread_mutex_lock(x->rows->data.lock);
+    rows_clear(x->rows);
+    systhread_mutex_unlock(x->rows->data.lock);
+    qelem_set(x->rows->changed);
+}
+
+// The key leaves first. False when a receiver freed the coll.
+static bool coll_sendrow(coll* x, atom* key, long count, atom* values) {
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->values);
+    outlet_atoms(x->keys, 1, key);
+    if (sends.from)
+        outlet_atoms(x->values, (short)(count < INT16_MAX ? count : INT16_MAX), values);
+    bool there = sends.from != NULL;
+    outlet_sends_end(&sends);
+    return there;
+}
+
+static void coll_send(coll* x, atom* key) {
+    atom few[32], *values = NULL;
+    long count = 0;
+    systhread_mutex_lock(x->rows->data.lock);
+    collrow* r = row_of(rows_findatom(x->rows, key));
+    if (r && (values = atom_dynamic_start(few, 32, r->count))) {
+        count = r->count;
+        memcpy(values, r->atoms, (size_t)count * sizeof(atom));
+    }
+    systhread_mutex_unlock(x->rows->data.lock);
+    if (!values)
+        return;
+    coll_sendrow(x, key, count, values);
+    atom_dynamic_end(few, values);
+}
+
+static void coll_int(coll* x, long key) {
+    atom a;
+    atom_setlong(&a, key);
+    coll_send(x, &a);
+}
+
+static void coll_float(coll* x, double key) {
+    atom a;
+    atom_setfloat(&a, key);
+    coll_int(x, atom_getlong(&a));
+}
+
+static void coll_symbol(coll* x, symbol* key) {
+    atom a;
+    atom_setsym(&a, key);
+    coll_send(x, &a);
+}
+
+static void coll_anything(coll* x, symbol* key, long argc, atom* argv) {
+    coll_symbol(x, key);
+}
+
+static void coll_dump(coll* x) {
+    atombuf* all = rows_copy(x->rows);
+    if (!all)
+        return;
+    atom* end = all->atoms + all->count;
+    for (atom* at = all->atoms; at < end; at += 2 + at[1].value.as_long)
+        if (!coll_sendrow(x, at, at[1].value.as_long, at + 2))
+            break;
+    atombuf_free(all);
+}
+
+// --- As a text: a line of KEY, VALUES; for each row
+
+static sysmem_handle coll_gettext(void* owner) {
+    coll* x = owner;
+    atombuf* all = rows_copy(x->rows);
+    sysmem_handle text = sysmem_newhandle(0);
+    if (!all || !text)
+        return text;
+    atom* end = all->atoms + all->count;
+    long count = all->count; // a comma takes the place of each count, and a semicolon is new
+    for (atom* at = all->atoms; at < end; at += 2 + at[1].value.as_long)
+        ++count;
+    atombuf* lines = atombuf_new(count, NULL);
+    atom* to = lines ? lines->atoms : NULL;
+    for (atom* at = all->atoms; to && at < end; at += 2 + at[1].value.as_long) {
+        *to++ = at[0];
+        *to++ = (atom){.type = ATYPE_COMMA};
+        memcpy(to, at + 2, (size_t)at[1].value.as_long * sizeof(atom));
+        to += at[1].value.as_long;
+        *to++ = (atom){.type = ATYPE_SEMI};
+    }
+    long size = 0;
+    if (lines) {
+        if (!atombuf_totext(lines, text, &size))
+            sysmem_resizehandle(text, (uint64_t)size);
+        atombuf_free(lines);
+    }
+    atombuf_free(all);
+    return text;
+}
+
+// A line without a comma is a list whose key is its first word.
+static void coll_settext(void* owner, const char* text, long length) {
+    coll* x = owner;
+    atombuf* lines = atombuf_new(0, NULL);
+    char* from = (char*)text;
+    if (!lines)
+        return;
+    atombuf_text(&lines, &from, length);
+    systhread_mutex_lock(x->rows->data.lock);
+    rows_clear(x->rows);
+    for (long start = 0, i = 0; i <= lines->count; ++i) {
+        if (i < lines->count && lines->atoms[i].type != ATYPE_SEMI)
+            continue;
+        atom* key = lines->atoms + start;
+        long values = start + 1;
+        if (values < i && lines->atoms[values].type == ATYPE_COMMA)
+            ++values;
+        if (start < i && key->type <= ATYPE_SYM)
+            rows_store(x->rows, key, i > values ? i - values : 0, lines->atoms + values);
+        start = i + 1;
+    }
+    systhread_mutex_unlock(x->rows->data.lock);
+    atombuf_free(lines);
+    rows_wasmodified(x->rows);
+}
+
+static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
+    contents_read(&x->contents, name);
+}
+
+static void coll_read(coll* x, symbol* name) {
+    defer(x, (method)coll_doread, name, 0, NULL);
+}
+
+static void coll_dowrite(coll* x, symbol* name, long argc, atom* argv) {
+    contents_write(&x->contents, name);
+}
+
+static void coll_write(coll* x, symbol* name) {
+    defer(x, (method)coll_dowrite, name, 0, NULL);
+}
+
+static void coll_dblclick(coll* x) {
+    contents_edit(&x->contents, x->rows->data.name ? x->rows->data.name->name : "coll");
+}
+
+static void coll_edclose(coll* x, char** text, long length, void* editor) {
+    contents_edclose(&x->contents, text, length);
+}
+
+// --- Life
+
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
+    if (!all)
+        return;
+    dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
+    atombuf_free(all);
+}
+
+// The list comes from a file, which may say anything.
+static bool coll_restore(coll* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = NULL;
+    if (!d || dictionary_getatoms(d, gensym("rows"), &count, &atoms))
+        return false;
+    for (long i = 0; i + 1 < count;) {
+        long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
+        if (values < 0 || values > count - i - 2)
+            break;
+        if (atoms[i].type <= ATYPE_SYM)
+            rows_store(x->rows, atoms + i, values, atoms + i + 2);
+        i += 2 + values;
+    }
+    return true;
+}
+
+static void coll_assist(coll* x, void* box, long kind, long index, char* text) {
+    const char* outlets[] = {"List of That Key", "Key"};
+    strncpy_zero(text, kind == ASSIST_INLET ? "Key Sends Its List" : outlets[index != 0], 512);
+}
+
+static void coll_free(coll* x) {
+    contents_free(&x->contents);
+    shared_leave(x, x->rows);
+}
+
+static void* coll_new(symbol* selector, long argc, atom* argv) {
+    coll* x = object_alloc(coll_class);
+    if (!x)
+        return NULL;
+    x->keys = outlet_new(x, NULL);
+    x->values = outlet_new(x, NULL);
+    x->embed = 1;
+
+    long plain = attr_args_offset((short)argc, argv), nofile = 0;
+    symbol* name = NULL;
+    atom_arg_getsym(&name, 0, plain, argv);
+    atom_arg_getlong(&nofile, 1, plain, argv);
+    if (name && !*name->name)
+        name = NULL;
+    x->rows = shared_join(x, name, rows_new());
+    if (!contents_init(&x->contents, x, coll_gettext, coll_settext) || !x->rows) {
+        object_free(x);
+        return NULL;
+    }
+    attr_args_process(x, (short)argc, argv);
+
+    // What others have under this name already stays.
+    if (x->rows->data.rows->count || coll_restore(x, contents_saved("coll")) || !name || nofile)
+        return x;
+    char filename[PATH_NAME_SIZE];
+    t_pathid path;
+    uint32_t type = CONTENTS_FILETYPE;
+    strncpy_zero(filename, name->name, sizeof filename);
+    if (!locatefile_extended(filename, &path, &type, &type, 1))
+        contents_read(&x->contents, name);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    rows_class = class_new("colldata", NULL, (method)rows_free, sizeof(rows), NULL, 0);
+    class_register(gensym("nobox"), rows_class);
+
+    zubclass* c =
+        class_new("coll", (method)coll_new, (method)coll_free, sizeof(coll), NULL, ATYPE_GIMME, 0);
+    class_addattr(c,
+                  attr_offset_new("embed", gensym("char"), 0, NULL, NULL, offsetof(coll, embed)));
+    class_attr_addattr_parse(c, "embed", "label", gensym("symbol"), 0,
+                             "\"Save Data With Patcher\"");
+    class_attr_addattr_parse(c, "embed", "style", gensym("symbol"), 0, "onoff");
+    class_attr_addattr_parse(c, "embed", "default", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, "embed", "save", gensym("long"), 0, "1");
+
+    class_addmethod(c, (method)coll_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)coll_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)coll_symbol, "symbol", ATYPE_SYM, 0);
+    class_addmethod(c, (method)coll_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)coll_store, "store", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)coll_remove, "remove", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)coll_clear, "clear", 0);
+    class_addmethod(c, (method)coll_dump, "dump", 0);
+    class_addmethod(c, (method)coll_read, "read", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)coll_write, "write", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    coll_class = c;
+}

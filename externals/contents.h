@@ -1,0 +1,146 @@
+// What objects have in common whose contents people read as a text: they go to files and back, a
+// double click opens them in the text editor, and the patcher keeps them.
+//
+// Main thread, but for contents_changed.
+#pragma once
+
+#include "zub.h"
+
+#include <stdbool.h>
+#include <string.h>
+
+typedef struct contents {
+    void* owner;
+    // The text is a new handle for the caller, or null.
+    sysmem_handle (*gettext)(void* owner);
+    void (*settext)(void* owner, const char* text, long length);
+    void* editor;
+    qelem* changed;
+} contents;
+
+enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
+
+static inline void contents_tellchange(contents* c) {
+    void* patcher = NULL;
+    object_notify(c->owner, common_sym(modified), NULL);
+    object_obex_lookup(c->owner, gensym("#P"), &patcher);
+    if (patcher)
+        jpatcher_set_dirty(patcher, 1);
+}
+
+// False when memory runs out.
+static inline bool contents_init(contents* c, void* owner, sysmem_handle (*gettext)(void*),
+                                 void (*settext)(void*, const char*, long)) {
+    *c = (contents){owner, gettext, settext, NULL, qelem_new(c, (method)contents_tellchange)};
+    return c->changed;
+}
+
+static inline void contents_free(contents* c) {
+    void* editor = c->editor;
+    c->editor = NULL;
+    if (editor)
+        freeobject(editor);
+    if (c->changed)
+        qelem_free(c->changed);
+}
+
+// Tells who listens to the owner, and marks its patcher as changed, a little later. Any thread.
+static inline void contents_changed(contents* c) {
+    qelem_set(c->changed);
+}
+
+// Without a name the user is asked. True when the contents come from that file now.
+static inline bool contents_read(contents* c, symbol* name) {
+    char filename[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    uint32_t type = CONTENTS_FILETYPE;
+    if (name && *name->name) {
+        strncpy_zero(filename, name->name, sizeof filename);
+        if (locatefile_extended(filename, &path, &type, NULL, 0)) {
+            object_error(c->owner, "can't find the file %s", name->name);
+            return false;
+        }
+    } else {
+        eventcontext_watch(c->owner);
+        short cancelled = open_dialog(filename, &path, &type, &type, 1);
+        if (!eventcontext_unwatch() || cancelled)
+            return false;
+    }
+    sysmem_handle text;
+    long size;
+    if (readtohandle(filename, path, &text, &size))
+        return false;
+    c->settext(c->owner, *text, size);
+    sysmem_freehandle(text);
+    return true;
+}
+
+static inline void contents_write(contents* c, symbol* name) {
+    char filename[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    if (name && *name->name) {
+        if (path_frompotentialpathname(name->name, &path, filename)) {
+            path = 0;
+            strncpy_zero(filename, name->name, sizeof filename);
+        }
+    } else {
+        uint32_t type = CONTENTS_FILETYPE;
+        eventcontext_watch(c->owner);
+        short cancelled = saveasdialog_extended(filename, &path, &type, &type, 1);
+        if (!eventcontext_unwatch() || cancelled)
+            return;
+    }
+    sysmem_handle text = c->gettext(c->owner);
+    if (!text)
+        return;
+    writefromhandle(filename, path, text);
+    sysmem_freehandle(text);
+}
+
+// Nothing happens while there is no text editor.
+static inline void contents_edit(contents* c, const char* title) {
+    if (c->editor) {
+        object_attr_setchar(c->editor, gensym("visible"), 1);
+        return;
+    }
+    c->editor = object_new(gensym("nobox"), gensym("jed"), c->owner, 1);
+    if (!c->editor)
+        return;
+    object_attr_setsym(c->editor, gensym("title"), gensym(title));
+    object_attr_setchar(c->editor, gensym("scratch"), 1);
+    sysmem_handle text = c->gettext(c->owner);
+    if (text) {
+        sysmem_nullterminatehandle(text);
+        object_method(c->editor, gensym("settext"), *text, gensym("utf-8"));
+        sysmem_freehandle(text);
+    }
+    object_method(c->editor, gensym("openwindow"));
+}
+
+// For "edclose". Contents that nobody edited keep what their text leaves out, such as the last
+// digits of numbers.
+static inline void contents_edclose(contents* c, char** text, long length) {
+    if (!c->editor)
+        return;
+    c->editor = NULL;
+    sysmem_handle old = c->gettext(c->owner);
+    bool same = old && (long)sysmem_handlesize(old) == length && !memcmp(*old, *text, length);
+    if (old)
+        sysmem_freehandle(old);
+    if (!same)
+        c->settext(c->owner, *text, length);
+}
+
+// What an object of this class wrote with "appendtodictionary" and what the new one shall begin
+// with: from the file, or from the object whose box was typed over. Null: nothing.
+static inline _dictionary* contents_saved(const char* classname) {
+    _dictionary* old = gensym("__newobj_old_object__")->thing;
+    symbol* name = NULL;
+    void* d = NULL;
+    if (!old)
+        return gensym("#D")->thing;
+    dictionary_getsym(old, gensym("newobj_old_object_classname"), &name);
+    if (name == gensym(classname))
+        dictionary_getdictionary(old, gensym("newobj_old_object_dictionary"), &d);
+    return d;
+}

@@ -1,0 +1,286 @@
+// table: numbers in a row, which are read and written by their index.
+//
+// An index sends the number that stands there, two numbers store the second one at the first.
+// Tables with the same name share their numbers, also with expressions: "name[i]".
+#include "../contents.h"
+#include "../shared.h"
+
+#include <stdatomic.h>
+
+enum { TABLE_MOST = 1 << 24 };
+
+// Any thread reads and writes numbers, without a lock. So blocks that got too small stay in memory
+// as long as the table.
+typedef struct block {
+    struct block* outgrown;
+    long room;
+    _Atomic long numbers[];
+} block;
+
+typedef struct tabledata {
+    shared shared;
+    _Atomic long* numbers; // of the newest block
+    atomic_long size;
+    block* newest;
+    qelem* changed;
+} tabledata;
+
+typedef struct table {
+    object ob;
+    outlet* out;
+    tabledata* data;
+    contents contents;
+} table;
+
+static zubclass* tabledata_class;
+static zubclass* table_class;
+
+// --- The numbers
+
+// Main thread. Numbers beyond the old size are 0.
+static bool tabledata_resize(tabledata* x, long size) {
+    size = size < 1 ? 1 : size > TABLE_MOST ? TABLE_MOST : size;
+    if (!x->newest || size > x->newest->room) {
+        long room = x->newest ? 2 * x->newest->room : 128;
+        room = room > size ? room : size;
+        block* b = sysmem_newptrclear(sizeof(block) + (uint64_t)room * sizeof(long));
+        if (!b)
+            return false;
+        for (long i = 0; i < x->size; ++i)
+            b->numbers[i] = x->numbers[i];
+        b->outgrown = x->newest;
+        b->room = room;
+        x->newest = b;
+        x->numbers = b->numbers;
+    }
+    for (long i = size; i < x->size; ++i)
+        x->numbers[i] = 0;
+    x->size = size;
+    return true;
+}
+
+static long tabledata_within(tabledata* x, long index) {
+    long last = x->size - 1;
+    return index < 0 ? 0 : index > last ? last : index;
+}
+
+static void tabledata_gettabhandle(tabledata* x, _Atomic long*** handle) {
+    *handle = &x->numbers;
+}
+
+static void tabledata_getsize(tabledata* x, long* size) {
+    *size = x->size;
+}
+
+static void tabledata_tellchange(tabledata* x) {
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void tabledata_free(tabledata* x) {
+    shared_free(x);
+    if (x->changed)
+        qelem_free(x->changed);
+    for (block *b = x->newest, *next; b; b = next) {
+        next = b->outgrown;
+        sysmem_freeptr(b);
+    }
+}
+
+static tabledata* tabledata_new(void) {
+    tabledata* x = object_alloc(tabledata_class);
+    if (!x)
+        return NULL;
+    x->changed = qelem_new(x, (method)tabledata_tellchange);
+    if (!x->changed || !tabledata_resize(x, 128)) {
+        object_free(x);
+        return NULL;
+    }
+    return x;
+}
+
+// --- Messages
+
+static void table_int(table* x, long index) {
+    outlet_int(x->out, x->data->numbers[tabledata_within(x->data, index)]);
+}
+
+static void table_float(table* x, double index) {
+    atom a;
+    atom_setfloat(&a, index);
+    table_int(x, atom_getlong(&a));
+}
+
+static void table_list(table* x, symbol* selector, long argc, atom* argv) {
+    if (argc < 2)
+        return;
+    x->data->numbers[tabledata_within(x->data, atom_getlong(argv))] = atom_getlong(argv + 1);
+    qelem_set(x->data->changed);
+}
+
+static void table_fill(table* x, long number) {
+    for (long i = 0; i < x->data->size; ++i)
+        x->data->numbers[i] = number;
+    qelem_set(x->data->changed);
+}
+
+static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
+    if (sender == x->data && message == common_sym(modified))
+        contents_changed(&x->contents);
+}
+
+// --- As a text: numbers between blanks, ten a line
+
+static sysmem_handle table_gettext(void* owner) {
+    table* x = owner;
+    long count = x->data->size;
+    char* text = sysmem_newptr((uint64_t)count * 21 + 1);
+    sysmem_handle result = sysmem_newhandle(0);
+    char* to = text;
+    for (long i = 0; to && i < count; ++i) {
+        long length = snprintf_zero(to, 22, "%ld", (long)x->data->numbers[i]);
+        to[length] = i % 10 == 9 || i == count - 1 ? '\n' : ' ';
+        to += length + 1;
+    }
+    if (text && result)
+        sysmem_ptrandhand(text, result, (uint64_t)(to - text));
+    if (text)
+        sysmem_freeptr(text);
+    return result;
+}
+
+// The table grows when there are more numbers.
+static void table_put(table* x, long argc, const atom* argv) {
+    if (argc > x->data->size)
+        tabledata_resize(x->data, argc);
+    for (long i = 0; i < x->data->size; ++i)
+        x->data->numbers[i] = i < argc && argv[i].type != ATYPE_SYM ? atom_getlong(argv + i) : 0;
+    qelem_set(x->data->changed);
+}
+
+static void table_settext(void* owner, const char* text, long length) {
+    atombuf* atoms = atombuf_new(0, NULL);
+    char* from = (char*)text;
+    if (!atoms)
+        return;
+    atombuf_text(&atoms, &from, length);
+    table_put(owner, atoms->count, atoms->atoms);
+    atombuf_free(atoms);
+}
+
+static void table_doread(table* x, symbol* name, long argc, atom* argv) {
+    contents_read(&x->contents, name);
+}
+
+static void table_read(table* x, symbol* name) {
+    defer(x, (method)table_doread, name, 0, NULL);
+}
+
+static void table_dowrite(table* x, symbol* name, long argc, atom* argv) {
+    contents_write(&x->contents, name);
+}
+
+static void table_write(table* x, symbol* name) {
+    defer(x, (method)table_dowrite, name, 0, NULL);
+}
+
+static void table_dblclick(table* x) {
+    contents_edit(&x->contents, x->data->shared.name ? x->data->shared.name->name : "table");
+}
+
+static void table_edclose(table* x, char** text, long length, void* editor) {
+    contents_edclose(&x->contents, text, length);
+}
+
+// --- Life
+
+static long table_getsize(table* x, void* attribute, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "x", (int64_t)x->data->size);
+}
+
+static void table_dosetsize(table* x, symbol* selector, long argc, atom* argv) {
+    if (!tabledata_resize(x->data, atom_getlong(argv)))
+        object_error(x, "out of memory");
+}
+
+static long table_setsize(table* x, void* attribute, long count, atom* atoms) {
+    if (count > 0)
+        defer(x, (method)table_dosetsize, NULL, 1, atoms);
+    return KERR_NONE;
+}
+
+// Without the zeros at the end.
+static void table_appendtodictionary(table* x, _dictionary* d) {
+    long count = x->data->size;
+    while (count > 0 && !x->data->numbers[count - 1])
+        --count;
+    atombuf* numbers = count ? atombuf_new(count, NULL) : NULL;
+    if (!numbers)
+        return;
+    for (long i = 0; i < count; ++i)
+        atom_setlong(numbers->atoms + i, x->data->numbers[i]);
+    dictionary_appendatoms(d, gensym("numbers"), count, numbers->atoms);
+    atombuf_free(numbers);
+}
+
+static void table_assist(table* x, void* box, long kind, long index, char* text) {
+    strncpy_zero(
+        text, kind == ASSIST_INLET ? "Index Sends Its Number, Two Numbers Store" : "Number", 512);
+}
+
+static void table_free(table* x) {
+    contents_free(&x->contents);
+    shared_leave(x, x->data);
+}
+
+static void* table_new(symbol* selector, long argc, atom* argv) {
+    table* x = object_alloc(table_class);
+    if (!x)
+        return NULL;
+    x->out = intout(x);
+    symbol* name = NULL;
+    atom_arg_getsym(&name, 0, attr_args_offset((short)argc, argv), argv);
+    tabledata* made = tabledata_new();
+    x->data = shared_join(x, name && *name->name ? name : NULL, made);
+    if (!contents_init(&x->contents, x, table_gettext, table_settext) || !x->data) {
+        object_free(x);
+        return NULL;
+    }
+    // What others have under this name already stays.
+    _dictionary* d = x->data == made ? contents_saved("table") : NULL;
+    long count = 0;
+    atom* numbers = NULL;
+    if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
+        table_put(x, count, numbers);
+    attr_args_process(x, (short)argc, argv);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    tabledata_class =
+        class_new("tabledata", NULL, (method)tabledata_free, sizeof(tabledata), NULL, 0);
+    class_addmethod(tabledata_class, (method)tabledata_gettabhandle, "gettabhandle", ATYPE_CANT, 0);
+    class_addmethod(tabledata_class, (method)tabledata_getsize, "getsize", ATYPE_CANT, 0);
+    class_register(gensym("nobox"), tabledata_class);
+
+    zubclass* c = class_new("table", (method)table_new, (method)table_free, sizeof(table), NULL,
+                            ATYPE_GIMME, 0);
+    class_addattr(c, attr_offset_new("size", gensym("long"), 0, (method)table_getsize,
+                                     (method)table_setsize, 0));
+    class_attr_addattr_parse(c, "size", "label", gensym("symbol"), 0, "\"Number of Values\"");
+    class_attr_addattr_parse(c, "size", "default", gensym("long"), 0, "128");
+    class_attr_addattr_parse(c, "size", "save", gensym("long"), 0, "1");
+
+    class_addmethod(c, (method)table_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)table_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)table_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)table_fill, "fill", ATYPE_LONG, 0);
+    class_addmethod(c, (method)table_read, "read", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)table_write, "write", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)table_dblclick, "dblclick", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    table_class = c;
+}

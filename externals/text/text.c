@@ -1,0 +1,206 @@
+// text: a text, line by line.
+//
+// "append" adds a line, "line" sends one, counted from 1, as a message, and a bang sends them all.
+// What stays as its file has it is read from there again. The rest is saved with the patcher.
+#include "../contents.h"
+
+typedef struct text {
+    object ob;
+    outlet* out;
+    systhread_mutex* lock;
+    sysmem_handle lines; // under the lock
+    symbol* file;        // that holds the same text, or null
+    contents contents;
+} text;
+
+static zubclass* text_class;
+
+static sysmem_handle text_gettext(void* owner) {
+    text* x = owner;
+    sysmem_handle copy = sysmem_newhandle(0);
+    systhread_mutex_lock(x->lock);
+    if (copy)
+        sysmem_ptrandhand(*x->lines, copy, sysmem_handlesize(x->lines));
+    systhread_mutex_unlock(x->lock);
+    return copy;
+}
+
+static void text_settext(void* owner, const char* characters, long length) {
+    text* x = owner;
+    systhread_mutex_lock(x->lock);
+    sysmem_resizehandle(x->lines, 0);
+    long failed = length && sysmem_ptrandhand(characters, x->lines, (uint64_t)length);
+    x->file = NULL;
+    systhread_mutex_unlock(x->lock);
+    if (failed)
+        object_error(x, "out of memory");
+    contents_changed(&x->contents);
+}
+
+static void text_clear(text* x) {
+    text_settext(x, "", 0);
+}
+
+static void text_append(text* x, symbol* selector, long argc, atom* argv) {
+    atombuf* atoms = atombuf_new(argc, argv);
+    sysmem_handle line = sysmem_newhandle(0);
+    long size = 0;
+    if (atoms && line &&
+        !atombuf_totext_flags(atoms, line, &size, ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI)) {
+        systhread_mutex_lock(x->lock);
+        uint64_t length = sysmem_handlesize(x->lines);
+        if (length && (*x->lines)[length - 1] != '\n')
+            sysmem_ptrandhand("\n", x->lines, 1);
+        sysmem_ptrandhand(*line, x->lines, (uint64_t)size);
+        sysmem_ptrandhand("\n", x->lines, 1);
+        x->file = NULL;
+        systhread_mutex_unlock(x->lock);
+        contents_changed(&x->contents);
+    }
+    if (line)
+        sysmem_freehandle(line);
+    if (atoms)
+        atombuf_free(atoms);
+}
+
+// --- Sending
+
+// From *at to the end of the line; moves behind it. An empty line sends nothing.
+static void text_sendline(text* x, char** at, char* end) {
+    char* start = *at;
+    char* stop = memchr(start, '\n', (size_t)(end - start));
+    *at = stop ? stop + 1 : end;
+    atombuf* atoms = atombuf_new(0, NULL);
+    if (!atoms)
+        return;
+    atombuf_text_flags(&atoms, &start, (stop ? stop : end) - start,
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    if (atoms->count)
+        outlet_atoms(x->out, (short)(atoms->count < INT16_MAX ? atoms->count : INT16_MAX),
+                     atoms->atoms);
+    atombuf_free(atoms);
+}
+
+static void text_line(text* x, long number) {
+    sysmem_handle lines = text_gettext(x);
+    if (!lines)
+        return;
+    char *at = *lines, *end = at + sysmem_handlesize(lines);
+    for (; at < end && number > 1; --number) {
+        char* stop = memchr(at, '\n', (size_t)(end - at));
+        at = stop ? stop + 1 : end;
+    }
+    if (at < end && number == 1)
+        text_sendline(x, &at, end);
+    sysmem_freehandle(lines);
+}
+
+static void text_bang(text* x) {
+    sysmem_handle lines = text_gettext(x);
+    if (!lines)
+        return;
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->out);
+    for (char *at = *lines, *end = at + sysmem_handlesize(lines); at < end && sends.from;)
+        text_sendline(x, &at, end);
+    outlet_sends_end(&sends);
+    sysmem_freehandle(lines);
+}
+
+// --- Files
+
+static void text_doread(text* x, symbol* name, long argc, atom* argv) {
+    if (contents_read(&x->contents, name) && name && *name->name)
+        x->file = name;
+}
+
+static void text_read(text* x, symbol* name) {
+    defer(x, (method)text_doread, name, 0, NULL);
+}
+
+static void text_dowrite(text* x, symbol* name, long argc, atom* argv) {
+    contents_write(&x->contents, name);
+}
+
+static void text_write(text* x, symbol* name) {
+    defer(x, (method)text_dowrite, name, 0, NULL);
+}
+
+static void text_dblclick(text* x) {
+    contents_edit(&x->contents, "Text");
+}
+
+static void text_edclose(text* x, char** characters, long length, void* editor) {
+    contents_edclose(&x->contents, characters, length);
+}
+
+static void text_appendtodictionary(text* x, _dictionary* d) {
+    if (x->file) {
+        dictionary_appendsym(d, gensym("file"), x->file);
+        return;
+    }
+    sysmem_handle lines = text_gettext(x);
+    if (!lines)
+        return;
+    sysmem_nullterminatehandle(lines);
+    dictionary_appendstring(d, gensym("lines"), *lines);
+    sysmem_freehandle(lines);
+}
+
+// --- Life
+
+static void text_assist(text* x, void* box, long kind, long index, char* characters) {
+    strncpy_zero(characters, kind == ASSIST_INLET ? "Bang Sends All Lines" : "Lines as Messages",
+                 512);
+}
+
+static void text_free(text* x) {
+    contents_free(&x->contents);
+    if (x->lines)
+        sysmem_freehandle(x->lines);
+    if (x->lock)
+        systhread_mutex_free(x->lock);
+}
+
+static void* text_new(symbol* selector, long argc, atom* argv) {
+    text* x = object_alloc(text_class);
+    if (!x)
+        return NULL;
+    x->out = outlet_new(x, NULL);
+    x->lines = sysmem_newhandle(0);
+    systhread_mutex_new(&x->lock, 0);
+    if (!contents_init(&x->contents, x, text_gettext, text_settext) || !x->lines || !x->lock) {
+        object_free(x);
+        return NULL;
+    }
+    symbol *file = NULL, *saved = NULL;
+    const char* lines = NULL;
+    atom_arg_getsym(&file, 0, argc, argv);
+    _dictionary* d = contents_saved("text");
+    if (d) {
+        dictionary_getstring(d, gensym("lines"), &lines);
+        dictionary_getsym(d, gensym("file"), &saved);
+    }
+    if (lines)
+        text_settext(x, lines, (long)strlen(lines));
+    else if (file || saved)
+        text_doread(x, file ? file : saved, 0, NULL);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c =
+        class_new("text", (method)text_new, (method)text_free, sizeof(text), NULL, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)text_bang, "bang", 0);
+    class_addmethod(c, (method)text_line, "line", ATYPE_LONG, 0);
+    class_addmethod(c, (method)text_clear, "clear", 0);
+    class_addmethod(c, (method)text_append, "append", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)text_read, "read", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)text_write, "write", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    text_class = c;
+}

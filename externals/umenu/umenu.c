@@ -1,0 +1,543 @@
+// umenu: a menu of texts that sends the chosen one, and its number from 0.
+//
+// A number or a text chooses an item, "set" does so silently. "append" adds an item, "clear" takes
+// them all away. With `autopopulate` the items are the files in the folder `prefix`.
+#include "../boxes.h"
+#include "../places.h"
+
+#include <stdbool.h>
+#include <string.h>
+
+typedef struct umenu {
+    _jbox box;
+    outlet* index;
+    outlet* text;
+    systhread_mutex* lock; // guards the items and the value
+    symbol** items;
+    long count;
+    long value;
+    qelem* changed;
+    symbol* prefix; // the folder, as it was named
+    long autopopulate;
+    long depth; // levels of folders that are read
+    filewatcher* watcher;
+    bool open;
+    _jrgba bgcolor;
+    _jrgba textcolor;
+    _jrgba arrowcolor;
+    _jrgba opencolor;
+} umenu;
+
+enum { UMENU_TEXTLEFT = 8, UMENU_ARROWROOM = 20, UMENU_MOST = 20000 };
+
+static zubclass* umenu_class;
+
+// --- The items
+
+// The main thread tells of a change.
+static void umenu_tellchange(umenu* x) {
+    jbox_redraw(&x->box);
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void umenu_changed(umenu* x) {
+    if (systhread_ismainthread())
+        umenu_tellchange(x);
+    else
+        qelem_set(x->changed);
+}
+
+// With the lock held.
+static void umenu_add(umenu* x, symbol* item) {
+    if (x->count >= UMENU_MOST)
+        return;
+    if (!(x->count & (x->count + 1))) { // room for one less than a power of two is used up
+        symbol** more = sysmem_newptr((uint64_t)(2 * x->count + 1) * sizeof(symbol*));
+        if (!more)
+            return;
+        if (x->items) {
+            memcpy(more, x->items, (size_t)x->count * sizeof(symbol*));
+            sysmem_freeptr(x->items);
+        }
+        x->items = more;
+    }
+    x->items[x->count++] = item;
+}
+
+static void umenu_addatoms(umenu* x, long argc, atom* argv) {
+    long size = 0;
+    char* text = NULL;
+    if (argc < 1 ||
+        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+        return;
+    umenu_add(x, gensym(text));
+    sysmem_freeptr(text);
+}
+
+static long umenu_find(umenu* x, symbol* item) {
+    for (long i = 0; i < x->count; ++i)
+        if (x->items[i] == item)
+            return i;
+    return -1;
+}
+
+static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
+    systhread_mutex_lock(x->lock);
+    umenu_addatoms(x, argc, argv);
+    systhread_mutex_unlock(x->lock);
+    umenu_changed(x);
+}
+
+static void umenu_clear(umenu* x) {
+    systhread_mutex_lock(x->lock);
+    x->count = x->value = 0;
+    systhread_mutex_unlock(x->lock);
+    umenu_changed(x);
+}
+
+static bool is_comma(const atom* a) {
+    return a->type == ATYPE_COMMA || (a->type == ATYPE_SYM && !strcmp(a->value.as_sym->name, ","));
+}
+
+static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
+    systhread_mutex_lock(x->lock);
+    x->count = 0;
+    for (long start = 0, i = 0; i <= count; ++i)
+        if (i == count || is_comma(atoms + i)) {
+            umenu_addatoms(x, i - start, atoms + start);
+            start = i + 1;
+        }
+    systhread_mutex_unlock(x->lock);
+    umenu_changed(x);
+    return KERR_NONE;
+}
+
+// An item each, with commas between.
+static long umenu_getitems(umenu* x, void* attribute, long* count, atom** atoms) {
+    char made = 0;
+    systhread_mutex_lock(x->lock);
+    long wanted = x->count ? 2 * x->count - 1 : 0;
+    long result = atom_alloc_array(wanted ? wanted : 1, count, atoms, &made);
+    if (!result) {
+        *count = wanted < *count ? wanted : *count;
+        for (long i = 0; i < *count; ++i)
+            atom_setsym(*atoms + i, i % 2 ? gensym(",") : x->items[i / 2]);
+    }
+    systhread_mutex_unlock(x->lock);
+    return result;
+}
+
+// --- Files as items
+
+// Adds the names of a folder's files, each behind the names of the folders that lead there.
+static void umenu_readfolder(umenu* x, t_pathid folder, const char* way, long depth) {
+    folderstate* state = path_openfolder(folder);
+    uint32_t type;
+    char name[FILE_NAME_SIZE], item[PATH_NAME_SIZE];
+    while (state && path_foldernextfile(state, &type, name, 0)) {
+        t_pathid inner;
+        if (snprintf_zero(item, sizeof item, "%s%s", way, name) >= (int)sizeof item - 1)
+            continue;
+        if (type != PLACES_FOLDER) {
+            umenu_add(x, gensym(item));
+        } else if (depth > 1 && !path_getpath(folder, name, &inner)) {
+            strncat_zero(item, "/", sizeof item);
+            umenu_readfolder(x, inner, item, depth - 1);
+        }
+    }
+    if (state)
+        path_closefolder(state);
+}
+
+// The chosen file stays chosen.
+static void umenu_populate(umenu* x) {
+    t_pathid folder;
+    if (!x->autopopulate)
+        return;
+    systhread_mutex_lock(x->lock);
+    symbol* chosen = x->value < x->count ? x->items[x->value] : NULL;
+    x->count = 0;
+    bool found = places_findfolder(x->prefix->name, &folder);
+    if (found)
+        umenu_readfolder(x, folder, "", x->depth);
+    long index = chosen ? umenu_find(x, chosen) : -1;
+    if (chosen)
+        x->value = index < 0 ? 0 : index;
+    systhread_mutex_unlock(x->lock);
+    if (!found && *x->prefix->name)
+        object_error(x, "can't find the folder %s", x->prefix->name);
+    umenu_changed(x);
+}
+
+static void umenu_watch(umenu* x) {
+    t_pathid folder;
+    if (x->watcher)
+        object_free(x->watcher);
+    x->watcher = x->autopopulate && places_findfolder(x->prefix->name, &folder)
+                     ? filewatcher_new(x, folder, "")
+                     : NULL;
+    if (x->watcher)
+        filewatcher_start(x->watcher);
+}
+
+static void umenu_filechanged(umenu* x, const char* name, short path) {
+    umenu_populate(x);
+}
+
+static void umenu_newfolder(umenu* x, symbol* selector, long argc, atom* argv) {
+    if (!(x->box.state & jboxstate_ready))
+        return; // the constructor does it once
+    umenu_watch(x);
+    umenu_populate(x);
+}
+
+static long umenu_setprefix(umenu* x, void* attribute, long count, atom* atoms) {
+    x->prefix = count > 0 ? atom_getsym(atoms) : gensym("");
+    defer(x, (method)umenu_newfolder, NULL, 0, NULL);
+    return KERR_NONE;
+}
+
+static long umenu_setautopopulate(umenu* x, void* attribute, long count, atom* atoms) {
+    x->autopopulate = count > 0 && atom_getlong(atoms);
+    defer(x, (method)umenu_newfolder, NULL, 0, NULL);
+    return KERR_NONE;
+}
+
+static long umenu_setdepth(umenu* x, void* attribute, long count, atom* atoms) {
+    long depth = count > 0 ? atom_getlong(atoms) : 1;
+    x->depth = depth < 1 ? 1 : depth > 16 ? 16 : depth;
+    defer(x, (method)umenu_newfolder, NULL, 0, NULL);
+    return KERR_NONE;
+}
+
+// --- Choosing
+
+static void umenu_change(umenu* x, long index) {
+    systhread_mutex_lock(x->lock);
+    bool changes = index >= 0 && index < x->count && index != x->value;
+    if (changes)
+        x->value = index;
+    systhread_mutex_unlock(x->lock);
+    if (changes)
+        umenu_changed(x);
+}
+
+// The path name of a file, as "read" takes it; else the words of the item.
+static void umenu_sendtext(umenu* x, symbol* item) {
+    if (*x->prefix->name) {
+        char path[PATH_NAME_SIZE];
+        size_t length = strlen(x->prefix->name);
+        char last = x->prefix->name[length - 1];
+        snprintf_zero(path, sizeof path, "%s%s%s", x->prefix->name,
+                      last == '/' || last == ':' ? "" : "/", item->name);
+        outlet_anything(x->text, gensym(path), 0, NULL);
+        return;
+    }
+    long count = 0;
+    atom* atoms = NULL;
+    if (atom_setparse(&count, &atoms, item->name))
+        return;
+    outlet_atoms(x->text, (short)(count < INT16_MAX ? count : INT16_MAX), atoms);
+    sysmem_freeptr(atoms);
+}
+
+// The text leaves first.
+static void umenu_bang(umenu* x) {
+    systhread_mutex_lock(x->lock);
+    long index = x->value;
+    symbol* item = index < x->count ? x->items[index] : NULL;
+    systhread_mutex_unlock(x->lock);
+    if (!item)
+        return;
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->index);
+    umenu_sendtext(x, item);
+    if (sends.from)
+        outlet_int(x->index, index);
+    outlet_sends_end(&sends);
+}
+
+static void umenu_int(umenu* x, long index) {
+    if (index < 0 || index >= x->count)
+        return;
+    umenu_change(x, index);
+    umenu_bang(x);
+}
+
+static void umenu_float(umenu* x, double index) {
+    atom a;
+    atom_setfloat(&a, index);
+    umenu_int(x, atom_getlong(&a));
+}
+
+// The item of that text, or -1.
+static long umenu_fromatoms(umenu* x, long argc, atom* argv) {
+    long size = 0, index = -1;
+    char* text = NULL;
+    if (argc < 1 ||
+        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+        return -1;
+    systhread_mutex_lock(x->lock);
+    index = umenu_find(x, gensym(text));
+    systhread_mutex_unlock(x->lock);
+    sysmem_freeptr(text);
+    return index;
+}
+
+static void umenu_list(umenu* x, symbol* selector, long argc, atom* argv) {
+    umenu_int(x, umenu_fromatoms(x, argc, argv));
+}
+
+static void umenu_anything(umenu* x, symbol* selector, long argc, atom* argv) {
+    atombuf* all = atombuf_new(argc + 1, NULL);
+    if (!all)
+        return;
+    atom_setsym(all->atoms, selector);
+    atom_copy(argc, argv, all->atoms + 1);
+    long index = umenu_fromatoms(x, argc + 1, all->atoms);
+    atombuf_free(all);
+    umenu_int(x, index);
+}
+
+static void umenu_symbol(umenu* x, symbol* text) {
+    atom a;
+    atom_setsym(&a, text);
+    umenu_list(x, NULL, 1, &a);
+}
+
+static void umenu_set(umenu* x, symbol* selector, long argc, atom* argv) {
+    if (argc == 1 && argv->type != ATYPE_SYM)
+        umenu_change(x, atom_getlong(argv));
+    else
+        umenu_change(x, umenu_fromatoms(x, argc, argv));
+}
+
+// --- The menu
+
+// Adds the items whose texts begin with the names of folders in `way`; deeper ones in submenus.
+// Returns the first item that doesn't.
+static long umenu_fill(t_jpopupmenu* menu, symbol** items, long first, long count, size_t way,
+                       long ticked) {
+    long i = first;
+    while (i < count && !strncmp(items[i]->name, items[first]->name, way)) {
+        const char* name = items[i]->name + way;
+        const char* slash = strchr(name, '/');
+        if (!slash || !slash[1]) {
+            jpopupmenu_additem(menu, (int)i + 1, name, NULL, i == ticked, 0, NULL);
+            ++i;
+            continue;
+        }
+        char folder[FILE_NAME_SIZE];
+        size_t length = (size_t)(slash - name);
+        strncpy_zero(folder, name, length < sizeof folder ? length + 1 : sizeof folder);
+        t_jpopupmenu* inner = jpopupmenu_create();
+        i = umenu_fill(inner, items, i, count, way + length + 1, ticked);
+        jpopupmenu_addsubmenu(menu, folder, inner, 0);
+        jpopupmenu_destroy(inner);
+    }
+    return i;
+}
+
+static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
+    systhread_mutex_lock(x->lock);
+    long count = x->count, value = x->value;
+    symbol** items = sysmem_newptr((uint64_t)(count + 1) * sizeof(symbol*));
+    if (items && count)
+        memcpy(items, x->items, (size_t)count * sizeof(symbol*));
+    systhread_mutex_unlock(x->lock);
+    if (!items || !count) {
+        if (items)
+            sysmem_freeptr(items);
+        return;
+    }
+    t_jpopupmenu* menu = jpopupmenu_create();
+    if (x->autopopulate)
+        umenu_fill(menu, items, 0, count, 0, value);
+    else
+        for (long i = 0; i < count; ++i)
+            jpopupmenu_additem(menu, (int)i + 1, items[i]->name, NULL, i == value, 0, NULL);
+
+    x->open = true;
+    jbox_redraw(&x->box);
+    eventcontext_watch(x);
+    long chosen = jpopupmenu_popup_nearbox(menu, x, view, (int)value + 1);
+    if (eventcontext_unwatch()) {
+        x->open = false;
+        jbox_redraw(&x->box);
+        // The items may have moved meanwhile.
+        if (chosen > 0 && chosen <= x->count && x->items[chosen - 1] == items[chosen - 1])
+            umenu_int(x, chosen - 1);
+        else if (chosen > 0)
+            umenu_symbol(x, items[chosen - 1]);
+    }
+    jpopupmenu_destroy(menu);
+    sysmem_freeptr(items);
+}
+
+// --- Looks
+
+// The height comes from the font. 0: nobody else has to look at the size.
+static long umenu_oksize(umenu* x, _rect* rect, symbol* name) {
+    t_jfont* font = jbox_createfont(x);
+    jfont_extents_data line = {0};
+    jfont_extents(font, &line);
+    jfont_destroy(font);
+    rect->height = (double)(long)(line.height + 8.999);
+    if (rect->width < 2 * UMENU_ARROWROOM)
+        rect->width = 2 * UMENU_ARROWROOM;
+    return 0;
+}
+
+static void umenu_paint(umenu* x, void* view) {
+    _rect r;
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
+    if (!g)
+        return;
+    double right = r.width - 8, top = (r.height - 4.5) / 2;
+    jgraphics_set_source_jrgba(g, x->open ? &x->opencolor : &x->arrowcolor);
+    jgraphics_triangle(g, right - 8, top, right, top, right - 4, top + 4.5);
+    jgraphics_fill(g);
+
+    systhread_mutex_lock(x->lock);
+    symbol* item = x->value < x->count ? x->items[x->value] : gensym("");
+    systhread_mutex_unlock(x->lock);
+    const char* slash = x->autopopulate ? strrchr(item->name, '/') : NULL;
+    t_jfont* font = jbox_createfont(x);
+    t_jtextlayout* layout = jtextlayout_create();
+    jtextlayout_set(layout, slash ? slash + 1 : item->name, font, UMENU_TEXTLEFT, 0,
+                    r.width - UMENU_TEXTLEFT - UMENU_ARROWROOM, r.height, 1 | 32,
+                    TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
+    jtextlayout_settextcolor(layout, &x->textcolor);
+    jtextlayout_draw(layout, g);
+    jtextlayout_destroy(layout);
+    jfont_destroy(font);
+}
+
+// --- State
+
+static long umenu_getvalueof(umenu* x, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "x", (int64_t)x->value);
+}
+
+static long umenu_setvalueof(umenu* x, long count, atom* atoms) {
+    if (count > 0)
+        umenu_int(x, atom_getlong(atoms));
+    return KERR_NONE;
+}
+
+// The names of files are read again.
+static void umenu_jsave(umenu* x, _dictionary* d) {
+    if (x->value)
+        dictionary_appendlong(d, common_sym(value), x->value);
+    if (*x->prefix->name)
+        dictionary_appendsym(d, gensym("prefix"), places_tosave(x, x->prefix));
+    if (x->autopopulate || !x->count)
+        dictionary_deleteentry(d, common_sym(items));
+}
+
+static void umenu_assist(umenu* x, void* box, long kind, long index, char* text) {
+    const char* outlets[] = {"Number of the Chosen Item", "Text of the Chosen Item"};
+    strncpy_zero(
+        text, kind == ASSIST_INLET ? "Number or Text Chooses an Item" : outlets[index != 0], 512);
+}
+
+// A line of an old text file: x, y, width.
+static long umenu_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 3) {
+        atom rect[] = {argv[0], argv[1], argv[2], {.type = ATYPE_LONG}};
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
+    }
+    return 0;
+}
+
+static void umenu_free(umenu* x) {
+    if (x->watcher)
+        object_free(x->watcher);
+    jbox_free(&x->box);
+    if (x->changed)
+        qelem_free(x->changed);
+    if (x->items)
+        sysmem_freeptr(x->items);
+    if (x->lock)
+        systhread_mutex_free(x->lock);
+}
+
+static void* umenu_new(symbol* name, long argc, atom* argv) {
+    umenu* x = box_create(umenu_class, 0, argc, argv);
+    if (!x)
+        return NULL;
+    x->text = outlet_new(x, NULL);
+    x->index = intout(x);
+    x->prefix = gensym("");
+    x->depth = 1;
+    x->changed = qelem_new(x, (method)umenu_tellchange);
+    systhread_mutex_new(&x->lock, 0);
+    if (!x->changed || !x->lock) {
+        object_free(x);
+        return NULL;
+    }
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    umenu_watch(x);
+    umenu_populate(x);
+    long value;
+    dictionary_getdeflong(d, common_sym(value), &value, 0);
+    umenu_change(x, value);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void umenu_addsetting(zubclass* c, const char* name, const char* label, const char* type,
+                             const char* standard, method get, method set, long offset) {
+    class_addattr(c, attr_offset_new(name, gensym(type), 0, get, set, offset));
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    if (standard)
+        class_attr_addattr_parse(c, name, "default", gensym(type), 0, standard);
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("umenu", (method)umenu_new, (method)umenu_free, sizeof(umenu), NULL,
+                            ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 100. 22.");
+    box_addfontstyle(c);
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(umenu, bgcolor));
+    class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",
+                       offsetof(umenu, textcolor));
+    class_addstyleattr(c, "arrowcolor", "Triangle Color", "patchlinecolor",
+                       offsetof(umenu, arrowcolor));
+    class_addstyleattr(c, "opencolor", "Triangle Color While Open", "color",
+                       offsetof(umenu, opencolor));
+    umenu_addsetting(c, "items", "Menu Items", "atom", NULL, (method)umenu_getitems,
+                     (method)umenu_setitems, 0);
+    umenu_addsetting(c, "prefix", "Folder", "symbol", NULL, NULL, (method)umenu_setprefix,
+                     offsetof(umenu, prefix));
+    umenu_addsetting(c, "autopopulate", "Items Are Files in the Folder", "long", "0", NULL,
+                     (method)umenu_setautopopulate, offsetof(umenu, autopopulate));
+    class_attr_addattr_parse(c, "autopopulate", "style", gensym("symbol"), 0, "onoff");
+    umenu_addsetting(c, "depth", "Levels of Folders", "long", "1", NULL, (method)umenu_setdepth,
+                     offsetof(umenu, depth));
+
+    class_addmethod(c, (method)umenu_bang, "bang", 0);
+    class_addmethod(c, (method)umenu_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)umenu_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)umenu_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)umenu_symbol, "symbol", ATYPE_SYM, 0);
+    class_addmethod(c, (method)umenu_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)umenu_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)umenu_append, "append", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)umenu_clear, "clear", 0);
+    class_addmethod(c, (method)umenu_filechanged, "filechanged", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_oksize, "oksize", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    umenu_class = c;
+}

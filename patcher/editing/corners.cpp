@@ -1,0 +1,92 @@
+#include "patcher/editing/corners.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+
+#include <algorithm>
+
+bool KeptCorners::corners::operator==(const corners& other) const {
+    return straightstart == other.straightstart && straightend == other.straightend &&
+           std::equal(points.begin(), points.end(), other.points.begin(), other.points.end(),
+                      [](const _pt& a, const _pt& b) { return a.x == b.x && a.y == b.y; });
+}
+
+static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatcher* patcher) {
+    std::map<KeptCorners::cord, KeptCorners::corners> found;
+    for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next) {
+        const auto* const line = (const _jpatchline*)e->thing;
+        if (line && line->box1 && line->box2 && line->trail && line->trail->count)
+            found[{line->box1->id, line->outletnum, line->box2->id, line->inletnum}] = {
+                line->straightstart,
+                line->straightend,
+                {line->trail->points, line->trail->points + line->trail->count}};
+    }
+    return found;
+}
+
+KeptCorners::KeptCorners(const jpatchercontroller* x)
+    : before(corners_of(x->patcher)), recorded(x->command->undo_list->count) {
+}
+
+// "setcorners" cord, whether each end follows its box, x, y, x, y...
+static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
+                            const KeptCorners::corners& corners) {
+    _dictionary* const moniker = new_record();
+    if (!moniker)
+        return nullptr;
+    dictionary_appendsym(moniker, "type"_sym, "jpatchline"_sym);
+    dictionary_appendsym(moniker, "box1"_sym, std::get<0>(cord));
+    dictionary_appendlong(moniker, "outletnum"_sym, std::get<1>(cord));
+    dictionary_appendsym(moniker, "box2"_sym, std::get<2>(cord));
+    dictionary_appendlong(moniker, "inletnum"_sym, std::get<3>(cord));
+    Arguments arguments = Arguments()
+                              .add_owned(moniker)
+                              .add(long(corners.straightstart))
+                              .add(long(corners.straightend));
+    for (const _pt& point : corners.points)
+        arguments.add(point.x).add(point.y);
+    return arguments.send_to(x, "setcorners"_sym);
+}
+
+void KeptCorners::record(jpatchercontroller* x) {
+    undoable_command* const command = x->command;
+    const auto now = corners_of(x->patcher);
+    for (const auto& [cord, corners] : before) {
+        const auto found = now.find(cord);
+        if (found == now.end() || !(found->second == corners))
+            undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
+                                                    put_back(x, cord, corners));
+    }
+    for (const auto& [cord, corners] : now) {
+        const auto found = before.find(cord);
+        if (found == before.end() || !(found->second == corners))
+            undoable_command_add_do_invocation(command, put_back(x, cord, corners), nullptr,
+                                               nullptr);
+    }
+}
+
+static long setcorners(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    void* const object = count < 3 ? nullptr : object_from_atom(x, atoms);
+    if (!object || object_classname(object) != "jpatchline"_sym)
+        return KERR_GENERIC;
+    auto* const line = (_jpatchline*)object;
+    const long points = (count - 3) / 2;
+    if (jpatchline_alloctrail(line, points))
+        return KERR_OUT_OF_MEMORY;
+    line->trail->count = points;
+    for (long i = 0; i < points; ++i)
+        line->trail->points[i] = {atom_getfloat(atoms + 3 + 2 * i),
+                                  atom_getfloat(atoms + 4 + 2 * i)};
+    line->straightstart = int8_t(atom_getlong(atoms + 1));
+    line->straightend = int8_t(atom_getlong(atoms + 2));
+    jpatchline_notifychanged(line);
+    return KERR_NONE;
+}
+
+const editmessage corner_edits[] = {{"setcorners", setcorners}, {}};

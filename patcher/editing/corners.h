@@ -1,0 +1,26 @@
+// The corners of the patcher's cords when a transaction began. Boxes that move or grow take some of
+// them along, and where these end depends on the way there: undo and redo put them where they were.
+#pragma once
+
+#include "patcher/editing/controller.h"
+
+#include <map>
+#include <tuple>
+
+class KeptCorners {
+public:
+    explicit KeptCorners(const jpatchercontroller* x);
+    void record(jpatchercontroller* x); // what changed since, in the open transaction
+
+    struct corners {
+        int8_t straightstart, straightend;
+        std::vector<_pt> points;
+        bool operator==(const corners& other) const;
+    };
+    // The ids of both boxes with the numbers of their ports: cords go and come back.
+    using cord = std::tuple<symbol*, long, symbol*, long>;
+
+private:
+    std::map<cord, corners> before;
+    long recorded; // for undo, by a step that the transaction continues
+};

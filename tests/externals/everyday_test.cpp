@@ -1,0 +1,390 @@
+// The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/jgraphics.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <thread>
+
+class Everyday : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        for (const char* name : {"attrui", "fpic", "panel", "slider", "toggle", "umenu"})
+            load_external(name);
+        patcher = new_patcher();
+        sent();
+    }
+
+    void TearDown() override {
+        EXPECT_EQ(posted(), "");
+        ViewTest::TearDown();
+    }
+
+    _jbox* make(const char* name, const std::string& json = "{}") {
+        _jbox* const box = new_box(patcher, name, json.c_str());
+        for (long i = 0; i < jbox_numoutlets(box); ++i)
+            outlet_add(jbox_getoutlet(box, i), receiver_new(std::to_string(i)));
+        return box;
+    }
+
+    static std::string sent() {
+        std::string all = ::heard();
+        for (size_t at = 0; (at = all.find('\n', at)) != std::string::npos;)
+            all.replace(at, 1, ", ");
+        return all;
+    }
+
+    static _dictionary* save(_jbox* box) {
+        _dictionary* const d = dictionary_new();
+        jbox_appendtodictionary(box, d);
+        return d;
+    }
+
+    static std::string saved(_jbox* box, symbol* key) {
+        _dictionary* const d = save(box);
+        atom value = {};
+        const bool there = !dictionary_getatom(d, key, &value);
+        const std::string text = !there ? "(none)"
+                                 : value.type == ATYPE_OBJ
+                                     ? string_getptr((_string*)value.value.as_obj)
+                                     : atom_getsym(&value)->name;
+        object_free(d);
+        return text;
+    }
+
+    // Frees the box and makes it again from what a file would hold.
+    _jbox* reload(_jbox* box) {
+        _dictionary* const d = save(box);
+        symbol* const name = object_classname(box);
+        object_free(box);
+        dictionary_appendobject_flags(d, "#P"_sym, patcher, KFLAG_REF);
+        atom argument;
+        atom_setobj(&argument, d);
+        auto* const again = (_jbox*)object_new_typed("box"_sym, name, 1, &argument);
+        object_free(d);
+        for (long i = 0; i < jbox_numoutlets(again); ++i)
+            outlet_add(jbox_getoutlet(again, i), receiver_new(std::to_string(i)));
+        return again;
+    }
+
+    static juce::Colour colour_at(_patcherview* view, int x, int y) {
+        return paint(view).getPixelAt(x, y);
+    }
+
+    // Once the menu is open.
+    static void type(std::initializer_list<int> keys) {
+        juce::MessageManager::callAsync([keys = std::vector<int>(keys)] {
+            for (int key : keys)
+                if (auto* menu = juce::Component::getCurrentlyModalComponent())
+                    menu->keyPressed(juce::KeyPress(key));
+        });
+    }
+
+    _jpatcher* patcher = nullptr;
+};
+
+// --- umenu
+
+TEST_F(Everyday, ChooseFromAMenu) {
+    const char* const items = R"({"items": ["one", ",", "two", 2, ",", 5]})";
+    const struct {
+        const char* json;
+        std::vector<const char*> messages;
+        const char* answers;
+    } cases[] = {
+        {items, {"1", "bang"}, "1: two 2, 0: int 1, 1: two 2, 0: int 1"},
+        {items, {"2.9", "3", "-1"}, "1: int 5, 0: int 2"},
+        {items, {"two 2", "none", "one"}, "1: two 2, 0: int 1, 1: one, 0: int 0"},
+        {items, {"set 2", "set two 2", "bang"}, "1: two 2, 0: int 1"},
+        {items, {"append new item", "new item"}, "1: new item, 0: int 3"},
+        {items, {"1", "clear", "bang", "append a", "bang"}, "1: two 2, 0: int 1, 1: a, 0: int 0"},
+        {"{}", {"bang", "0"}, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.messages[0]);
+        _jbox* const box = make("umenu", c.json);
+        for (const char* message : c.messages)
+            send_text(box, 0, message);
+        EXPECT_EQ(sent(), c.answers);
+    }
+    _jbox* box = make("umenu", items);
+    send_text(box, 0, "append six seven");
+    send_text(box, 0, "set 3");
+    box = reload(box);
+    EXPECT_EQ(sent(), "");
+    send_text(box, 0, "bang");
+    EXPECT_EQ(sent(), "1: six seven, 0: int 3");
+}
+
+TEST_F(Everyday, ChooseAFile) {
+    write("b.txt", "");
+    write("A.txt", "");
+    write("inside/c.txt", "");
+    const std::string prefix = folder.string();
+    _jbox* box = make("umenu", R"({"autopopulate": 1, "depth": 1, "prefix": ")" + prefix + "\"}");
+    send_text(box, 0, "1");
+    EXPECT_EQ(sent(), "1: " + prefix + "/b.txt, 0: int 1");
+    send_text(box, 0, "2");
+    EXPECT_EQ(sent(), "");
+    object_attr_setlong(box, "depth"_sym, 2);
+    send_text(box, 0, "inside/c.txt");
+    EXPECT_EQ(sent(), "1: " + prefix + "/inside/c.txt, 0: int 2");
+    EXPECT_EQ(saved(box, "items"_sym), "(none)");
+
+    // It follows the folder, and the file stays chosen.
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // dates are whole seconds
+    write("aa.txt", "");
+    for (int i = 0; i < 300; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        pass_time(1100);
+        sched_dequeue();
+        send_text(box, 0, "bang");
+        if (sent().ends_with("int 3"))
+            break;
+    }
+    send_text(box, 0, "bang");
+    EXPECT_EQ(sent(), "1: " + prefix + "/inside/c.txt, 0: int 3");
+
+    box = reload(box);
+    send_text(box, 0, "0");
+    EXPECT_EQ(sent(), "1: " + prefix + "/A.txt, 0: int 0");
+    object_attr_setsym(box, "prefix"_sym, "/no/such/folder"_sym);
+    EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
+}
+
+TEST_F(Everyday, OpenTheirMenu) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = make("umenu", R"({"patching_rect": [10, 10, 100, 22],
+        "items": ["one", ",", "two", ",", "three"]})");
+    _patcherview* const view = show(patcher);
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    press(view, 20, 20);
+    EXPECT_EQ(sent(), "1: two, 0: int 1");
+    type({juce::KeyPress::escapeKey});
+    press(view, 20, 20);
+    EXPECT_EQ(sent(), "");
+
+    // The box may be gone when its menu closes.
+    juce::MessageManager::callAsync([box] { object_free(box); });
+    type({juce::KeyPress::returnKey});
+    press(view, 20, 20);
+    EXPECT_EQ(sent(), "");
+}
+
+// --- attrui
+
+TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
+    _jbox* const slider = make("slider");
+    _jbox* const control = new_box(patcher, "attrui", R"({"attr": "size"})");
+    _jpatchline* const cord = connect(control, 0, slider, 0);
+    send_text(control, 0, "64");
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 64);
+    outlet_add(jbox_getoutlet(control, 0), receiver_new("heard"));
+    object_attr_setlong(slider, "size"_sym, 10);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "heard: size 10");
+
+    // An object box: its settings need "sendbox", under the name that messages have for them.
+    _jbox* const object = new_box(patcher, "newobj", R"({"text": "+ 1"})");
+    _jbox* const color = new_box(patcher, "attrui", R"({"attr": "bordercolor"})");
+    connect(color, 0, object, 0);
+    outlet_add(jbox_getoutlet(color, 0), receiver_new("heard"));
+    send_text(color, 0, "1. 0. 0. 1.");
+    EXPECT_EQ(sent(), "heard: sendbox bordercolor 1 0 0 1");
+
+    EXPECT_EQ(saved(control, "attr"_sym), "size");
+    EXPECT_EQ(saved(control, "value"_sym), "(none)");
+
+    // It takes the next cord when the first one goes, and none when nothing is left.
+    _jbox* const other = make("slider", R"({"size": 7})");
+    connect(control, 0, other, 0);
+    object_free(cord);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "heard: size 7");
+    object_free(other);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "");
+    object_free(control);
+    object_free(slider);
+}
+
+TEST_F(Everyday, ShowAndChangeASettingByHand) {
+    _jbox* const slider = make("slider", R"({"patching_rect": [200, 0, 20, 140], "size": 20})");
+    _jbox* const size =
+        new_box(patcher, "attrui", R"({"attr": "size", "patching_rect": [0, 0, 100, 22]})");
+    _jbox* const hidden =
+        new_box(patcher, "attrui", R"({"attr": "hint", "patching_rect": [0, 40, 100, 22]})");
+    connect(size, 0, slider, 0);
+    connect(hidden, 0, slider, 0);
+    _patcherview* const view = show(patcher);
+    press(view, 70, 10);
+    drag(view, 70, 5);
+    release(view, 70, 5);
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 25);
+
+    const auto type_in = [](_jbox* box, const char* characters) {
+        const auto key = (long (*)(void*, void*, long, long, long))zgetfn(box, "key"_sym);
+        for (; *characters; ++characters)
+            key(box, nullptr, *characters, 0, *characters);
+    };
+    type_in(size, "4x0\r");
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 40);
+    type_in(hidden, "two words\r");
+    EXPECT_STREQ(jbox_get_hintstring(slider), "two words");
+
+    // What it shows follows the object.
+    const auto picture = [=] {
+        const juce::Image image = paint(view).getClippedImage({0, 0, 100, 22});
+        juce::MemoryOutputStream bytes;
+        juce::PNGImageFormat().writeImageToStream(image, bytes);
+        return bytes.getMemoryBlock();
+    };
+    const auto before = picture();
+    object_attr_setlong(slider, "size"_sym, 99);
+    EXPECT_NE(picture(), before);
+}
+
+TEST_F(Everyday, ListTheSettingsOfTheirObject) {
+    if (!runs_on_display())
+        return;
+    _jbox* const toggle = make("toggle", R"({"patching_rect": [200, 0, 20, 20]})");
+    _jbox* const control = new_box(patcher, "attrui", R"({"patching_rect": [0, 0, 100, 22]})");
+    connect(control, 0, toggle, 0);
+    _patcherview* const view = show(patcher);
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    press(view, 10, 10);
+    symbol* const chosen = object_attr_getsym(control, "attr"_sym);
+    EXPECT_TRUE(object_attr_usercanset(toggle, chosen)) << chosen->name;
+
+    object_attr_setsym(control, "attr"_sym, "ignoreclick"_sym); // a switch
+    press(view, 70, 10);
+    EXPECT_EQ(jbox_get_ignoreclick(toggle), 1);
+    object_attr_setsym(control, "attr"_sym, "fontface"_sym); // a menu
+    juce::MessageManager::callAsync([control] { object_free(control); });
+    type({juce::KeyPress::returnKey});
+    press(view, 70, 10);
+}
+
+// --- fpic
+
+TEST_F(Everyday, ShowPictures) {
+    write("blue.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">
+        <rect width="40" height="20" fill="#0000ff"/></svg>)");
+    t_jsurface* const red = jgraphics_image_surface_create(SURFACE_ARGB, 40, 20);
+    t_jgraphics* const g = jgraphics_create(red);
+    jgraphics_set_source_rgba(g, 1, 0, 0, 1);
+    jgraphics_paint(g);
+    jgraphics_destroy(g);
+    ASSERT_EQ(jgraphics_image_surface_writepng(red, "red.png", id()), 0);
+    ASSERT_EQ(jgraphics_image_surface_writejpeg(red, "red.jpg", id()), 0);
+    jgraphics_surface_destroy(red);
+
+    const auto make_picture = [&](const std::string& file, const std::string& more) {
+        return make("fpic", R"({"patching_rect": [0, 0, 100, 100], "pic": ")" + folder.string() +
+                                "/" + file + "\"" + more + "}");
+    };
+    _patcherview* const view = show(patcher);
+    const juce::Colour canvas = colour_at(view, 50, 50);
+    const auto is = [](juce::Colour colour, int red, int blue) {
+        return abs(colour.getRed() - red) < 8 && abs(colour.getBlue() - blue) < 8;
+    };
+    for (const std::string file : {"red.png", "red.jpg", "blue.svg"}) {
+        SCOPED_TRACE(file);
+        const int r = file[0] == 'r' ? 255 : 0;
+        _jbox* box = make_picture(file, "");
+        EXPECT_TRUE(is(colour_at(view, 20, 10), r, 255 - r));
+        EXPECT_EQ(colour_at(view, 60, 50), canvas); // its own size
+        object_attr_setlong(box, "autofit"_sym, 1);
+        EXPECT_TRUE(is(colour_at(view, 95, 95), r, 255 - r));
+        object_attr_setlong(box, "forceaspect"_sym, 1);
+        EXPECT_EQ(box->patching_rect.height, 50);
+        jbox_setrect(box, "patching_rect"_sym, 0, 0, 100, 20);
+        EXPECT_EQ(box->patching_rect.width, 40);
+        object_free(box);
+
+        // Embedded, it needs no file.
+        box = make_picture(file, R"(, "embed": 1, "autofit": 1)");
+        const std::string content = read(file);
+        std::filesystem::remove(folder / file);
+        box = reload(box);
+        EXPECT_TRUE(is(colour_at(view, 95, 95), r, 255 - r));
+        object_free(box);
+        write(file, content);
+    }
+
+    write("text.png", "no picture");
+    const struct {
+        const char* file;
+        const char* error;
+    } faults[] = {{"none.png", "can't find the picture "}, {"text.png", ""}};
+    for (const auto& f : faults) {
+        _jbox* const box = make_picture(f.file, "");
+        const std::string name = folder.string() + "/" + f.file;
+        EXPECT_EQ(posted(), *f.error ? f.error + name : name + " is no picture");
+        EXPECT_STREQ(object_attr_getsym(box, "pic"_sym)->name, name.c_str());
+        colour_at(view, 50, 50);
+        EXPECT_EQ(posted(), ""); // once
+        object_free(box);
+    }
+}
+
+// Patchers move to other machines, with the files beside them.
+TEST_F(Everyday, NameFilesByWhereTheyLieFromThePatcher) {
+    const std::string home = getenv("HOME");
+    std::filesystem::create_directories(home + "/pictures");
+    const std::string picture = R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)";
+    write("works/one.svg", picture);
+    write("works/sub/two.svg", picture);
+    write("three.svg", picture);
+    std::filesystem::copy(folder / "three.svg", home + "/pictures/four.svg",
+                          std::filesystem::copy_options::overwrite_existing);
+    jpatcher_filename(patcher, "test.zubpat", id("works"));
+    const struct {
+        std::string file, saved;
+    } cases[] = {
+        {folder.string() + "/works/one.svg", "one.svg"},
+        {folder.string() + "/works/sub/two.svg", "sub/two.svg"},
+        {folder.string() + "/three.svg", folder.string() + "/three.svg"},
+        {home + "/pictures/four.svg", "~/pictures/four.svg"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        _jbox* const box = make("fpic", R"({"pic": ")" + c.file + "\"}");
+        EXPECT_EQ(saved(box, "pic"_sym), c.saved);
+        object_free(box);
+    }
+}
+
+// --- panel
+
+TEST_F(Everyday, LieBehindOtherBoxes) {
+    make("toggle", R"({"patching_rect": [40, 40, 20, 20]})");
+    _jbox* const panel =
+        make("panel", R"({"patching_rect": [0, 0, 100, 100], "bgcolor": [1, 0, 0, 1],
+            "border": 4, "bordercolor": [0, 0, 1, 1], "rounded": 0})");
+    EXPECT_EQ(jbox_numinlets(panel), 0);
+    EXPECT_EQ(jbox_get_background(panel), 1);
+    _patcherview* const view = show(patcher);
+    EXPECT_EQ(colour_at(view, 20, 20), juce::Colours::red);
+    EXPECT_EQ(colour_at(view, 2, 50), juce::Colours::blue);
+    EXPECT_NE(colour_at(view, 50, 45), juce::Colours::red);
+    press(view, 50, 50);
+    EXPECT_EQ(sent(), "0: int 1");
+    press(view, 20, 20);
+    EXPECT_EQ(sent(), "");
+    EXPECT_EQ(saved(reload(panel), "background"_sym), "(none)");
+}

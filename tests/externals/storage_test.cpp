@@ -1,0 +1,371 @@
+// The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/coll.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/json.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/table.h"
+#include "zub/typedmess.h"
+
+#include <random>
+#include <sstream>
+#include <thread>
+#include <unordered_map>
+
+class Storage : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        for (const char* name : {"coll", "folder", "loadmess", "patcherargs", "table", "text"})
+            load_external(name);
+        patcher = new_patcher();
+        sent();
+    }
+
+    void TearDown() override {
+        EXPECT_EQ(posted(), "");
+        ViewTest::TearDown();
+    }
+
+    // The messages, parted by "; ", to an object box of that text.
+    std::string answers(const std::string& text, const std::string& messages) {
+        _jbox* const box = object_box(text);
+        send(box, messages);
+        object_free(box);
+        return sent();
+    }
+
+    _jbox* object_box(const std::string& text) {
+        return listen(new_box(patcher, "newobj", (R"({"text": ")" + text + "\"}").c_str()));
+    }
+
+    static _jbox* listen(_jbox* box) {
+        for (long i = 0; i < jbox_numoutlets(box); ++i)
+            outlet_add(jbox_getoutlet(box, i), receiver_new(std::to_string(i)));
+        return box;
+    }
+
+    static void send(_jbox* box, const std::string& messages) {
+        for (size_t at = 0; at < messages.size();) {
+            const size_t end = std::min(messages.find("; ", at), messages.size());
+            send_text(box->firstin, 0, messages.substr(at, end - at));
+            at = end + 2;
+        }
+    }
+
+    static std::string sent() {
+        std::string all = ::heard();
+        for (size_t at = 0; (at = all.find('\n', at)) != std::string::npos;)
+            all.replace(at, 1, ", ");
+        return all;
+    }
+
+    // As a saved patcher brings it back.
+    _jbox* reload(_jbox* box) {
+        _dictionary* const d = dictionary_new();
+        jbox_appendtodictionary(box, d);
+        object_free(box);
+        jsonwriter* const writer = jsonwriter_new();
+        object_method(writer, "writedictionary"_sym, d);
+        const std::string saved = *writer->output;
+        object_free(writer);
+        object_free(d);
+        return listen(new_box(patcher, "newobj", saved.c_str()));
+    }
+
+    _jpatcher* patcher = nullptr;
+};
+
+TEST_F(Storage, AnswersMessages) {
+    write("numbers.txt", "5 6 7\n");
+    const struct {
+        const char* text;
+        const char* messages;
+        const char* answers;
+    } cases[] = {
+        {"coll", "store 1 a b; store x 5; 1; x; 2; y", "1: int 1, 0: a b, 1: x, 0: int 5"},
+        {"coll", "store 1 a; store 2 b; store 1 c; dump", "1: int 1, 0: c, 1: int 2, 0: b"},
+        {"coll", "store 1 a; store 2 b; remove 1; 1; 2.9", "1: int 2, 0: b"},
+        {"coll", "store 1 a; clear; dump; store 1 2. 3; 1", "1: int 1, 0: list 2 3"},
+        {"table", "3 7; 3; 4; 1000 9; 127; -5", "0: int 7, 0: int 0, 0: int 9, 0: int 0"},
+        {"table @size 4", "fill 2; 3 5; 3; 100; 0", "0: int 5, 0: int 5, 0: int 2"},
+        {"text", "append a 1, 2; append 5; line 2; line 1; line 3; line 0", "0: int 5, 0: a 1, 2"},
+        {"text", "append a; append 2 3; bang; clear; bang", "0: a, 0: list 2 3"},
+        {"loadmess 1 2", "bang; loadbang", "0: list 1 2, 0: list 1 2"},
+        {"loadmess", "bang", "0: bang"},
+        {"loadmess set 5", "bang", "0: set 5"},
+        {"patcherargs 1 2 @size 3 4 @on 1", "bang", "1: size 3 4, 1: on 1, 0: list 1 2"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + ": " + c.messages);
+        EXPECT_EQ(answers(c.text, c.messages), c.answers);
+    }
+}
+
+TEST_F(Storage, ComesBackFromFiles) {
+    const struct {
+        const char* text;
+        const char* messages;
+        const char* ask;
+        const char* answers;
+    } cases[] = {
+        {"coll", "store 1 a 0.123456789; store \"1\" 2; store e", "dump",
+         "1: int 1, 0: a 0.123457, 1: 1, 0: int 2, 1: e"},
+        {"coll named", "store 1 a", "1", "1: int 1, 0: a"},
+        {"coll @embed 0", "store 1 a", "dump", ""},
+        {"table @size 200", "150 -7", "150; 199", "0: int -7, 0: int 0"},
+        {"text", "append one; append 2", "bang", "0: one, 0: int 2"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + ": " + c.messages);
+        _jbox* const box = object_box(c.text);
+        send(box, c.messages);
+        _jbox* const again = reload(box);
+        EXPECT_EQ(sent(), "");
+        send(again, c.ask);
+        EXPECT_EQ(sent(), c.answers);
+        object_free(again);
+    }
+}
+
+TEST_F(Storage, ReadsAndWritesFiles) {
+    const std::string there = folder.string() + "/saved.txt";
+    const struct {
+        const char* text;
+        const char* messages;
+        const char* file;
+        const char* ask;
+    } cases[] = {
+        {"coll", "store 1 a \"b c\"; store x", "1, a \"b c\";\nx,;\n", "dump"},
+        {"table @size 3", "1 7", "0 7 0\n", "1"},
+        {"text", "append a b; append 5", "a b\n5\n", "bang"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jbox* const box = object_box(c.text);
+        send(box, c.messages);
+        send(box, "write \"" + there + "\"");
+        EXPECT_EQ(read("saved.txt"), c.file);
+        send(box, c.ask);
+        const std::string before = sent();
+        _jbox* const other = object_box(c.text);
+        send(other, "read \"" + there + "\"");
+        send(other, c.ask);
+        EXPECT_EQ(sent(), before);
+        object_free(box);
+        object_free(other);
+    }
+    _jbox* const box = object_box("coll");
+    send(box, "read nowhere.txt");
+    EXPECT_EQ(posted(), "can't find the file nowhere.txt");
+}
+
+// "text FILE" keeps nothing in the patcher but what was changed since.
+TEST_F(Storage, ReadsTheFileThatATextNames) {
+    write("poem.txt", "one\ntwo\n");
+    const std::string name = "text \\\"" + folder.string() + "/poem.txt\\\"";
+    _jbox* box = object_box(name);
+    write("poem.txt", "three\n");
+    box = reload(box);
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: three");
+    send(box, "append four");
+    write("poem.txt", "five\n");
+    box = reload(box);
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: three, 0: four");
+}
+
+TEST_F(Storage, SharesByName) {
+    _jpatcher* const elsewhere_patcher = new_patcher();
+    _jbox* const one = object_box("coll shared");
+    _jbox* const other =
+        listen(new_box(elsewhere_patcher, "newobj", R"({"text": "coll shared 1"})"));
+    _jbox* const alone = object_box("coll");
+    elsewhere([=] { send(one, "store k 1 2"); });
+    send(other, "k");
+    send(alone, "k");
+    EXPECT_EQ(sent(), "1: k, 0: list 1 2");
+
+    // The record that others read.
+    auto* const data = (colldata*)"shared"_sym->thing;
+    ASSERT_EQ(object_classname(data), "colldata"_sym);
+    EXPECT_EQ(data->name, "shared"_sym);
+    ASSERT_EQ(linklist_getsize(data->rows), 1);
+    const auto* row = (collrow*)linklist_getindex(data->rows, 0);
+    EXPECT_TRUE(row->count == 2 && row->kind == COLLROW_SYMBOL && row->key == "k"_sym &&
+                row->atoms[1].value.as_long == 2);
+
+    // A patcher that is opened later finds what is there, not what it was saved with.
+    _jbox* const again = reload(other);
+    send(one, "store k 3");
+    send(again, "k");
+    EXPECT_EQ(sent(), "1: k, 0: int 3");
+    object_free(one);
+    send(again, "k");
+    EXPECT_EQ(sent(), "1: k, 0: int 3");
+    object_free(again);
+    EXPECT_EQ("shared"_sym->thing, nullptr);
+
+    object_free(object_box("table taken"));
+    _jbox* const numbers = object_box("table taken");
+    _jbox* const lists = object_box("coll taken");
+    EXPECT_EQ(posted(), "taken is the name of something else");
+    send(lists, "store a 1; a");
+    EXPECT_EQ(sent(), "1: a, 0: int 1");
+    object_free(lists);
+    EXPECT_NE("taken"_sym->thing, nullptr);
+    object_free(numbers);
+}
+
+TEST_F(Storage, IsReadAndWrittenByExpressions) {
+    _jbox* const numbers = object_box("table notes");
+    _jbox* const other = object_box("table notes");
+    _jbox* const expression = object_box(R"(expr store(\\\"notes\\\"\\, 5\\, 9) + notes[$i1])");
+    send(numbers, "3 40");
+    send(expression, "3");
+    send(other, "5");
+    EXPECT_EQ(sent(), "0: int 49, 0: int 9");
+}
+
+struct changelistener {
+    object ob;
+};
+
+TEST_F(Storage, TellsOfChangesOnce) {
+    static int told;
+    static zubclass* const listeners = [] {
+        zubclass* c = class_new("storagelistener", nullptr, nullptr, sizeof(changelistener),
+                                nullptr, ATYPE_NOTHING);
+        const auto notify = +[](void*, symbol*, symbol* message, void*, void*) {
+            told += message == "modified"_sym;
+        };
+        class_addmethod(c, (method)notify, "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    for (const char* text : {"coll a", "table b", "text"}) {
+        SCOPED_TRACE(text);
+        _jbox *const box = object_box(text), *const other = object_box(text);
+        void* const client = object_alloc(listeners);
+        object_attach_byptr_register(client, box->firstin, "nobox"_sym);
+        sched_dequeue();
+        sched_dequeue();
+        told = 0;
+        const bool list = *text != 't' || text[1] == 'a';
+        send(list ? other : box, *text == 'c' ? "store 1 2; store 1 3"
+                                 : list       ? "1 2; 1 3"
+                                              : "append a");
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(told, 1);
+        object_detach_byptr(client, box->firstin);
+        object_free(client);
+        object_free(box);
+        object_free(other);
+    }
+}
+
+TEST_F(Storage, KeepsRowsLikeAMap) {
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    _jbox* const box = object_box("coll");
+    std::unordered_map<std::string, long> model;
+    std::vector<std::string> order;
+    for (long i = 0; i < 5000; ++i) {
+        const unsigned number = random() % 300;
+        const std::string key = (number % 2 ? "k" : "") + std::to_string(number);
+        if (random() % 3) {
+            send(box, "store " + key + " " + std::to_string(i));
+            if (model.emplace(key, 0).second)
+                order.push_back(key);
+            model[key] = i;
+        } else {
+            send(box, "remove " + key);
+            if (model.erase(key))
+                order.erase(std::find(order.begin(), order.end(), key));
+        }
+    }
+    std::string expected;
+    for (const std::string& key : order)
+        expected += (expected.empty() ? "1: " : ", 1: ") + (key[0] == 'k' ? key : "int " + key) +
+                    ", 0: int " + std::to_string(model[key]);
+    send(box, "dump");
+    EXPECT_EQ(sent(), expected);
+    for (const auto& [key, value] : model) {
+        send(box, key);
+        ASSERT_TRUE(sent().ends_with(", 0: int " + std::to_string(value))) << key;
+    }
+}
+
+TEST_F(Storage, MayBeFreedByWhatItSends) {
+    const struct {
+        const char* text;
+        const char* messages;
+        long outlet;
+    } cases[] = {
+        {"coll", "store 1 a; store 2 b; dump", 1}, {"coll", "store 1 a; store 2 b; dump", 0},
+        {"text", "append a; append b; bang", 0},   {"folder .", "bang", 0},
+        {"patcherargs 1 @a 2 @b 3", "bang", 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + std::to_string(c.outlet));
+        _jbox* const box =
+            new_box(patcher, "newobj", (R"({"text": ")" + std::string(c.text) + "\"}").c_str());
+        receiver* const last = receiver_new("last");
+        receiver_react(last, [box] { object_free(box); });
+        if (*c.text == 'f')
+            send(box, "\"" + folder.string() + "\"");
+        outlet_add(jbox_getoutlet(box, c.outlet), last);
+        send(box, c.messages);
+        const std::string all = sent();
+        EXPECT_TRUE(all.starts_with("last") && all.find(',') == std::string::npos) << all;
+    }
+}
+
+TEST_F(Storage, IsWrittenAndReadByThreadsAtOnce) {
+    _jbox *const lists = object_box("coll busy"), *const numbers = object_box("table busynumbers");
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 3; ++t)
+        threads.emplace_back([=] {
+            for (long i = 0; i < 2000; ++i) {
+                atom row[] = {long_atom(i % 50), symbol_atom("a"), long_atom(i)};
+                typedmess(lists->firstin, i % 7 ? "store"_sym : "remove"_sym, 3, row);
+                typedmess(lists->firstin, "int"_sym, 1, row);
+                atom pair[] = {long_atom(i % 100), long_atom(i)};
+                typedmess(numbers->firstin, "list"_sym, 2, pair);
+            }
+        });
+    for (long size = 1; size < 3000; size += 100)
+        object_attr_setlong(numbers->firstin, "size"_sym, size);
+    for (std::thread& t : threads)
+        t.join();
+    sent();
+}
+
+TEST_F(Storage, SendsTheNamesInAFolder) {
+    write("b.txt", "");
+    write("A.txt", "");
+    write("inside/c.txt", "");
+    _jbox* const box = object_box("folder");
+    send(box, "bang");
+    EXPECT_EQ(sent(), "");
+    send(box, "\"" + folder.string() + "\"; bang");
+    EXPECT_EQ(sent(), "0: clear, 0: append A.txt, 0: append b.txt, "
+                      "0: clear, 0: append A.txt, 0: append b.txt");
+    send(box, "/no/such/folder");
+    EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
+}

@@ -1,0 +1,7 @@
+// Loads plug-ins as the program does, for tests.
+#pragma once
+
+#include <string>
+
+// The plug-in of that class, once. Fails the test when it can't be loaded.
+void load_external(const std::string& name);

@@ -1,0 +1,447 @@
+// A thousand random edits, with undo and redo in between. Whatever was done, each step of undo must
+// lead to the file that was there before, and each step of redo to the one that came after.
+//
+//     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxgroups.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "zub/atomlist.h"
+#include "zub/boxlists.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchline.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <iostream>
+#include <random>
+
+class RandomEdits : public EditingTest {
+protected:
+    using edit = void (RandomEdits::*)();
+    static const struct kind {
+        const char* name;
+        edit run;
+    } kinds[];
+
+    void SetUp() override {
+        EditingTest::SetUp();
+        start_objects();
+        p = new_patcher(R"({"boxes": [
+            {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
+            {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
+                "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "i"}},
+                    {"box": {"zubclass": "newobj", "id": "t", "text": "t i i"}}],
+                    "lines": [{"patchline": {"source": ["i", 0], "destination": ["t", 0]}}]}}},
+            {"box": {"zubclass": "newobj", "id": "c", "text": "t i b", "patching_rect": [90, 9, 60, 20]}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
+        x = (jpatchercontroller*)p->controller;
+        show(p);
+        jpatcher_update_boxes_before_vis(p);
+        jpatcher_set_dontshowsubpatcher(p, 1); // whether they are open is no edit
+    }
+    void TearDown() override {
+        jpatcher_set_dontshowsubpatcher(p, 0);
+        EditingTest::TearDown();
+    }
+
+    // --- Chance
+
+    std::mt19937 random;
+    long below(long n) { return n > 0 ? long(random() % (unsigned long)n) : 0; }
+    bool chance(int percent) { return below(100) < percent; }
+    double place() { return double(below(60)) * 5; }
+    _rect rect() { return {place(), place(), 20 + place(), 20 + place() / 4}; }
+    template <class... T> const char* one_of(T... texts) {
+        const char* const all[] = {texts...};
+        return all[below(sizeof...(texts))];
+    }
+    atom any_box() { return atom_of(jpatcher_getnthobject(p, below(p->boxes->count))); }
+    // Different ones, up to five.
+    std::vector<atom> some_boxes() {
+        long count = 0;
+        atom* atoms = nullptr;
+        jpatcher_getboxes(p, &count, &atoms);
+        std::vector<atom> all(atoms, atoms + count);
+        sysmem_freeptr(atoms);
+        std::shuffle(all.begin(), all.end(), random);
+        all.resize(std::min(count, 1 + below(5)));
+        return all;
+    }
+    std::vector<atom> some_lines() {
+        std::vector<atom> all;
+        for (const linklistelem* e = p->lines->head; e; e = e->next)
+            all.push_back(atom_of(e->thing));
+        std::shuffle(all.begin(), all.end(), random);
+        all.resize(std::min<size_t>(all.size(), 1 + below(3)));
+        return all;
+    }
+    symbol* layout(const atom& box) {
+        return chance(30) && jbox_get_presentation(box.value.as_obj) ? "presentation_rect"_sym
+                                                                     : "patching_rect"_sym;
+    }
+    std::string box_record() {
+        static const char* const texts[] = {"t i b", "int 5", "p chorus", "no such class", "+ 3"};
+        const _rect r = rect();
+        const std::string at = R"("patching_rect": [)" + std::to_string(r.x) + "," +
+                               std::to_string(r.y) + "," + std::to_string(r.width) + ",20]}}";
+        switch (below(4)) {
+        case 0:
+            return R"({"box": {"zubclass": "textbox", "text": "two three", )" + at;
+        case 1:
+            return R"({"box": {"zubclass": "testbox", "varname": "osc", )" + at;
+        case 2:
+            return R"({"box": {"zubclass": "newobj", "text": "p verse", "patcher": {"boxes": [{"box":
+                {"zubclass": "newobj", "text": "int 7", "id": "z"}}]}, )" +
+                   at;
+        default:
+            return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
+                   "\", " + at;
+        }
+    }
+
+    // --- Edits
+
+    void send_boxes(const char* message, std::vector<atom> first, const std::vector<atom>& boxes) {
+        first.insert(first.end(), boxes.begin(), boxes.end());
+        send(message, first);
+    }
+    void move() {
+        const atom box = any_box();
+        const _rect r = rect();
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, layout(box), &r);
+    }
+    void scale() { // as a handle of a box does it
+        const atom a = any_box();
+        auto* const box = (_jbox*)a.value.as_obj;
+        const _rect before = box->patching_rect;
+        const double size = jbox_get_fontsize(box);
+        _rect r = rect();
+        if (chance(50) || box->presentation) {
+            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD | SETBOXRECT_SCALEFONT, &a,
+                                          layout(a), &r);
+            return;
+        }
+        jpatchercontroller_begintransaction(x, "scale");
+        jbox_setrect_scalefontsize(box, "patching_rect"_sym, &r);
+        jpatchercontroller_finishmoveorsizebox(x, box, "patching_rect"_sym, &before, size);
+        jpatchercontroller_endtransaction(x);
+    }
+    void line_up() {
+        const atom name = symbol_atom("patching_rect");
+        switch (below(5)) {
+        case 0:
+            return send_boxes("alignboxes", {name}, some_boxes());
+        case 1:
+            return send_boxes("alignboxes_specific",
+                              {name, symbol_atom(one_of("align_left", "align_middle"))},
+                              some_boxes());
+        case 2:
+            return send_boxes(
+                "distribute",
+                {name, symbol_atom(one_of("distribute_horizontally", "distribute_vertically"))},
+                some_boxes());
+        case 3:
+            return send_boxes("fixwidth", {name}, some_boxes());
+        default:
+            const std::vector<atom> boxes = some_boxes();
+            jpatchercontroller_alignconnections_imp(x, long(boxes.size()), boxes.data());
+        }
+    }
+    void connect_boxes() {
+        _jbox *const from = (_jbox*)any_box().value.as_obj, *const to =
+                                                                (_jbox*)any_box().value.as_obj;
+        if (const long outlets = jbox_numoutlets(from), inlets = jbox_numinlets(to);
+            outlets && inlets && from != to)
+            jpatchercontroller_connectobjects(x, from, below(outlets), to, below(inlets), nullptr);
+        posted();
+    }
+    void change_lines() {
+        const std::vector<atom> lines = some_lines();
+        const long count = long(lines.size());
+        if (!count)
+            return;
+        auto* const line = (_jpatchline*)lines[0].value.as_obj;
+        const atom hidden = long_atom(below(2));
+        const _jrgba color{double(below(5)) / 4, 0, 0, 1};
+        switch (below(7)) {
+        case 0:
+            jpatchercontroller_removelines(x, count, lines.data());
+            break;
+        case 1:
+            send("alignlines", lines);
+            break;
+        case 2:
+            jpatchercontroller_movelines(x, 1, count, lines.data(), place(), place());
+            break;
+        case 3:
+            jpatchercontroller_movesegment(x, line, 1, 0, place(), place());
+            break;
+        case 4:
+            jpatchercontroller_removesegment(x, line, 0);
+            break;
+        case 5:
+            jpatchercontroller_setattr(x, count, lines.data(), "hidden"_sym, -1, 1, &hidden);
+            break;
+        default:
+            jpatchercontroller_setcolorattr(x, count, lines.data(), "patchlinecolor"_sym, -1,
+                                            &color);
+        }
+    }
+    void make_boxes() {
+        std::vector<atom> records;
+        for (long n = 1 + below(3); n--;)
+            records.push_back(atom_of(parse(box_record().c_str())));
+        const long bits = chance(50) ? NEWOBJECTS_TOFRONT : 0;
+        jpatchercontroller_newobjects(x, bits, long(records.size()), records.data());
+        for (const atom& record : records)
+            object_free(record.value.as_obj);
+        posted();
+    }
+    void remove_boxes() {
+        const std::vector<atom> boxes = some_boxes();
+        if (p->boxes->count > long(boxes.size()) + 3)
+            jpatchercontroller_removeobjects(x, long(boxes.size()), boxes.data());
+    }
+    void type() {
+        auto* const box = (_jbox*)any_box().value.as_obj;
+        if (!box->textfield)
+            return;
+        jpatchercontroller_beginentertext(x, box);
+        jpatchercontroller_entertext(
+            x, box, below(2), one_of("t b b i", "int 9", "p bridge", "bag", "gone for good"));
+        posted();
+    }
+    void replace() {
+        const std::vector<atom> boxes = some_boxes();
+        _dictionary* const d = parse(("{\"boxes\": [" + box_record() + "]}").c_str());
+        jpatchercontroller_begintransaction(x, "replace");
+        jpatchercontroller_replaceboxes(x, d, long(boxes.size()), boxes.data(), 0);
+        jpatchercontroller_endtransaction(x);
+        object_free(d);
+        posted();
+    }
+    void set_attribute() {
+        const std::vector<atom> boxes = some_boxes();
+        const long count = long(boxes.size());
+        const atom size = float_atom(double(8 + below(20))), number = long_atom(below(2));
+        const atom name = symbol_atom(one_of("osc", "lfo", "amp"));
+        const _jrgba color{double(below(5)) / 4, 0, 0, 1};
+        switch (below(6)) {
+        case 0:
+            jpatchercontroller_setattr(x, count, boxes.data(), "fontsize"_sym, -1, 1, &size);
+            break;
+        case 1:
+            jpatchercontroller_setattr(x, 1, boxes.data(), "varname"_sym, -1, 1, &name);
+            break;
+        case 2:
+            jpatchercontroller_setcolorattr(x, count, boxes.data(), "color"_sym, -1, &color);
+            break;
+        case 3:
+            jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &name);
+            break;
+        case 4:
+            jpatchercontroller_setdefaults(x, count, boxes.data(), number.value.as_long);
+            break;
+        default:
+            jpatchercontroller_setattr(x, count, boxes.data(), "hint"_sym, -1, 1, &name);
+        }
+    }
+    void switch_boxes() {
+        send(one_of("hide", "show", "ignoreclick", "respondtoclick", "addtopresentation",
+                    "removefrompresentation", "includebg", "excludebg"),
+             some_boxes());
+    }
+    void restack() {
+        send(one_of("bringtofront", "sendtoback", "bringforward", "sendbackward"), some_boxes());
+    }
+    void regroup() {
+        send(one_of("boxgroup_create", "boxgroup_delete", "boxgroup_append", "boxgroup_remove"),
+             some_boxes());
+    }
+    void copy() {
+        const std::vector<atom> boxes = some_boxes();
+        if (p->boxes->count < 60)
+            jpatchercontroller_duplicateboxes(x, long(boxes.size()), boxes.data());
+        posted();
+    }
+
+    // --- What has to be the same again
+
+    // Boxes in their order; cords and groups may come in any.
+    std::string file() const {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(p, d);
+        void* patcher = nullptr;
+        dictionary_getdictionary(d, "patcher"_sym, &patcher);
+        std::vector<std::string> groups;
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms((_dictionary*)patcher, "boxgroups"_sym, &count, &atoms);
+        for (long i = 0; i < count; ++i)
+            groups.push_back(::json((_dictionary*)atoms[i].value.as_obj));
+        std::sort(groups.begin(), groups.end());
+        forget_entries((_dictionary*)patcher, {"boxgroups"_sym});
+        jpatcher_sortdictionary(d);
+        std::string text = ::json(d);
+        // What comes out of an inlet's box is what goes in first, so it depends on the cords'
+        // order.
+        for (size_t at; (at = text.find("\"outlettype\":")) != std::string::npos;)
+            text.erase(at, text.find(']', at) - at + 2);
+        for (const std::string& group : groups)
+            text += "\n" + group;
+        object_free(d);
+        return text;
+    }
+    // From where two texts differ.
+    static std::string difference(const std::string& a, const std::string& b) {
+        const size_t at =
+            std::mismatch(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin()).first -
+            a.begin();
+        const size_t from = at > 200 ? at - 200 : 0;
+        return "\n  was: " + a.substr(from, 400) + "\n  now: " + b.substr(from, 400);
+    }
+
+    // What undo or redo ran: "setboxrect patching_rect 1 obj-3 10 20 60 20; ...".
+    static std::string messages(const _linklist* list) {
+        std::string text;
+        for (const linklistelem* e = list->head; e; e = e->next) {
+            const auto* const each = (const invocation*)e->thing;
+            text += std::string("; ") + each->message->name;
+            for (long i = 0; i < each->count; ++i) {
+                symbol* id = nullptr;
+                void* const object = atom_getobj(each->atoms + i);
+                if (!object)
+                    text += std::string(" ") + atom_string(each->atoms + i);
+                else if (dictionary_getsym((_dictionary*)object, "id"_sym, &id))
+                    text += " {}";
+                else
+                    text += std::string(" ") + id->name;
+            }
+        }
+        return "\n  ran" + text;
+    }
+
+    std::vector<std::string> files; // behind each step, the first one before all
+    std::vector<std::string> made;  // what each step did
+    std::string doing;
+
+    long done() const { return x->undo->undostack->count; }
+
+    void one_edit() {
+        const auto& each = kinds[below(kind_count)];
+        doing += std::string(" ") + each.name;
+        (this->*each.run)();
+    }
+    bool expect_file(
+        const std::string& wanted, const std::string& when,
+        const std::function<std::string()>& more = [] { return std::string(); }) {
+        const std::string now = file();
+        if (now == wanted)
+            return true;
+        ADD_FAILURE() << when << difference(wanted, now) << more();
+        return false;
+    }
+    bool go_back() {
+        const long from = done();
+        return jpatchercontroller_undo(x) ||
+               expect_file(files[from - 1], "undoing" + made[from], [this] {
+                   return messages(((undoable_command*)x->undo->redostack->head->thing)->undo_list);
+               });
+    }
+    bool go_forward() {
+        return jpatchercontroller_redo(x) ||
+               expect_file(files[done()], "redoing" + made[done()],
+                           [this] { return messages(top()->do_list); });
+    }
+    bool edit_once() {
+        const long before = jpatchercontroller_topserialnumber(x);
+        const std::string old = files[done()];
+        doing.clear();
+        if (chance(80))
+            x->endtime = -1000; // else the step may join the last one
+        const bool joins = x->endtime > 0;
+        if (chance(60)) {
+            one_edit();
+        } else {
+            jpatchercontroller_begintransaction(x, "several");
+            for (long n = below(8); n--;)
+                one_edit();
+            if (!joins && chance(15)) {
+                jpatchercontroller_canceltransaction(x, 1);
+                return expect_file(old, "cancelling" + doing);
+            }
+            jpatchercontroller_endtransaction(x);
+        }
+        if (jpatchercontroller_topserialnumber(x) == before)
+            return expect_file(old, "recorded nothing of" + doing);
+        const long now = done();
+        const std::string joined = now < long(made.size()) && joins ? made[now] + " +" : "";
+        files.resize(now);
+        made.resize(now);
+        files.push_back(file());
+        made.push_back(joined + doing);
+        return true;
+    }
+    bool run(long count) {
+        files = {file()};
+        made = {""};
+        for (long i = 0; i < count; ++i) {
+            bool good = true;
+            if (chance(85))
+                good = edit_once();
+            else if (chance(60))
+                for (long n = below(10); good && n--;)
+                    good = go_back();
+            else
+                for (long n = below(10); good && n--;)
+                    good = go_forward();
+            if (!good)
+                return false;
+        }
+        while (done())
+            if (!go_back())
+                return false;
+        for (size_t i = 1; i < files.size(); ++i)
+            if (!go_forward())
+                return false;
+        return true;
+    }
+
+private:
+    static const long kind_count;
+};
+
+const RandomEdits::kind RandomEdits::kinds[] = {
+    {"move", &RandomEdits::move},           {"scale", &RandomEdits::scale},
+    {"line up", &RandomEdits::line_up},     {"connect", &RandomEdits::connect_boxes},
+    {"cords", &RandomEdits::change_lines},  {"make", &RandomEdits::make_boxes},
+    {"remove", &RandomEdits::remove_boxes}, {"type", &RandomEdits::type},
+    {"replace", &RandomEdits::replace},     {"attribute", &RandomEdits::set_attribute},
+    {"switch", &RandomEdits::switch_boxes}, {"restack", &RandomEdits::restack},
+    {"group", &RandomEdits::regroup},       {"copy", &RandomEdits::copy},
+};
+const long RandomEdits::kind_count = std::size(kinds);
+
+static long setting(const char* name, long otherwise) {
+    const char* const text = getenv(name);
+    return text ? atol(text) : otherwise;
+}
+
+TEST_F(RandomEdits, AreUndoneAndRedoneWithoutLoss) {
+    const auto seed = (unsigned long)setting("EDITS_SEED", long(std::random_device()()));
+    random.seed(seed);
+    if (!run(setting("EDITS_COUNT", 1000)))
+        ADD_FAILURE() << "EDITS_SEED=" << seed;
+    std::cout << "EDITS_SEED=" << seed << "\n";
+}

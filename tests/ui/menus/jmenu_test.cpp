@@ -1,0 +1,370 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/menus/ZubMenuModel.h"
+#include "ui/menus/enumeration.h"
+#include "ui/menus/interfacefile.h"
+#include "ui/toolbars/jtoolbar.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/json.h"
+#include "zub/object.h"
+
+class Menus : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        jmenu_init();
+        if (!"menutest"_sym->thing)
+            "menutest"_sym->thing = receiver_new("target");
+        ::heard();
+    }
+
+    static void read(const char* json) {
+        jsonreader* const reader = jsonreader_new();
+        atom result;
+        ASSERT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
+        jmenu_interface_fromdictionary((_dictionary*)atom_getobj(&result));
+        object_free(atom_getobj(&result));
+        object_free(reader);
+    }
+
+    static std::string items_of(const char* menu) {
+        std::string items;
+        for (const _jm* entry : *jmenu_lookup(gensym(menu))->native->items) {
+            items += items.empty() ? "" : " ";
+            items += entry->separator ? "-" : entry->title->name;
+            if (entry->submenu) {
+                items += "(";
+                for (const _jm* inner : *entry->submenu->items)
+                    items += std::string(inner == entry->submenu->items->front() ? "" : " ") +
+                             inner->title->name;
+                items += ")";
+            }
+        }
+        return items;
+    }
+
+    static t_jmenuitem* item(const char* command, size_t index = 0) {
+        return jcommand_lookup(gensym(command))->items->at(index);
+    }
+};
+
+TEST_F(Menus, ReadShortcutsFromTheirText) {
+    const struct {
+        const char* text;
+        int kind, key, function, modifiers;
+    } cases[] = {
+        {"N", 1, 'N', 0, 0}, {"shift+N", 1, 'N', 0, 1}, {"alt+opt+K", 1, 'K', 0, 2},
+        {"F5", 2, 16, 5, 0}, {"shift+F5", 2, 16, 5, 1}, {"shift+ctrl+F12", 2, 16, 12, 5},
+        {"F0", 0, 0, 0, 0},  {"shift+F", 1, 'F', 0, 1}, {"del", 1, 9, 0, 0},
+        {"", 0, 0, 0, 0},
+    };
+    _jcommand* const command = jcommand_new(
+        "shortcuttest"_sym, "Test"_sym, "menutest"_sym, nullptr, nullptr, nullptr, nullptr, nullptr,
+        0, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        jcommand_setshortcut(command, c.text);
+        const MenuShortcut& s = command->shortcut;
+        EXPECT_EQ(s.kind, c.kind);
+        EXPECT_EQ(s.key, c.key);
+        EXPECT_EQ(s.function, c.function);
+        EXPECT_EQ(s.modifiers, c.modifiers);
+    }
+    object_free(command);
+}
+
+TEST_F(Menus, AreReadWithTheirKeysInOrder) {
+    read(R"({"commands": [
+            {"message": "one", "label": "One", "label_mac": "Uno", "target": "menutest"},
+            {"message": "two", "label_mac": "Two", "target": "menutest"},
+            {"label": "nothing"}],
+        "menus": [
+            {"id": "outer1", "label": "Outer", "commands": ["one", "inner1", "-", "two"]},
+            {"id": "inner1", "label": "Inner", "commands_runtime": ["two"], "commands": ["one"]},
+            {"id": "outer2", "label": "Outer", "commands": ["one", "inner1"]}]})");
+    EXPECT_EQ(items_of("outer1"), "One - Two");
+    EXPECT_EQ(items_of("outer2"), "One Inner(Two)");
+    EXPECT_EQ(posted(), "a command without a message in the interface file\n"
+                        "jmenu: inner1: reference to undefined command or submenu");
+}
+
+TEST_F(Menus, SendTheirCommands) {
+    read(R"({"commands": [
+            {"message": "plain", "label": "Plain", "target": "menutest"},
+            {"message": "silent", "label": "Silent", "target": "menutest", "flags": 3},
+            {"message": "turned", "label": "On", "target": "menutest", "invmsg": "back",
+             "invlabel": "Off"},
+            {"message": "lost", "label": "Lost", "target": "nobodyhere"}],
+        "menus": [{"id": "sending", "label": "M",
+                   "commands": ["plain", "silent", "turned", "lost"]}]})");
+    const long plain = item("plain")->id;
+    EXPECT_EQ(jmenu_process(plain, nullptr), 0);
+    EXPECT_EQ(::heard(), "target: plain " + std::to_string(plain));
+
+    const long silent = item("silent")->id;
+    jmenu_process(silent, nullptr);
+    jmenu_command_setstate("silent"_sym, 1);
+    jmenu_process(silent, nullptr);
+    EXPECT_EQ(::heard(), "target: silent 1\ntarget: silent 0");
+
+    const long turned = item("turned")->id;
+    jmenu_command_invert("turned"_sym, 1);
+    jmenu_process(turned, nullptr);
+    jmenu_update(jmenu_lookup("sending"_sym), nullptr);
+    jmenu_process(turned, nullptr);
+    EXPECT_EQ(::heard(), "target: back " + std::to_string(turned) + "\ntarget: turned " +
+                             std::to_string(turned));
+
+    EXPECT_EQ(jmenu_process(item("lost")->id, nullptr), -1);
+    EXPECT_EQ(jmenu_process(99999, nullptr), -1);
+    EXPECT_EQ(jmenu_command_setstate("unknown"_sym, 1), -1);
+    EXPECT_EQ(::heard(), "");
+}
+
+TEST_F(Menus, GiveEditCommandsTheFrameworksIds) {
+    read(R"({"commands": [{"message": "undo", "label": "Undo", "target": "menutest"},
+                          {"message": "selectall", "label": "All", "target": "menutest"}],
+        "menus": [{"id": "fixed1", "label": "A", "commands": ["undo", "selectall"]},
+                  {"id": "fixed2", "label": "B", "commands": ["undo"]}]})");
+    EXPECT_EQ(item("undo")->id, 4104);
+    EXPECT_EQ(item("undo", 1)->id, 4104);
+    EXPECT_EQ(item("selectall")->id, 4102);
+}
+
+// --- Lists
+
+namespace {
+std::vector<std::string> s_entries;
+
+struct lister {
+    object ob;
+    static void fill(lister*, t_jmenu* menu, _jcommand* command) {
+        jmenu_clearenums(menu, command);
+        for (const std::string& each : s_entries) {
+            t_jmenuitem* item = nullptr;
+            jmenu_addenum2(menu, command, each.c_str(), &item);
+            item->data = 7;
+        }
+    }
+};
+} // namespace
+
+static void bind_lister() {
+    static zubclass* const c = [] {
+        zubclass* made = class_new("menulister", nullptr, nullptr, sizeof(lister), nullptr, 0);
+        class_addmethod(made, (method)lister::fill, "fill", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    "menulister"_sym->thing = object_alloc(c);
+}
+
+TEST_F(Menus, KeepListsInTheirPlace) {
+    bind_lister();
+    s_entries = {"a", "b"};
+    read(R"({"commands": [
+            {"message": "before", "label": "Before", "target": "menutest"},
+            {"message": "listed", "label": "Listed", "target": "menutest",
+             "enumtarget": "menulister", "enummsg": "fill"},
+            {"message": "inside", "label": "Inside", "target": "menutest", "flags": 8,
+             "enumtarget": "menulister", "enummsg": "fill"}],
+        "menus": [{"id": "lists", "label": "M",
+                   "commands": ["before", "listed", "-", "inside", "before"]}]})");
+    EXPECT_EQ(items_of("lists"), "Before a b - Inside(a b) Before");
+    const long id = item("listed")->id;
+    jmenu_process(id, nullptr);
+    EXPECT_EQ(::heard(), "target: listed a " + std::to_string(id) + " 7");
+
+    for (const std::vector<std::string>& entries :
+         {std::vector<std::string>{}, {"c"}, {"d", "e", "f"}}) {
+        s_entries = entries;
+        jmenu_invalidate(jmenu_lookup("lists"_sym), nullptr);
+        std::string all;
+        for (const std::string& each : entries)
+            all += (all.empty() ? "" : " ") + each;
+        EXPECT_EQ(items_of("lists"),
+                  "Before " + all + (all.empty() ? "" : " ") + "- Inside(" + all + ") Before");
+    }
+    long highest = 0;
+    for (int i = 0; i < 1000; ++i) { // or ids would grow into those that boxes count from
+        jmenu_invalidate(jmenu_lookup("lists"_sym), nullptr);
+        highest = std::max(highest, item("listed")->id);
+    }
+    EXPECT_LT(highest, 4352 + 1000);
+    jmenu_inhibitupdates(1);
+    s_entries = {"late"};
+    jmenu_invalidate(jmenu_lookup("lists"_sym), nullptr);
+    jmenu_inhibitupdates(0);
+    EXPECT_EQ(items_of("lists"), "Before d e f - Inside(d e f) Before");
+}
+
+TEST_F(Menus, ListFoldersWithoutGoingRoundInThem) {
+    TestFolder files;
+    files.write("a.txt", "");
+    files.write(".hidden", "");
+    files.write("sub/b.txt", "");
+    std::filesystem::create_directory_symlink(files.folder, files.folder / "sub/round");
+    read(R"({"commands": [{"message": "files", "label": "Files", "target": "menutest"}],
+             "menus": [{"id": "folder", "label": "M", "commands": []}]})");
+    t_jmenu* const menu = jmenu_lookup("folder"_sym);
+    _hashtab* const table = hashtab_new(0);
+    for (int i = 0; i < 2; ++i)
+        jmenu_enumerate_path(menu, jcommand_lookup("files"_sym), files.id(),
+                             ENUMERATE_SUBFOLDERS | ENUMERATE_NOSUFFIX, nullptr, 0, table, nullptr);
+    EXPECT_EQ(items_of("folder"), "a sub(b)");
+    uint32_t type;
+    short folder = 0;
+    char name[FILE_NAME_SIZE] = "";
+    EXPECT_EQ(jmenu_enumerate_getfilebyname(table, "b", &type, name, &folder, nullptr), 0);
+    EXPECT_STREQ(name, "b.txt");
+    EXPECT_EQ(folder, files.id("sub"));
+    EXPECT_EQ(jmenu_enumerate_getfilebyname(table, "c", &type, name, &folder, nullptr), -1);
+    object_free(table);
+}
+
+// --- The menu bar
+
+TEST_F(Menus, BecomeTheFrameworksOwn) {
+    _jm* const menu = jm_new(0, "Test");
+    _jm* const empty = jm_new(0, "Empty");
+    for (const char* text : {"first", "second"})
+        sysmenu_appenditem(menu, text);
+    sysmenu_appendseparator(menu);
+    sysmenu_appenditem(menu, "-minus");
+    sysmenu_appenditem(menu, "gone");
+    sysmenu_assignsubmenu(menu, 5, empty);
+    sysmenu_cmdid_set(menu, 2, 5000);
+    sysmenu_checkitem(menu, 1, 1);
+    sysmenu_setitem(menu, 2, 0);
+    sysmenu_setitem(menu, 9, 0); // there is none
+    const auto describe_menu = [&] {
+        std::string text;
+        const juce::PopupMenu popup = jm_jucemenu(menu, nullptr, true);
+        for (juce::PopupMenu::MenuItemIterator i(popup); i.next();) {
+            const juce::PopupMenu::Item& item = i.getItem();
+            text += item.isSeparator
+                        ? "|"
+                        : (item.text + (item.isTicked ? "*" : "") + (item.isEnabled ? "" : "!") +
+                           (item.itemID == 5000 ? "=5000" : "") + ";")
+                              .toStdString();
+            EXPECT_TRUE(item.isSeparator || item.itemID == 5000 ||
+                        (item.itemID >= 3000 && item.itemID <= 4096));
+        }
+        return text;
+    };
+    for (int i = 0; i < 600; ++i) // more often than there are ids between
+        ASSERT_EQ(describe_menu(), "first*;second!=5000;| -minus;");
+    jm_delete(menu);
+    jm_delete(empty);
+}
+
+TEST_F(Menus, RunACommandOnceForItsKey) {
+    ZubMenuModel* const others = jm_getbar();
+    jm_setbar(nullptr);
+    read(R"({"commands": [
+            {"message": "keyed", "label": "Keyed", "target": "menutest", "shortcut": "shift+K"},
+            {"message": "bigger", "label": "Bigger", "target": "menutest", "shortcut": "="},
+            {"message": "hidden", "label": "Hidden", "target": "menutest", "shortcut": "F7"}],
+        "menus": [{"id": "keys", "label": "Keys", "commands": ["keyed", "bigger"]},
+                  {"id": "unseen", "label": "Keys", "commands": ["hidden"]}],
+        "menubar": {"id": "bar", "menus_runtime": ["keys"]}})");
+    jmenu_startup();
+    const int ctrl = juce::ModifierKeys::ctrlModifier, shift = juce::ModifierKeys::shiftModifier;
+    const struct {
+        juce::KeyPress key;
+        const char* command; // null: nobody's
+    } cases[] = {
+        {{'K', ctrl | shift, 0}, "keyed"},
+        {{'k', ctrl, 0}, nullptr},
+        {{'=', ctrl, 0}, "bigger"},
+        {{'+', ctrl | shift, 0}, "bigger"},
+        {{juce::KeyPress::numberPadAdd, ctrl, 0}, "bigger"},
+        {{juce::KeyPress::F7Key, 0, 0}, nullptr}, // its menu isn't in the bar
+    };
+    juce::Component* const nowhere = nullptr;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.key.getTextDescription());
+        EXPECT_EQ(jm_shortcuts().keyPressed(c.key, nowhere), c.command != nullptr);
+        EXPECT_EQ(::heard(), c.command ? std::string("target: ") + c.command + " " +
+                                             std::to_string(item(c.command)->id)
+                                       : "");
+    }
+    jmenu_command_enable("keyed"_sym, 0);
+    jm_shortcuts().keyPressed(cases[0].key, nowhere);
+    EXPECT_EQ(::heard(), "");
+    jm_destroybar(jm_getbar());
+    jm_setbar(others);
+}
+
+// --- Toolbars
+
+TEST_F(Menus, StandInToolbars) {
+    read(R"({"commands": [
+            {"message": "tool", "label": "Tool", "target": "menutest", "flags": 16},
+            {"message": "both", "label": "Both", "target": "menutest"}],
+        "menus": [{"id": "both", "label": "Menu", "commands": ["tool"]},
+                  {"id": "toolmenu", "label": "Tools", "commands": ["tool"]}],
+        "controls": [{"id": "dial", "classname": "knob", "enabler": "tool"}, {"id": "nothing"}],
+        "commandgroups": [{"id": "kind", "commands": ["tool"]}],
+        "toolbars": [{"id": "bar", "commands": ["both", "toolmenu", "dial", "--"], "flags": 1},
+                     {"id": "emptybar", "commands": []}],
+        "toolbargroups": [{"id": "window", "toolbar": "bar", "toptoolbar": "bar"}]})");
+    const jtoolbar* const bar = jtoolbar_lookup("bar"_sym);
+    ASSERT_NE(bar, nullptr);
+    EXPECT_EQ(jtoolbar_lookup("emptybar"_sym), nullptr);
+    EXPECT_EQ(jcontrol_lookup("nothing"_sym), nullptr);
+    EXPECT_EQ(jtoolbargroup_lookup("window"_sym)->top, "bar"_sym);
+    EXPECT_EQ(jtoolbargroup_lookup("window"_sym)->left, nullptr);
+    EXPECT_EQ(jcommandgroup_contains("kind"_sym, "tool"_sym), 1);
+    EXPECT_EQ(jcommandgroup_contains("kind"_sym, "both"_sym), 0);
+    EXPECT_EQ(jcommandgroup_contains("other"_sym, "tool"_sym), 0);
+
+    const std::vector<_jtoolbaritem*>& items = *bar->items;
+    ASSERT_EQ(items.size(), 4u);
+    EXPECT_EQ(items[0]->menu, nullptr); // commands come first
+    EXPECT_EQ(items[1]->command, jcommand_lookup("tool"_sym));
+    long state = 0, enabled = 1;
+    jtoolbaritem_getstatus(items[2], nullptr, &state, &enabled);
+    EXPECT_EQ(state, 1);
+    EXPECT_EQ(jcontrol_lookup("dial"_sym)->minlength, 100);
+    jtoolbaritem_processclick(items[1], nullptr, nullptr, 0, 0, 0);
+    EXPECT_EQ(::heard(), "target: tool " + std::to_string(items[1]->command->id));
+    jtoolbaritem_processclick(items[3], nullptr, nullptr, 0, 0, 0);
+    EXPECT_EQ(posted(), "click, but no command object!");
+}
+
+// --- Popup menus
+
+TEST_F(Menus, LetTheUserChooseAName) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = show(new_patcher());
+    symbol* names[] = {"One"_sym, "-"_sym, "(Two"_sym, "Three"_sym, "Three"_sym};
+    EXPECT_EQ(jmenu_proxy_popup(5, names, view, 100, 100), -1); // it has no window
+    atom argument;
+    atom_setobj(&argument, new_patcher());
+    void* const shown = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+    const int down = juce::KeyPress::downKey;
+    const struct {
+        std::vector<int> keys;
+        long chosen;
+    } cases[] = {{{down, juce::KeyPress::returnKey}, 0},
+                 {{down, down, juce::KeyPress::returnKey}, 3},
+                 {{down, down, down, juce::KeyPress::returnKey}, 3}, // the first of that name
+                 {{juce::KeyPress::escapeKey}, -1}};
+    for (const auto& c : cases) {
+        juce::MessageManager::callAsync([keys = c.keys] {
+            for (const int key : keys)
+                if (auto* const menu = juce::Component::getCurrentlyModalComponent())
+                    menu->keyPressed(juce::KeyPress(key));
+        });
+        EXPECT_EQ(jmenu_proxy_popup(5, names, shown, 100, 100), c.chosen);
+    }
+}

@@ -1,0 +1,4 @@
+// The About window.
+#pragma once
+
+extern "C" void sysabout_show(long on);

@@ -1,0 +1,418 @@
+// Commands that edit the patcher, for what is selected in the view.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/clipboard.h"
+#include "patcher/patcher.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "view/viewcommands.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/menu.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <string>
+#include <vector>
+
+static void* controller_of(_patcherview* x) {
+    return jpatcher_get_controller(x->patcher);
+}
+
+static bool knows(_patcherview* x, const char* message) {
+    void* const controller = controller_of(x);
+    return controller && object_mess(controller, gensym(message));
+}
+
+static bool can_edit(_patcherview* x) {
+    return x->canvas && (!x->locked || x->overridelockedcommandenable);
+}
+
+static std::vector<atom> objects_of(const SelectedComponentSet& selection) {
+    std::vector<atom> objects;
+    for (SelectableComponent* const c : selection.getItemArray())
+        atom_setobj(&objects.emplace_back(), c->getObject());
+    return objects;
+}
+
+// During the edit the view is the one whose selection follows.
+template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
+    void* const controller = controller_of(x);
+    _jpatcher* const patcher = x->patcher;
+    symbol* const id = patcher->patcherid;
+    jpatchercontroller_setpatcherview(controller, x);
+    edit(controller);
+    if (jpatcher_frompatcherid(id) == patcher)
+        jpatchercontroller_setpatcherview(controller, nullptr);
+}
+
+static void tell(void* controller, const char* message, const std::vector<atom>& atoms) {
+    object_method_typed(controller, gensym(message), (long)atoms.size(), (atom*)atoms.data(),
+                        nullptr);
+}
+
+static atom rectangle_of(_patcherview* x) {
+    atom name;
+    atom_setsym(&name, x->presentation ? "presentation_rect"_sym : "patching_rect"_sym);
+    return name;
+}
+
+// --- The box that has the keys comes first
+
+namespace {
+struct BoxCommand {
+    const char *command, *question, *message;
+};
+} // namespace
+
+static const BoxCommand s_boxcommands[] = {
+    {"cut", "cancut", "bcut"},
+    {"copy", "cancopy", "bcopy"},
+    {"paste", "canpaste", "bpaste"},
+    {"clr", nullptr, "bclear"},
+    {"undo", nullptr, "bundo"},
+    {"redo", nullptr, "bredo"},
+    {"selectall", "canselectall", "selectall"},
+};
+
+// How the focused box answers the command, or null. Boxes with several parts look at the view.
+static method ask_box(_patcherview* x, const char* command, bool* enabled, bool* forview) {
+    _jbox* const box = x->canvas && x->locked ? x->canvas->getFocusBox() : nullptr;
+    if (!box)
+        return nullptr;
+    for (const BoxCommand& each : s_boxcommands)
+        if (!strcmp(each.command, command)) {
+            const std::string suffix = "_forview";
+            const method inview = zgetfn(box, gensym((each.command + suffix).c_str()));
+            const method run = inview ? inview : zgetfn(box, gensym(each.message));
+            const method can = !each.question ? nullptr
+                               : inview ? zgetfn(box, gensym((each.question + suffix).c_str()))
+                                        : zgetfn(box, gensym(each.question));
+            *forview = inview != nullptr;
+            *enabled = run && (can ? can(box, x) != nullptr : !each.question);
+            return run;
+        }
+    return nullptr;
+}
+
+static bool run_in_box(_patcherview* x, const char* command) {
+    bool enabled = false, forview = false;
+    const method run = ask_box(x, command, &enabled, &forview);
+    if (run && enabled)
+        run(x->canvas->getFocusBox(), forview ? x : nullptr);
+    return run != nullptr;
+}
+
+static bool answered_by_box(_patcherview* x, const char* command, long* result) {
+    bool enabled = false, forview = false;
+    if (!ask_box(x, command, &enabled, &forview))
+        return false;
+    *result = enabled;
+    return true;
+}
+
+// --- Undo
+
+static long can_step(_patcherview* x, const ViewCommand& c, long can, const char* step) {
+    long result = 0;
+    symbol* const name = gensym(c.name);
+    if (answered_by_box(x, c.name, &result))
+        return result;
+    symbol* const label = jcommand_getlabel(name);
+    if (can && label && *step)
+        jmenu_command_settext(name, gensym((std::string(label->name) + " " + step).c_str()));
+    return can;
+}
+
+static long can_undo(_patcherview* x, const ViewCommand& c) {
+    void* const controller = controller_of(x);
+    return controller ? can_step(x, c, jpatchercontroller_canundo(controller),
+                                 jpatchercontroller_topundoname(controller))
+                      : 0;
+}
+
+static long can_redo(_patcherview* x, const ViewCommand& c) {
+    void* const controller = controller_of(x);
+    return controller ? can_step(x, c, jpatchercontroller_canredo(controller),
+                                 jpatchercontroller_topredoname(controller))
+                      : 0;
+}
+
+static void undo(_patcherview* x, const ViewCommand& c, long) {
+    if (!run_in_box(x, c.name))
+        edit_in(x, jpatchercontroller_undo);
+}
+
+static void redo(_patcherview* x, const ViewCommand& c, long) {
+    if (!run_in_box(x, c.name))
+        edit_in(x, jpatchercontroller_redo);
+}
+
+// --- Messages with the selected boxes or cords
+
+static long enough_boxes(_patcherview* x, const ViewCommand& c) {
+    long result = 0;
+    if (answered_by_box(x, c.name, &result))
+        return result;
+    return can_edit(x) && x->canvas->getBoxSelection().getNumSelected() >= c.least &&
+           knows(x, c.message);
+}
+
+static void tell_boxes(_patcherview* x, const ViewCommand& c, long) {
+    if (run_in_box(x, c.name))
+        return;
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) { tell(controller, c.message, boxes); });
+}
+
+// The name of the rectangle that the view shows goes first.
+static void tell_rectangles(_patcherview* x, const ViewCommand& c, long) {
+    std::vector<atom> atoms = objects_of(x->canvas->getBoxSelection());
+    atoms.insert(atoms.begin(), rectangle_of(x));
+    edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
+}
+
+// And then the command, which says how.
+static void tell_direction(_patcherview* x, const ViewCommand& c, long) {
+    std::vector<atom> atoms(2);
+    atoms[0] = rectangle_of(x);
+    atom_setsym(&atoms[1], gensym(c.name));
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    atoms.insert(atoms.end(), boxes.begin(), boxes.end());
+    edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
+}
+
+static long enough_cords(_patcherview* x, const ViewCommand& c) {
+    return can_edit(x) && x->canvas->lineselectcount() >= c.least && knows(x, c.message);
+}
+
+static void tell_cords(_patcherview* x, const ViewCommand& c, long) {
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    edit_in(x, [&](void* controller) { tell(controller, c.message, cords); });
+}
+
+// Boxes are lined up with each other, cords each for itself.
+static long can_line_up(_patcherview* x, const ViewCommand& c) {
+    static constexpr ViewCommand cords{"lineup", nullptr, nullptr, "alignlines", 1};
+    return enough_boxes(x, c) || enough_cords(x, cords);
+}
+
+static void line_up(_patcherview* x, const ViewCommand& c, long value) {
+    static constexpr ViewCommand cords{"lineup", nullptr, nullptr, "alignlines", 1};
+    if (enough_boxes(x, c))
+        tell_rectangles(x, c, value);
+    else
+        tell_cords(x, cords, value);
+}
+
+static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_alignconnections_imp(controller, (long)boxes.size(), boxes.data());
+    });
+}
+
+// --- In and out of the presentation
+
+static bool has_box_with(_patcherview* x, symbol* attribute, bool value) {
+    for (const atom& box : objects_of(x->canvas->getBoxSelection()))
+        if ((object_attr_getchar(atom_getobj(&box), attribute) != 0) == value)
+            return true;
+    return false;
+}
+
+template <symbol_text attribute, bool value>
+static long would_change(_patcherview* x, const ViewCommand& c) {
+    return enough_boxes(x, c) && has_box_with(x, operator""_sym<attribute>(), !value);
+}
+
+// --- New boxes
+
+// In the middle of what is seen.
+void patcherview_insertincenter(_patcherview* x, symbol* classname) {
+    if (!can_edit(x) || !knows(x, "newobjects"))
+        return;
+    const _rect seen = x->canvas->getVisibleCanvasRect();
+    _dictionary* const box = dictionary_new();
+    _dictionary* const wrapped = dictionary_new();
+    atom place[2], argument;
+    atom_setfloat(place, std::round(seen.x + seen.width / 2));
+    atom_setfloat(place + 1, std::round(seen.y + seen.height / 2));
+    dictionary_appendsym(box, "zubclass"_sym, classname);
+    dictionary_appendatoms(box, "patching_position"_sym, 2, place);
+    dictionary_appenddictionary(wrapped, "box"_sym, box);
+    atom_setobj(&argument, wrapped);
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setautoeditnextbox(controller);
+        jpatchercontroller_newobjects(
+            controller, NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT | NEWOBJECTS_AVOIDOTHERS, 1,
+            &argument);
+    });
+    object_free(wrapped);
+}
+
+static symbol* class_of(const ViewCommand& c) {
+    return gensym(c.name + strlen("add_"));
+}
+
+// A class that nobody has is searched for on the disk: once is enough.
+static bool is_class(symbol* name_space, symbol* name) {
+    static auto& known = *new std::map<std::pair<symbol*, symbol*>, bool>;
+    const auto [place, isnew] = known.try_emplace({name_space, name}, false);
+    if (isnew)
+        place->second = class_findbyname(name_space, name) != nullptr;
+    return place->second;
+}
+
+static long can_add(_patcherview* x, const ViewCommand& c) {
+    return can_edit(x) && is_class(x->patcher->classnamespace, class_of(c));
+}
+
+static void add_box(_patcherview* x, const ViewCommand& c, long) {
+    patcherview_insertincenter(x, class_of(c));
+}
+
+// --- Pasting, deleting and selecting
+
+static long can_paste(_patcherview* x, const ViewCommand& c) {
+    long result = 0;
+    if (answered_by_box(x, c.name, &result))
+        return result;
+    return can_edit(x) && jclipboard_datatypes() & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
+}
+
+static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
+    return enough_boxes(x, c) && can_paste(x, c);
+}
+
+static void paste(_patcherview* x, const ViewCommand& c, long) {
+    if (!run_in_box(x, c.name))
+        edit_in(x, jpatchercontroller_paste);
+}
+
+static long can_clear(_patcherview* x, const ViewCommand& c) {
+    long result = 0;
+    if (answered_by_box(x, c.name, &result))
+        return result;
+    return can_edit(x) && knows(x, "removeobjects") && knows(x, "removelines") &&
+           (x->canvas->getBoxSelection().getNumSelected() || x->canvas->lineselectcount());
+}
+
+static void clear(_patcherview* x, const ViewCommand& c, long) {
+    if (run_in_box(x, c.name))
+        return;
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_begintransaction_command(controller, gensym(c.name));
+        if (!cords.empty())
+            tell(controller, "removelines", cords);
+        if (!boxes.empty())
+            tell(controller, "removeobjects", boxes);
+        jpatchercontroller_endtransaction(controller);
+    });
+}
+
+static void copy_compressed(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_copyboxes(controller, (long)boxes.size(), boxes.data(), 1);
+    });
+}
+
+static void restore_looks(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setdefaults(controller, (long)boxes.size(), boxes.data(), 0);
+    });
+}
+
+static long can_select_all(_patcherview* x, const ViewCommand& c) {
+    long result = 0;
+    if (answered_by_box(x, c.name, &result))
+        return result;
+    return can_edit(x) && jpatcher_get_firstobject(x->patcher);
+}
+
+static void select_all(_patcherview* x, const ViewCommand& c, long) {
+    if (run_in_box(x, c.name))
+        return;
+    std::vector<atom> boxes;
+    for (void* box = jpatcher_get_firstobject(x->patcher); box; box = jbox_get_nextobject(box))
+        atom_setobj(&boxes.emplace_back(), box);
+    x->canvas->setSelectedLines(0, nullptr);
+    x->canvas->setSelectedBoxes((long)boxes.size(), boxes.data());
+}
+
+std::span<const ViewCommand> edit_commands() {
+    static const ViewCommand rows[] = {
+        {"undo", undo, can_undo},
+        {"redo", redo, can_redo},
+        {"cut", tell_boxes, enough_boxes, "cut", 1},
+        {"copy", tell_boxes, enough_boxes, "copy", 1},
+        {"copycompressed", copy_compressed, enough_boxes, "copy", 1},
+        {"paste", paste, can_paste},
+        {"pastereplace", tell_boxes, can_paste_replace, "pastereplace", 1},
+        {"dup", tell_boxes, enough_boxes, "duplicate", 1},
+        {"clr", clear, can_clear},
+        {"selectall", select_all, can_select_all},
+        {"setdefaults", restore_looks, enough_boxes, "setattr", 1},
+
+        {"add_newobj", add_box, can_add},
+        {"add_message", add_box, can_add},
+        {"add_comment", add_box, can_add},
+        {"add_button", add_box, can_add},
+        {"add_toggle", add_box, can_add},
+        {"add_number", add_box, can_add},
+        {"add_flonum", add_box, can_add},
+        {"add_slider", add_box, can_add},
+        {"add_umenu", add_box, can_add},
+        {"add_preset", add_box, can_add},
+        {"add_attrui", add_box, can_add},
+        {"add_panel", add_box, can_add},
+        {"add_fpic", add_box, can_add},
+        {"add_bpatcher", add_box, can_add},
+
+        {"hide", tell_boxes, would_change<"hidden", true>, "hide", 1},
+        {"show", tell_boxes, would_change<"hidden", false>, "show", 1},
+        {"ignoreclick", tell_boxes, would_change<"ignoreclick", true>, "ignoreclick", 1},
+        {"respondtoclick", tell_boxes, would_change<"ignoreclick", false>, "respondtoclick", 1},
+        {"addtopresentation", tell_boxes, would_change<"presentation", true>, "addtopresentation",
+         1},
+        {"removefrompresentation", tell_boxes, would_change<"presentation", false>,
+         "removefrompresentation", 1},
+
+        {"lineup", line_up, can_line_up, "alignboxes", 2},
+        {"align_left", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"align_center", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"align_right", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"align_top", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"align_middle", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"align_bottom", tell_direction, enough_boxes, "alignboxes_specific", 2},
+        {"distribute_horizontally", tell_direction, enough_boxes, "distribute", 3},
+        {"distribute_vertically", tell_direction, enough_boxes, "distribute", 3},
+        {"fixwidth", tell_rectangles, enough_boxes, "fixwidth", 1},
+
+        {"boxgroup_create", tell_boxes, enough_boxes, "boxgroup_create", 2},
+        {"boxgroup_delete", tell_boxes, enough_boxes, "boxgroup_delete", 1},
+        {"boxgroup_append", tell_boxes, enough_boxes, "boxgroup_append", 2},
+        {"boxgroup_remove", tell_boxes, enough_boxes, "boxgroup_remove", 1},
+
+        {"bfront", tell_boxes, enough_boxes, "bringtofront", 1},
+        {"forward", tell_boxes, enough_boxes, "bringforward", 1},
+        {"backward", tell_boxes, enough_boxes, "sendbackward", 1},
+        {"back", tell_boxes, enough_boxes, "sendtoback", 1},
+        {"includebg", tell_boxes, would_change<"background", true>, "includebg", 1},
+        {"excludebg", tell_boxes, would_change<"background", false>, "excludebg", 1},
+
+        {"route", tell_cords, enough_cords, "route", 1},
+        {"lineupconnections", straighten_cords, enough_boxes, "alignboxes", 2},
+    };
+    return rows;
+}
