@@ -10,7 +10,6 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
-#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <atomic>
@@ -262,10 +261,6 @@ void sched_stop(void) {
     scheduler_drop_clocks(g_scheduler);
     g_upcalls.ouchstring("Choose Resume to restart the scheduler.");
     notify_transport("schedsuspended");
-    // As long as nothing answers that choice, clocks go on once the alert is answered.
-    void* const zub = gensym("zub")->thing;
-    if (zub != nullptr && zgetfn(zub, gensym("resume")) == nullptr)
-        sched_restart();
 }
 
 void sched_restart(void) {

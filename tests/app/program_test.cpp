@@ -154,7 +154,9 @@ TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
         {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print tick"}},
         {"box": {"zubclass": "toggle", "id": "obj-4", "patching_rect": [10, 100, 40, 40]}},
         {"box": {"zubclass": "button", "id": "obj-5", "patching_rect": [100, 100, 40, 40]}},
-        {"box": {"zubclass": "newobj", "id": "obj-6", "text": "print pressed"}}],
+        {"box": {"zubclass": "newobj", "id": "obj-6", "text": "print pressed"}},
+        {"box": {"zubclass": "message", "id": "obj-7", "text": "; zub resume",
+                 "patching_rect": [160, 100, 90, 22]}}],
         "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
                   {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}},
                   {"patchline": {"source": ["obj-4", 0], "destination": ["obj-2", 0]}},
@@ -170,7 +172,7 @@ TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
         ASSERT_TRUE(zub.play(window, "mousemove 120 120 click 1 sleep 0.1"));
     EXPECT_TRUE(zub.logs("pressed: bang\npressed: bang\n")) << zub.log;
     zub.log.clear();
-    ASSERT_TRUE(zub.play(window, "mousemove 30 120 click 1"));
+    ASSERT_TRUE(zub.play(window, "mousemove 200 110 click 1 sleep 0.1 mousemove 30 120 click 1"));
     EXPECT_TRUE(zub.logs("tick: bang\n")) << zub.log;
     fs::remove(file);
 }
