@@ -4,6 +4,7 @@
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "platform/desktop.h"
+#include "ui/dialogs/QuestionWindow.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -39,8 +40,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
     if (!has_display())
         return s_advise_log(view, message, explanation, button1, button2, button3, enable1, enable2,
                             enable3);
-    juce::AlertWindow window(readable_text(message), readable_text(explanation),
-                             juce::AlertWindow::NoIcon, component_of(view));
+    QuestionWindow window(readable_text(message), readable_text(explanation), component_of(view));
     const long third = button3 && *button3 ? 2 : 3;
     const struct {
         const char* title;
@@ -60,6 +60,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
         window.getChildComponent(window.getNumChildComponents() - 1)
             ->setEnabled(button.enabled != 0);
     }
+    window.layOut();
     const int answer = window.runModalLoop();
     return answer ? answer : escape;
 }

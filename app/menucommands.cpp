@@ -4,11 +4,13 @@
 #include "app/commands.h"
 #include "app/interface.h"
 #include "app/menustate.h"
+#include "app/overdrive.h"
 #include "app/windoworder.h"
 #include "browser/menulists.h"
 #include "files/extras.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/clipboard.h"
 #include "patcher/defaults/templates.h"
@@ -188,9 +190,28 @@ static void zub_snaptogrid(void*, long on) {
         nullptr);
 }
 
+void trace_enable(long on) {
+    if ((on != 0) == (g_msg_debug_tracing != 0))
+        return;
+    if (!on && msg_debug_canstep()) { // it ends when the paused sender goes on
+        msg_debug_autocontinue();
+        return;
+    }
+    if (on)
+        zub_lockoverdrive(nullptr, 0);
+    g_msg_debug_tracing = on != 0;
+    jmenu_command_setstate("traceenable"_sym, on != 0);
+    g_upcalls.wiretap_redraw();
+    if (!on)
+        zub_unlockoverdrive(nullptr, 0);
+}
+
 static void zub_traceenable(void*, symbol*, long, atom*) {
-    g_msg_debug_tracing = !g_msg_debug_tracing;
-    jmenu_command_setstate("traceenable"_sym, g_msg_debug_tracing);
+    trace_enable(!g_msg_debug_tracing);
+}
+
+static void zub_tracedisable(void*, symbol*, long, atom*) {
+    trace_enable(0);
 }
 
 static void zub_stopscheduler(void*, symbol*, long, atom*) {
@@ -231,7 +252,7 @@ std::span<const command> menu_commands() {
         {"debugpanel", (method)ignore, {ATYPE_GIMME}},
         {"editcolors", (method)ignore, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},
-        {"tracedisable", (method)ignore, {ATYPE_GIMME}},
+        {"tracedisable", (method)zub_tracedisable, {ATYPE_GIMME}},
         {"tracestep", (method)ignore, {ATYPE_GIMME}},
         {"tracecontinue", (method)ignore, {ATYPE_GIMME}},
         {"traceabort", (method)ignore, {ATYPE_GIMME}},

@@ -2,12 +2,15 @@
 
 #include "app/overdrive.h"
 #include "app/startup.h"
+#include "zub/filedialog.h"
 #include "zub/keys.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
 #include "zub/translation.h"
 
 void fill_upcalls() {
+    g_upcalls.dialog_setkey = dialog_setkey;
+    g_upcalls.open_dialog = open_dialog;
     g_upcalls.gensym_tr = gensym_tr;
     g_upcalls.str_tr = str_tr;
     g_upcalls.format_tr = format_tr;

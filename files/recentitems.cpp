@@ -72,7 +72,7 @@ void recent_add(const char* name, short path, uint32_t type, long) {
         return;
     recent_init();
     char pathname[PATH_NAME_SIZE] = "";
-    if (path_topathname(path, name, pathname))
+    if (path_topotentialname(path, name, pathname, 0)) // it may be about to be written
         return;
     symbol* const place = gensym(pathname);
     recentlist& list = list_of(type);

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
@@ -38,17 +39,22 @@ static void link_first(_linklist* list, void* x) {
         linklist_insertindex(list, x, 0);
 }
 
-// Looks from both ends: what is deleted together mostly lies in order at one of them.
+// What goes together lies together, so the search begins where the last one was.
 static void unlink(_linklist* list, void* x) {
     if (!list)
         return;
-    for (linklistelem *a = list->head, *b = list->tail; a && b; a = a->next, b = b->prev) {
-        if (a->thing == x || b->thing == x) {
-            linklist_chuckptr(list, a->thing == x ? a : b);
-            return;
-        }
-        if (a == b || a->next == b)
-            return; // they met
+    linklistelem* up = list->cache ? list->cache : list->head;
+    linklistelem* down = up ? up->prev : nullptr;
+    while (up || down) {
+        for (linklistelem* e : {up, down})
+            if (e && e->thing == x) {
+                linklistelem* const beside = e->next ? e->next : e->prev;
+                linklist_chuckptr(list, e);
+                list->cache = beside;
+                return;
+            }
+        up = up ? up->next : nullptr;
+        down = down ? down->prev : nullptr;
     }
 }
 
@@ -109,6 +115,9 @@ void jpatcher_linkview(void* patcher, void* view) {
 
 void jpatcher_unlinkview(void* patcher, void* view) {
     ++g_patcher_forgotten;
+    auto* const controller = (jpatchercontroller*)((_jpatcher*)patcher)->controller;
+    if (controller && controller->view == view)
+        controller->view = nullptr;
     unlink(((_jpatcher*)patcher)->views, view);
 }
 

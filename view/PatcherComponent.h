@@ -166,6 +166,7 @@ private:
     PatchlineComponent* nearLine = nullptr;
     bool gesture = false;
     bool pointerHidden = false;
+    juce::MouseCursor pointerBefore; // which the box under it has chosen
     std::optional<juce::Point<float>> sentBack; // the edge from where the hidden pointer comes
     juce::Point<float> beyondScreen;            // how far it would be from where it is
     std::vector<std::pair<int, struct typedkey>> heldKeys;

@@ -217,6 +217,7 @@ void PatcherComponent::tellListeners(_jbox* box, symbol* selector, const juce::M
 void PatcherComponent::hidePointer() {
     pointerHidden = true;
     sentBack.reset();
+    pointerBefore = content->getMouseCursor();
     content->setMouseCursor(juce::MouseCursor::NoCursor);
 }
 
@@ -247,7 +248,7 @@ void PatcherComponent::showPointer(const juce::MouseEvent& event) {
     if (event.mouseWasDraggedSinceMouseDown())
         juce::MouseInputSource(event.source)
             .setScreenPosition(event.getMouseDownScreenPosition().toFloat());
-    content->setMouseCursor(juce::MouseCursor::NormalCursor);
+    content->setMouseCursor(pointerBefore);
 }
 
 void PatcherComponent::endGesture() {
@@ -332,6 +333,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
     const juce::WeakReference<juce::Component> alive(this);
     if (box != hovered) {
         if (_jbox* const left = std::exchange(hovered, nullptr)) {
+            content->setMouseCursor(juce::MouseCursor::NormalCursor);
             if (BoxComponent* const component = boxComponentFromBox(left))
                 component->setTouched(false);
             tellListeners(left, "boxmouseleave"_sym, event);

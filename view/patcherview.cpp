@@ -76,6 +76,11 @@ static void patcherview_ownervis(_patcherview* x, void* owner) {
 static void leave_patcher(_patcherview* x);
 static void say_goodbye(_patcherview* x);
 
+static int8_t program_snaps() {
+    const auto* const on = (const long*)"g_zub_snaptogrid"_sym->thing;
+    return on && *on;
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
@@ -103,6 +108,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         x->enablevscroll = x->patcher->enablevscroll;
     else if (what == "toolbarid"_sym)
         x->toolbarid = x->patcher->toolbarid;
+    else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
+        x->gridsnap = x->programsnap = program_snaps();
     if (x->canvas)
         x->canvas->patchernotify(what);
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
@@ -387,9 +394,9 @@ static void place_beside_parent(_patcherview* x) {
         !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
         return;
     jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
-    constexpr double gap = 16, titlebar = 32;
+    constexpr double gap = 16, above = 58; // title and menus
     const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
-                 below = around.y + around.height + gap + titlebar;
+                 below = around.y + around.height + gap + above;
     if (screen.width <= 0)
         return;
     if (right + x->rect.width <= screen.x + screen.width)
@@ -436,6 +443,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
     x->enablehscroll = patcher->enablehscroll;
     x->enablevscroll = patcher->enablevscroll;

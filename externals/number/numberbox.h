@@ -206,10 +206,6 @@ static void numberbox_mouseenter(numberbox* x, void* view, _pt point, long modif
     jmouse_setcursor(9); // up and down
 }
 
-static void numberbox_mouseleave(numberbox* x, void* view, _pt point, long modifiers) {
-    jmouse_setcursor(1);
-}
-
 // --- State
 
 static long numberbox_getvalueof(numberbox* x, long* count, atom** atoms) {
@@ -294,7 +290,6 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_mousedrag, "mousedrag", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_mouseenter, "mouseenter", ATYPE_CANT, 0);
-    class_addmethod(c, (method)numberbox_mouseleave, "mouseleave", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_key, "key", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_focuslost, "focuslost", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_paint, "paint", ATYPE_CANT, 0);

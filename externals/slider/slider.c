@@ -89,10 +89,6 @@ static void slider_mouseenter(slider* x, void* view, _pt point, long modifiers) 
         jmouse_setcursor(r.width > r.height ? 8 : 9); // along the track
 }
 
-static void slider_mouseleave(slider* x, void* view, _pt point, long modifiers) {
-    jmouse_setcursor(1);
-}
-
 static void slider_paint(slider* x, void* view) {
     _rect r;
     t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
@@ -212,7 +208,6 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)slider_mousedrag, "mousedrag", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_mouseenter, "mouseenter", ATYPE_CANT, 0);
-    class_addmethod(c, (method)slider_mouseleave, "mouseleave", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_getvalueof, "getvalueof", ATYPE_CANT, 0);

@@ -17,7 +17,7 @@ void jmouse_setposition_view(void* view, double x, double y);           // on it
 void jmouse_setposition_box(void* view, void* box, double x, double y); // from its corner
 
 // 0 none, 1 arrow, 2 waiting, 3 text, 4 crosshair, 5 copying, 6 pointing hand, 7 grabbing hand, 8
-// left and right, 9 up and down, 10 both. It holds until the mouse moves to another component.
+// left and right, 9 up and down, 10 both. In a box it holds until the mouse leaves it.
 void jmouse_setcursor(long kind);
 void jmouse_setcursor_surface(t_jsurface* s, long hotx, long hoty);
 

@@ -34,8 +34,10 @@ linklistelem* find(_linklist* x, void* thing) {
     if (!thing)
         return nullptr;
     linklistelem* e = peek(x->cache);
-    if (e && e->thing == thing)
-        return e;
+    if (e)
+        for (linklistelem* near : {e, e->prev, e->next})
+            if (near && near->thing == thing)
+                return near;
     for (e = x->head; e && e->thing != thing; e = e->next)
         ;
     return e;
@@ -239,6 +241,7 @@ linklistelem* move(_linklist* x, void* thing, void* reference, bool after) {
         return r ? e : nullptr;
     elem_unlink(x, e);
     elem_link(x, e, after ? r->next : r);
+    poke(x->cache, e); // the next one often goes beside it
     return e;
 }
 

@@ -32,6 +32,14 @@ static bool is_empty_list(const _jm* entry) {
     return entry->submenu && entry->submenu->items->empty();
 }
 
+static bool offers_something(const juce::PopupMenu& menu) {
+    for (juce::PopupMenu::MenuItemIterator i(menu); i.next();)
+        if (const auto& item = i.getItem();
+            item.isEnabled && !item.isSeparator && !item.isSectionHeader)
+            return true;
+    return false;
+}
+
 juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
     juce::PopupMenu result;
     bool separates = false;
@@ -47,7 +55,7 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
         const juce::String title = readable_text(entry->title->name);
         if (entry->submenu) {
             juce::PopupMenu inner = jm_jucemenu(entry->submenu, model, plain);
-            const bool enabled = entry->enabled && inner.containsAnyActiveItems();
+            const bool enabled = entry->enabled && offers_something(inner);
             result.addSubMenu(title, std::move(inner), enabled, nullptr, entry->checked != 0);
         } else if (entry->header) {
             result.addSectionHeader(title);

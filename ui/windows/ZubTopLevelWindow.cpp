@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
@@ -137,7 +138,9 @@ juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
         juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
-    return corner + juce::Point<int>(25 + 25 * cascadeSlot, 47 + 25 * cascadeSlot);
+    // Of the content: above it there has to be room for the title and the menus.
+    return corner +
+           juce::Point<int>(25 + 25 * cascadeSlot, 47 + getMenuBarHeight() + 25 * cascadeSlot);
 }
 
 void ZubTopLevelWindow::leaveCascade() {
@@ -430,7 +433,9 @@ void ZubTopLevelWindow::updateMenuBar() {
     if ((getMenuBarComponent() != nullptr) == wantsMenu())
         return;
     const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
-    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr);
+    setMenuBar(wantsMenu() ? &jm_mainmenu() : nullptr); // which knows the height
+    if (wantsMenu())
+        setMenuBarComponent(new WindowMenuBar);
     if (!isOnDesktop())
         setBounds(getBoundsForContentComponentBounds(content));
 }

@@ -111,9 +111,13 @@ void jmouse_setposition_box(void* view, void* box, double x, double y) {
         jmouse_setposition_view(view, rect.x + x, rect.y + y);
 }
 
+// With every move, the framework shows that of the component.
 static void show_cursor(const juce::MouseCursor& cursor) {
-    if (!displays().displays.isEmpty())
-        juce::Desktop::getInstance().getMainMouseSource().showMouseCursor(cursor);
+    if (displays().displays.isEmpty())
+        return;
+    const juce::MouseInputSource mouse = juce::Desktop::getInstance().getMainMouseSource();
+    if (juce::Component* const component = mouse.getComponentUnderMouse())
+        component->setMouseCursor(cursor);
 }
 
 void jmouse_setcursor(long kind) {

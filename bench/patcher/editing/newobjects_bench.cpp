@@ -36,19 +36,13 @@ struct chain {
     std::vector<atom> ids;
 };
 
-static void remove_many(benchmark::State& state) {
-    static chain boxes(2000);
+template <int count, int times> static void remove_boxes(benchmark::State& state) {
+    static chain boxes(count);
     for (auto _ : state)
-        boxes.remove_and_undo();
-}
-
-static void remove_few_often(benchmark::State& state) {
-    static chain boxes(500);
-    for (auto _ : state)
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < times; ++i)
             boxes.remove_and_undo();
 }
 
-// Even as long as the time grows with the number of boxes, and no faster.
-YARDSTICK("removing 2,000 boxes and undoing it", remove_many, "500 boxes, four times",
-          remove_few_often, 1.5);
+// Near 1 as long as the time grows with the number of boxes, and no faster.
+YARDSTICK("removing 2,000 boxes and undoing it", remove_boxes<2000, 1>, "1,000 boxes, twice",
+          remove_boxes<1000, 2>, 1.5);

@@ -98,8 +98,9 @@ void PatcherGenerator::add_looks(json_value& box) {
             box[key] = std::move(value);
     };
     maybe("hidden", 1);
-    maybe("background", 1);
-    maybe("ignoreclick", box["zubclass"] == "comment" ? 0 : 1); // what isn't usual
+    const std::string name = box["zubclass"]; // what is usual for a class is not saved
+    maybe("background", name == "panel" ? 0 : 1);
+    maybe("ignoreclick", name == "comment" || name == "panel" ? 0 : 1);
     maybe("fontsize", 17.0);
     maybe("fontface", 1);
     maybe("fontname", "Courier New");

@@ -163,22 +163,22 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     for (int i = 0; i < 7; ++i) {
         const int step = 25 * (i % 6);
         EXPECT_EQ(rect_of(owners[i]),
-                  std::to_string(25 + step) + " " + std::to_string(47 + step) + " 300 200");
+                  std::to_string(25 + step) + " " + std::to_string(73 + step) + " 300 200");
     }
     for (int i : {0, 6, 3})
         object_method(owners[i]->window, "invis"_sym);
-    EXPECT_EQ(rect_of(open(0, 0)), "25 47 300 200");
-    EXPECT_EQ(rect_of(open(0, 0)), "100 122 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "25 73 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "100 148 300 200");
     EXPECT_EQ(rect_of(open(0, 10)), "0 10 300 200");
 
     const _rect elsewhere{400, 300, 300, 200};
     jwind_setrect(owners[1]->window, &elsewhere);
     object_method(owners[1]->window, "vis"_sym);
-    EXPECT_EQ(rect_of(open(0, 0)), "50 72 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "50 98 300 200");
     object_method(owners[4]->window, "vis"_sym);
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
     jwind_setrect(owners[4]->window, &elsewhere);
-    EXPECT_EQ(rect_of(open(0, 0)), "125 147 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
 }
 
 TEST_F(Windows, CloseAsTheirOwnersAnswer) {

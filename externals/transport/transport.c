@@ -1,0 +1,143 @@
+// transport: starts, stops, reads and sets a transport, which the musical times of other objects
+// follow.
+//
+// 1 and 0 start and stop it. "tempo" takes beats a minute, "timesig" 6 8 a time signature,
+// "position" a time in any unit. A bang sends all of them. When it starts or stops, 1 or 0 is sent.
+#include "zub.h"
+
+#include <stdbool.h>
+
+enum { OUT_POSITION, OUT_TEMPO, OUT_TIMESIG, OUT_RUNNING, OUT_TICKS, OUTLETS };
+
+typedef struct transport {
+    object ob;
+    outlet* outlets[OUTLETS];
+    itm* time;
+    qelem* changed;
+} transport;
+
+static zubclass* transport_class;
+
+static void transport_int(transport* x, long on) {
+    if (on)
+        itm_resume(x->time);
+    else
+        itm_pause(x->time);
+}
+
+static void transport_float(transport* x, double on) {
+    transport_int(x, on != 0);
+}
+
+static void transport_tempo(transport* x, double tempo) {
+    object_attr_setfloat(x->time, gensym("tempo"), tempo);
+}
+
+static void transport_timesig(transport* x, long numerator, long denominator) {
+    if (numerator > 0 && denominator > 0)
+        itm_settimesignature(x->time, numerator, denominator);
+    else
+        object_error(x, "timesig: two numbers above 0 are needed");
+}
+
+static void transport_position(transport* x, symbol* selector, long argc, atom* argv) {
+    double ticks, ms;
+    symbol* unit;
+    itm_barbeatunits record;
+    char filled;
+    if (itm_parse(x->time, argc, argv, TIME_POSITION | TIME_TICKSONLY | TIME_POSITIVE, &ticks, &ms,
+                  &unit, &record, &filled))
+        object_error(x, "position: that is no time");
+    else
+        itm_seek(x->time, itm_getticks(x->time), ticks);
+}
+
+// From right to left.
+static void transport_bang(transport* x) {
+    double ticks = itm_getticks(x->time), units;
+    long bar, beat;
+    itm_tickstobarbeatunits(x->time, ticks, &bar, &beat, &units, 1);
+    atom position[3], signature[2];
+    atom_setlong(position, bar);
+    atom_setlong(position + 1, beat);
+    atom_setfloat(position + 2, units);
+    long numerator, denominator;
+    itm_gettimesignature(x->time, &numerator, &denominator);
+    atom_setlong(signature, numerator);
+    atom_setlong(signature + 1, denominator);
+    double tempo = itm_gettempo(x->time);
+    long running = itm_getstate(x->time) != 0;
+
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlets[0]);
+    outlet_float(x->outlets[OUT_TICKS], ticks);
+    if (sends.from)
+        outlet_int(x->outlets[OUT_RUNNING], running);
+    if (sends.from)
+        outlet_list(x->outlets[OUT_TIMESIG], NULL, 2, signature);
+    if (sends.from)
+        outlet_float(x->outlets[OUT_TEMPO], tempo);
+    if (sends.from)
+        outlet_list(x->outlets[OUT_POSITION], NULL, 3, position);
+    outlet_sends_end(&sends);
+}
+
+static void transport_sendrunning(transport* x) {
+    outlet_int(x->outlets[OUT_RUNNING], itm_getstate(x->time) != 0);
+}
+
+static void transport_notify(transport* x, symbol* name, symbol* message, void* sender,
+                             void* data) {
+    if (sender == x->time && (message == gensym("start") || message == gensym("stop")))
+        qelem_set(x->changed);
+}
+
+static void transport_assist(transport* x, void* box, long kind, long index, char* text) {
+    const char* outlets[] = {"Bar, Beat and Units", "Tempo", "Time Signature", "1 While It Runs",
+                             "Ticks"};
+    strncpy_zero(text, kind == ASSIST_INLET ? "1 Starts, 0 Stops, Bang Sends All" : outlets[index],
+                 512);
+}
+
+static void transport_free(transport* x) {
+    if (x->time) {
+        object_detach_byptr(x, x->time);
+        itm_dereference(x->time);
+    }
+    if (x->changed)
+        qelem_free(x->changed);
+}
+
+static void* transport_new(symbol* selector, long argc, atom* argv) {
+    transport* x = object_alloc(transport_class);
+    if (!x)
+        return NULL;
+    for (int i = OUTLETS; i-- > 0;)
+        x->outlets[i] = outlet_new(x, NULL);
+    symbol* name = gensym("");
+    atom_arg_getsym(&name, 0, argc, argv);
+    x->changed = qelem_new(x, (method)transport_sendrunning);
+    x->time = itm_getfromarg(x, name);
+    if (!x->time || !x->changed) {
+        object_free(x);
+        return NULL;
+    }
+    itm_reference(x->time);
+    object_attach_byptr(x, x->time);
+    return x;
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("transport", (method)transport_new, (method)transport_free,
+                            sizeof(transport), NULL, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)transport_bang, "bang", 0);
+    class_addmethod(c, (method)transport_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)transport_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)transport_tempo, "tempo", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)transport_timesig, "timesig", ATYPE_LONG, ATYPE_LONG, 0);
+    class_addmethod(c, (method)transport_position, "position", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)transport_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)transport_assist, "assist", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    transport_class = c;
+}

@@ -1,6 +1,0 @@
-// Tempo, bars and beats.
-#pragma once
-
-extern "C" {
-void itm_initclass();
-}

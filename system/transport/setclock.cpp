@@ -1,0 +1,435 @@
+// "setclock": a time base by name, on which others set kernel clocks. Its time is set or advanced
+// by messages, runs as a multiple of real time, or moves on between the numbers that come.
+//
+// Its clocks hang on it by their own links, which the mutex of the scheduler's clocks guards. All
+// else is guarded by the region in which the scheduler runs its clocks, as their functions run
+// here.
+
+#include "zub/setclock.h"
+
+#include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
+#include "system/clock.h"
+#include "system/transport/transport.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/format.h"
+#include "zub/inlet.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/stringutil.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+enum { PASS = 1, ADD = 2, EXT = 4, INTERP = 5, MUL = 6, SMPTE = 7, NONE = 0 };
+
+// A run through the clocks that are due. One of them may free the setclock.
+struct run {
+    bool gone;
+    run* outer;
+};
+
+struct Region {
+    Region() { critical_enter(nullptr); }
+    ~Region() { critical_exit(nullptr); }
+};
+
+} // namespace
+
+struct setclock {
+    object ob;
+    struct clock* tick;
+    struct clock* scheduled; // sorted by time; equal times in the order in which they were set
+    symbol* name;
+    long mode;
+    std::atomic<double> time;
+    double lastupdate;
+    double multiplier;
+    double interval;
+    double step;
+    double position;
+    double increment;
+    double base;
+    setclock* host;   // whose time the tick follows; null: the scheduler's
+    setclock* next;   // of all
+    setclock* master; // of the same name, which acts for this one
+    symbol* modename;
+    run* runs;
+};
+
+static messlist* s_class;
+static setclock* s_first;
+
+static bool is_periodic(const setclock* x) {
+    return x->mode >= EXT;
+}
+
+static setclock* master_of(setclock* x) {
+    while (x->master)
+        x = x->master;
+    return x;
+}
+
+setclock* setclock_find(symbol* name) {
+    const Region region;
+    for (setclock* x = s_first; x; x = x->next)
+        if (name && name->thing == x)
+            return x;
+    return nullptr;
+}
+
+// Clocks on it.
+
+void setclock_fdelay(setclock* x, struct clock* c, double delay) {
+    if (!x) {
+        clock_fdelay(c, delay);
+        return;
+    }
+    clock_unset(c);
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(c->sched);
+    systhread_mutex_lock(mutex);
+    c->time = x->time + delay;
+    struct clock** place = &x->scheduled;
+    while (*place && (*place)->time <= c->time)
+        place = &(*place)->next;
+    c->next = *place;
+    *place = c;
+    __atomic_store_n(&c->list, &x->scheduled, __ATOMIC_RELEASE);
+    systhread_mutex_unlock(mutex);
+}
+
+void setclock_delay(setclock* x, struct clock* c, long delay) {
+    setclock_fdelay(x, c, (double)delay);
+}
+
+void setclock_unset(setclock*, struct clock* c) {
+    clock_unset(c);
+}
+
+double setclock_fgettime(setclock* x) {
+    if (!x || x->mode == INTERP || x->mode == NONE)
+        return clock_returntime();
+    return x->mode == EXT || x->mode == SMPTE ? 0 : x->time.load();
+}
+
+void setclock_getftime(setclock* x, double* time) {
+    *time = setclock_fgettime(x);
+}
+
+long setclock_gettime(setclock* x) {
+    return (long)setclock_fgettime(x);
+}
+
+// The first clock when it is due. It may be freed as soon as it is out of the list.
+static bool take_due(setclock* x, double until, dueclock* due, double* time) {
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    struct clock* const c = x->scheduled;
+    const bool found = c && c->time <= until;
+    if (found) {
+        x->scheduled = c->next;
+        *time = c->time;
+        *due = {c->owner, c->function};
+        if (c->mainthread) {
+            qelem_set(c->mainthread);
+            *due = {nullptr, nullptr};
+        }
+        __atomic_store_n(&c->list, (struct clock**)nullptr, __ATOMIC_RELEASE);
+    }
+    systhread_mutex_unlock(mutex);
+    return found;
+}
+
+// Each function sees the time of its own clock. False when one of them freed the setclock.
+static bool run_due(setclock* x, double until) {
+    constexpr long most = 10000; // at one time: clocks without a delay leave the rest for later
+    run here{false, x->runs};
+    x->runs = &here;
+    const double before = x->time;
+    double time = 0, last = 0;
+    dueclock due;
+    for (long i = 0; i < most && take_due(x, until, &due, &time); ++i) {
+        if (time != std::exchange(last, time))
+            i = 0;
+        x->time = time;
+        dueclock_run(&due);
+        if (here.gone)
+            return false;
+    }
+    x->time = before;
+    x->runs = here.outer;
+    return true;
+}
+
+// The time goes on.
+
+static void schedule_tick(setclock* x, double delay) {
+    setclock_fdelay(x->host, x->tick, delay);
+}
+
+static void update(setclock* x, double t) {
+    switch (x->mode) {
+    case EXT:
+    case SMPTE: {
+        const double leap = t - x->time;
+        if (leap < -500 || leap > 500) {
+            systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+            systhread_mutex_lock(mutex);
+            for (struct clock* c = x->scheduled; c; c = c->next)
+                c->time = leap;
+            systhread_mutex_unlock(mutex);
+        }
+        x->time = t;
+        break;
+    }
+    case INTERP:
+        x->position += x->step;
+        x->time = std::min(x->base + x->increment - 1, x->position);
+        break;
+    case MUL:
+        x->time = x->time + x->step;
+        x->lastupdate = t;
+        break;
+    case PASS:
+        x->time = t;
+        break;
+    }
+}
+
+static void setclock_tick(setclock* x) {
+    const Region region;
+    update(x, setclock_fgettime(x));
+    if (run_due(x, x->time) && is_periodic(x))
+        schedule_tick(x, x->interval);
+}
+
+static void setclock_float(setclock* x, double number) {
+    const Region region;
+    x = master_of(x);
+    switch (x->mode) {
+    case PASS:
+        x->time = number;
+        setclock_tick(x);
+        break;
+    case ADD:
+        x->time = x->time + number;
+        setclock_tick(x);
+        break;
+    case INTERP: {
+        x->time = x->base + x->increment - 1;
+        if (!run_due(x, x->time))
+            return;
+        x->time = x->time + 1;
+        x->increment = number;
+        const double now = clock_returntime(), gap = now - x->lastupdate;
+        x->step = x->increment * x->interval / (gap > 0 ? gap : 1);
+        x->position = x->base = x->time;
+        x->lastupdate = now;
+        schedule_tick(x, 0);
+        break;
+    }
+    case MUL:
+        if (number != 0) {
+            x->step = x->interval / number;
+            x->position = 0;
+            x->multiplier = number;
+        }
+        schedule_tick(x, 0);
+        break;
+    }
+}
+
+static void setclock_int(setclock* x, long number) {
+    setclock_float(x, (double)number);
+}
+
+static void setclock_ft1(setclock* x, double interval) {
+    const Region region;
+    x = master_of(x);
+    x->interval = std::clamp(interval, 0.001, 50000.0);
+    if (x->mode != MUL)
+        return;
+    if (x->multiplier == 0)
+        x->multiplier = 1;
+    x->step = x->interval / x->multiplier;
+    x->position = 0;
+}
+
+static void setclock_set(setclock* x, double time) {
+    const Region region;
+    x = master_of(x);
+    x->time = x->mode == PASS || x->mode == ADD ? time : x->time + time;
+    setclock_tick(x);
+}
+
+static void setclock_reset(setclock* x, double time) {
+    const Region region;
+    x = master_of(x);
+    if (x->mode != INTERP)
+        return;
+    x->time = time;
+    x->base = x->position = time;
+    x->lastupdate = clock_returntime();
+}
+
+static void setclock_bang(setclock* x) {
+    const setclock* const master = master_of(x);
+    if (master->mode != NONE)
+        outlet_float(x->ob.outlets, setclock_fgettime((setclock*)master));
+}
+
+// Another time base for the tick, or the scheduler's.
+static void setclock_clock(setclock* x, symbol* name) {
+    const Region region;
+    if (x->mode == NONE)
+        return;
+    setclock* host = nullptr;
+    if (name && name != ps_ && !(host = setclock_find(name))) {
+        object_error(x, "%s not a setclock", name->name);
+        return;
+    }
+    x->host = host;
+    if (is_periodic(x)) {
+        clock_unset(x->tick);
+        schedule_tick(x, 0);
+    }
+}
+
+static void setclock_dblclick(setclock* x) {
+    const Region region;
+    post("setclock %s at %.4f:", x->name->name, x->time.load());
+    long place = 0;
+    for (const struct clock* c = x->scheduled; c; c = c->next)
+        post(" %ld time %.4f fun %lx owner %s", place++, c->time, (unsigned long)c->function,
+             object_isnogood(c->owner) ? "" : object_classname(c->owner)->name);
+}
+
+static void setclock_assist(setclock*, void*, long kind, long index, char* text) {
+    strncpy_zero(text,
+                 kind == ASSIST_OUTLET ? " Current Time of Clock (bang Message)"
+                 : index               ? " Time Update Interval"
+                                       : " Time Values or Adjustments",
+                 512);
+}
+
+// Life.
+
+static void set_up(setclock* x) {
+    static const struct {
+        const char* name;
+        long mode;
+    } modes[] = {{"", PASS},         {"pass", PASS}, {"add", ADD},    {"ext", EXT},
+                 {"interp", INTERP}, {"mul", MUL},   {"smpte", SMPTE}};
+    x->master = nullptr;
+    if (!x->tick)
+        x->tick = clock_new(x, (method)setclock_tick);
+    x->name->thing = x;
+    const auto* const found = std::find_if(std::begin(modes), std::end(modes),
+                                           [=](auto& m) { return gensym(m.name) == x->modename; });
+    if (found == std::end(modes)) {
+        error("setclock: no mode %s", x->modename->name);
+        return;
+    }
+    x->mode = found->mode;
+    if (x->mode == MUL) {
+        x->time = x->lastupdate = clock_returntime();
+        if (x->multiplier == 0)
+            x->multiplier = 1;
+        x->step = x->interval / x->multiplier;
+    }
+    if (x->mode == EXT || x->mode == SMPTE || x->mode == MUL)
+        schedule_tick(x, 0);
+}
+
+static void setclock_free(setclock* x) {
+    const Region region;
+    for (run* r = x->runs; r; r = r->outer)
+        r->gone = true;
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    while (struct clock* const c = x->scheduled) {
+        x->scheduled = c->next;
+        __atomic_store_n(&c->list, (struct clock**)nullptr, __ATOMIC_RELEASE);
+    }
+    systhread_mutex_unlock(mutex);
+    if (x->tick)
+        freeobject(x->tick);
+
+    for (setclock** place = &s_first; *place; place = &(*place)->next)
+        if (*place == x) {
+            *place = x->next;
+            break;
+        }
+    setclock* heir = nullptr;
+    for (setclock* other = s_first; other; other = other->next) {
+        if (other->host == x) {
+            other->host = nullptr;
+            if (is_periodic(other))
+                schedule_tick(other, 0);
+        }
+        if (other->master != x)
+            continue;
+        if (heir) {
+            other->master = heir;
+        } else {
+            heir = other;
+            set_up(heir);
+        }
+    }
+    if (!heir && x->name && x->name->thing == x)
+        x->name->thing = nullptr;
+}
+
+static void setclock_define() {
+    c_new("setclock"_sym, (method)setclock_free, sizeof(setclock), 0, 0);
+    c_addmess((method)setclock_int, ps_int, ATYPE_LONG, 0);
+    c_addmess((method)setclock_float, ps_float, ATYPE_FLOAT, 0);
+    c_addmess((method)setclock_ft1, ps_ft1, ATYPE_FLOAT, 0);
+    c_addmess((method)setclock_set, ps_set, ATYPE_FLOAT, 0);
+    c_addmess((method)setclock_bang, ps_bang, 0);
+    c_addmess((method)setclock_clock, "clock"_sym, ATYPE_DEFSYM, 0);
+    c_addmess((method)setclock_reset, "reset"_sym, ATYPE_DEFFLOAT, 0);
+    c_addmess((method)setclock_dblclick, ps_dblclick, ATYPE_CANT, 0);
+    c_addmess((method)setclock_delay, "delay"_sym, ATYPE_CANT, 0);
+    c_addmess((method)setclock_fdelay, "fdelay"_sym, ATYPE_CANT, 0);
+    c_addmess((method)setclock_unset, "unset"_sym, ATYPE_CANT, 0);
+    c_addmess((method)setclock_assist, ps_assist, ATYPE_CANT, 0);
+}
+
+void* setclock_new(symbol*, long count, atom* atoms) {
+    if (count < 1 || atoms->type != ATYPE_SYM) {
+        object_error(common_sym(hash_B)->thing, "setclock: bad arguments");
+        return nullptr;
+    }
+    auto* const x = (setclock*)box_obj_new(&s_class, setclock_define);
+    if (!x)
+        return nullptr;
+    x->name = atoms->value.as_sym;
+    x->modename = count > 1 && atoms[1].type == ATYPE_SYM ? atoms[1].value.as_sym : ps_;
+    x->multiplier = count > 2 ? atom_getfloat(atoms + 2) : 1;
+    if (x->multiplier == 0)
+        x->multiplier = 1;
+    x->interval = 5;
+    floatin(x, 1);
+    floatout(x);
+    const Region region;
+    setclock* const master = setclock_find(x->name);
+    if (x->name->thing && !master) {
+        error("%s in use", x->name->name);
+        return x;
+    }
+    if (master)
+        x->master = master;
+    else
+        set_up(x);
+    x->next = s_first;
+    s_first = x;
+    return x;
+}

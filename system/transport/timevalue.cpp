@@ -1,0 +1,466 @@
+// Times that belong to an object's attribute, and call the object.
+
+#include "system/transport/timevalue.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "system/transport/transport.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/setclock.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <tuple>
+
+static zubclass* s_class;
+static zubclass* s_interface_class;
+
+// The owner's side.
+
+timeinterface* timeinterface_get(void* owner, bool make) {
+    void* found = nullptr;
+    object_obex_lookup(owner, common_sym(time), &found);
+    if (found || !make)
+        return (timeinterface*)found;
+    auto* const i = (timeinterface*)object_alloc(s_interface_class);
+    if (!i)
+        return nullptr;
+    i->values = new (std::nothrow) std::unordered_map<symbol*, timevalue*>;
+    i->transport = itm_getfromarg(owner, ps_);
+    if (!i->values || !i->transport) {
+        object_free(i);
+        return nullptr;
+    }
+    itm_reference(i->transport);
+    object_obex_store(owner, common_sym(time), i);
+    return i;
+}
+
+static void timeinterface_free(timeinterface* i) {
+    delete i->values;
+    i->values = nullptr;
+    itm_dereference(i->transport);
+}
+
+timevalue* time_getnamed(void* owner, symbol* attribute) {
+    const timeinterface* const i = timeinterface_get(owner, false);
+    if (!i)
+        return nullptr;
+    const auto found = i->values->find(attribute);
+    return found == i->values->end() ? nullptr : found->second;
+}
+
+itm* time_getitm(timevalue* t) {
+    const timeinterface* const i = timeinterface_get(t->owner, false);
+    return i ? i->transport : itm_getglobal();
+}
+
+// Reading.
+
+long time_isfixedunit(timevalue* t) {
+    return t->flags & TIME_ISFIXED;
+}
+
+static bool is_barbeatunits(const timevalue* t) {
+    return t->unit == "bbu"_sym || t->unit == "bars.beats.units"_sym;
+}
+
+double time_getticks(timevalue* t) {
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    if (t->ticks != 0 && is_barbeatunits(t))
+        itm_barbeatunitstoticks(x, t->record.bars, t->record.beats, (double)t->record.units,
+                                &t->ticks, t->flags & TIME_POSITION);
+    return t->ticks;
+}
+
+double time_getms(timevalue* t) {
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    if (!time_isfixedunit(t))
+        return itm_tickstoms(x, time_getticks(t));
+    if (t->unit == "samples"_sym)
+        t->ms = itm_sampstoms(x, t->samples);
+    return t->ms;
+}
+
+void time_getphase(timevalue* t, double* phase, double* slope, double* position) {
+    *phase = 0;
+    if (time_isfixedunit(t))
+        return;
+    itm* const x = time_getitm(t);
+    const double ticks = time_getticks(t);
+    *position = itm_getticks(x);
+    if (ticks != 0)
+        *phase = std::fmod(*position, ticks) / ticks;
+    if (slope)
+        *slope = ticks != 0 && itm_getstate(x) ? 1 / itm_tickstosamps(x, ticks) : 0;
+}
+
+// Setting.
+
+static void tell_listener(timevalue* t) {
+    if (t->listened)
+        object_attr_setfloat(t->owner, t->listened, time_getms(t));
+}
+
+// After the value has changed.
+static void reschedule(timevalue* t) {
+    if (!(t->flags & TIME_PERMANENT) || !t->clock)
+        return;
+    if (t->flags & TIME_ASKOWNER && !object_method(t->owner, "canschedule"_sym, t->attribute))
+        return;
+    time_schedule(t, nullptr);
+}
+
+static bool is_less(itm* x, double ticks, double ms, symbol* unit, double otherticks,
+                    double otherms, symbol* otherunit) {
+    const bool fixed = itm_isunitfixed(unit), otherfixed = itm_isunitfixed(otherunit);
+    if (fixed)
+        return ms < (otherfixed ? otherms : itm_tickstoms(x, otherticks));
+    return ticks < (otherfixed ? itm_mstoticks(x, otherms) : otherticks);
+}
+
+long time_store(timevalue* t, long argc, const atom* argv) {
+    itm* const x = time_getitm(t);
+    double ticks, ms;
+    symbol* unit = nullptr;
+    itm_barbeatunits record;
+    char filled;
+    if (itm_parse(x, argc, argv, t->flags, &ticks, &ms, &unit, &record, &filled))
+        return KERR_GENERIC;
+    if (t->flags & TIME_POSITIVE && t->minimum) {
+        double leastticks, leastms;
+        symbol* leastunit = nullptr;
+        itm_barbeatunits ignored;
+        char ignoredfilled;
+        if (itm_parse(x, (long)t->minimum->size(), t->minimum->data(), t->flags, &leastticks,
+                      &leastms, &leastunit, &ignored, &ignoredfilled) ||
+            is_less(x, ticks, ms, unit, leastticks, leastms, leastunit))
+            return KERR_GENERIC;
+    }
+    {
+        const Hold hold(x);
+        t->ticks = ticks;
+        t->ms = ms;
+        t->unit = unit;
+        if (filled)
+            t->record = record;
+        t->flags &= ~(TIME_ISFIXED | TIME_HASRECORD);
+        if (itm_isunitfixed(unit))
+            t->flags |= TIME_ISFIXED;
+        if (filled)
+            t->flags |= TIME_HASRECORD;
+        if (unit == "samples"_sym)
+            t->samples = itm_mstosamps(x, ms);
+    }
+    reschedule(t);
+    tell_listener(t);
+    return KERR_NONE;
+}
+
+void time_setvalue(timevalue* t, symbol* selector, long argc, const atom* argv) {
+    if (!timeinterface_get(t->owner, false))
+        return;
+    std::vector<atom> all;
+    if (selector && selector != ps_list) {
+        all.resize(1);
+        atom_setsym(all.data(), selector);
+        argc = std::min(argc, 63l);
+    }
+    all.insert(all.end(), argv, argv + argc);
+    if (!time_store(t, (long)all.size(), all.data()) && t->attribute)
+        object_attr_touch(t->owner, t->attribute);
+}
+
+void time_listen(timevalue* t, symbol* attribute) {
+    if (!attribute)
+        return;
+    t->listened = attribute;
+    if (itm* const x = time_getitm(t); x != itm_getglobal())
+        object_attach_byptr(t, x);
+    tell_listener(t);
+}
+
+// Scheduling.
+
+double time_calcquantize(timevalue* t, itm* x, timevalue* quantize) {
+    const double grid = quantize ? time_getticks(quantize) : 0, ticks = time_getticks(t);
+    if (grid == 0)
+        return ticks;
+    const double target = itm_getticks(x) + ticks;
+    double line = std::trunc(target / grid);
+    const double over = target / grid - line;
+    if (over > 0.49 || (grid > ticks && over > 0))
+        ++line;
+    const double difference = line * grid - target;
+    return ticks + difference < 0 ? ticks - difference : ticks + difference;
+}
+
+static void at_position(timevalue* t, itm* x, double ticks, timevalue* quantize) {
+    if (t->flags & TIME_PERMANENT && t->flags & TIME_POSITION)
+        itmclock_set(t->positioned, x, nullptr, ticks);
+    else
+        itmclock_delay(t->positioned, x, nullptr, quantize ? (long)time_getticks(quantize) : 0,
+                       ticks);
+}
+
+static void after(timevalue* t, double ms) {
+    setclock* const base = t->setclock == ps_ ? nullptr : setclock_find(t->setclock);
+    setclock_fdelay(base, t->clock, ms);
+}
+
+void time_schedule(timevalue* t, timevalue* quantize) {
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    if (time_isfixedunit(t))
+        after(t, time_getms(t));
+    else
+        at_position(t, x, quantize ? time_calcquantize(t, x, quantize) : time_getticks(t),
+                    quantize);
+}
+
+void time_now(timevalue* t, timevalue* quantize) {
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    if (time_isfixedunit(t)) {
+        after(t, 0);
+        return;
+    }
+    const double grid = quantize ? time_getticks(quantize) : 0;
+    at_position(t, x, grid > 0 ? itm_nextunit(x, grid) : 0, quantize);
+}
+
+// Of both kinds: the unit may have changed since.
+void time_stop(timevalue* t) {
+    if (t->clock)
+        clock_unset(t->clock);
+    itmclock_unset(t->positioned);
+}
+
+static void call_owner(timevalue* t, double period) {
+    ((void (*)(void*, long, timevalue*, double))t->function)(t->reportedowner, t->defer, t, period);
+}
+
+void time_schedule_limit(timevalue* t, timevalue* quantize) {
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    if (t->pending)
+        return;
+    const bool fixed = time_isfixedunit(t);
+    double now = 0, period;
+    if (fixed) {
+        object_getftime(t, &now);
+        period = time_getms(t);
+    } else {
+        now = itm_getticks(x);
+        period = quantize ? time_calcquantize(t, x, quantize) : time_getticks(t);
+        t->quantize = quantize;
+        if (t->next > now + period)
+            t->next = now;
+    }
+    if (now < t->next) {
+        t->pending = true;
+        if (fixed)
+            after(t, t->next - now);
+        else
+            itmclock_delay(t->positioned, x, nullptr, quantize ? (long)time_getticks(quantize) : 0,
+                           t->next - now);
+        return;
+    }
+    t->next = now + period;
+    call_owner(t, fixed ? 0 : period);
+}
+
+void time_tick(timevalue* t) {
+    const bool waited = t->pending;
+    t->pending = false;
+    if (waited) {
+        itm* const x = time_getitm(t);
+        const Hold hold(x);
+        double now = 0;
+        if (time_isfixedunit(t)) {
+            object_getftime(t, &now);
+            t->next = now + time_getms(t);
+        } else {
+            t->next = itm_getticks(x) +
+                      (t->quantize ? time_calcquantize(t, x, t->quantize) : time_getticks(t));
+        }
+    }
+    call_owner(t, 0); // which may free the value
+}
+
+void time_setclock(timevalue* t, symbol* name) {
+    if (!t->clock)
+        return;
+    const auto now_of = [=](setclock* base) {
+        double now = 0;
+        if (base)
+            return (double)setclock_gettime(base);
+        object_getftime(t->owner, &now);
+        return now;
+    };
+    setclock* const before = t->setclock == ps_ ? nullptr : setclock_find(t->setclock);
+    const double remaining = clock_isset_nolock(t->clock) ? t->clock->time - now_of(before) : -1;
+    setclock_unset(before, t->clock);
+    t->setclock = name ? name : ps_;
+    if (remaining >= 0)
+        after(t, remaining);
+}
+
+// Changes of the transport.
+
+static bool is_past(timevalue* t, itm* x) {
+    long bars, beats;
+    double units;
+    itm_tickstobarbeatunits(x, itm_getticks(x), &bars, &beats, &units, 1);
+    return std::tuple(t->record.bars, t->record.beats, t->record.units) <
+           std::tuple((int64_t)bars, (int64_t)beats, (int64_t)units);
+}
+
+void time_updatetimesignature(void* timevalue_) {
+    auto* const t = (timevalue*)timevalue_;
+    if (!(t->flags & TIME_HASRECORD))
+        return;
+    itm* const x = time_getitm(t);
+    {
+        const Hold hold(x);
+        if (t->flags & TIME_POSITION && is_past(t, x))
+            return;
+        itm_barbeatunitstoticks(x, t->record.bars, t->record.beats, (double)t->record.units,
+                                &t->ticks, t->flags & TIME_POSITION);
+        t->ms = itm_tickstoms(x, t->ticks);
+    }
+    if (time_isfixedunit(t))
+        tell_listener(t);
+    else
+        reschedule(t);
+}
+
+static void time_notify(timevalue* t, symbol*, symbol* message, void* sender, void* data) {
+    if (sender != time_getitm(t) && sender != itm_getglobal())
+        return;
+    if (message == common_sym(attr_modified) && data && sender == time_getitm(t)) {
+        if (((_attr*)data)->name == common_sym(tempo))
+            tell_listener(t);
+    } else if (message == common_sym(timesigchanged) && sender == time_getitm(t)) {
+        time_updatetimesignature(t);
+    } else if (message == "schedresumed"_sym) {
+        t->pending = false;
+    }
+}
+
+// Life.
+
+static void time_free(timevalue* t) {
+    if (timeinterface* const i = timeinterface_get(t->owner, false); i && t->attribute) {
+        const auto found = i->values->find(t->attribute);
+        if (found != i->values->end() && found->second == t)
+            i->values->erase(found);
+    }
+    if (t->positioned)
+        object_free(t->positioned);
+    if (t->clock)
+        freeobject(t->clock);
+    delete t->minimum;
+}
+
+timevalue* time_new_custom(void* owner, symbol* attribute, method function, long flags,
+                           void* reportedowner) {
+    timeinterface* const i = timeinterface_get(owner, true);
+    auto* const t = i ? (timevalue*)object_alloc(s_class) : nullptr;
+    if (!t)
+        return nullptr;
+    t->owner = owner;
+    t->reportedowner = reportedowner;
+    t->function = function;
+    t->flags = flags;
+    t->unit = flags & TIME_TICKSONLY ? "ticks"_sym : "ms"_sym;
+    if (!(flags & TIME_TICKSONLY))
+        t->flags |= TIME_ISFIXED;
+    t->eventlist = t->setclock = ps_;
+    t->attribute = attribute;
+    if (attribute)
+        (*i->values)[attribute] = t;
+    object_attach_byptr(t, itm_getglobal());
+    object_obex_storeflags(t, "#S"_sym, scheduler_fromobject(owner), KFLAG_REF);
+    if (!(flags & TIME_CLOCKS))
+        return t;
+    const bool limited = flags & TIME_LIMITED;
+    void* const called = limited ? t : owner;
+    const method call = limited ? (method)time_tick : function;
+    t->clock = clock_new(called, call);
+    t->positioned = itmclock_new(called, t, call, nullptr, flags & TIME_PERMANENT);
+    if (!t->clock || !t->positioned) {
+        object_free(t);
+        return nullptr;
+    }
+    return t;
+}
+
+timevalue* time_new(void* owner, symbol* attribute, method function, long flags) {
+    return time_new_custom(owner, attribute, function, flags, owner);
+}
+
+static void* time_getowner(timevalue* t) {
+    return t->reportedowner;
+}
+
+// The least value.
+
+static long getminimum(timevalue* t, void*, long* count, atom** atoms) {
+    if (!count || !atoms)
+        return KERR_GENERIC;
+    atom zero;
+    atom_setfloat(&zero, 0);
+    const long size = t->minimum ? (long)t->minimum->size() : 1;
+    char made;
+    if (atom_alloc_array(size, count, atoms, &made))
+        return KERR_OUT_OF_MEMORY;
+    std::copy_n(t->minimum ? t->minimum->data() : &zero, size, *atoms);
+    return KERR_NONE;
+}
+
+static long setminimum(timevalue* t, void*, long count, atom* atoms) {
+    itm* const x = time_getitm(t);
+    double ticks, ms;
+    symbol* unit = nullptr;
+    itm_barbeatunits record;
+    char filled;
+    if (!(t->flags & TIME_POSITIVE) || count < 1 || !x ||
+        itm_parse(x, count, atoms, t->flags, &ticks, &ms, &unit, &record, &filled))
+        return KERR_GENERIC;
+    delete std::exchange(t->minimum, nullptr);
+    if ((itm_isunitfixed(unit) ? ms : ticks) <= 0)
+        return KERR_NONE;
+    t->minimum = new std::vector<atom>(atoms, atoms + std::min(count, 64l));
+    atom now[5];
+    atom* value = now;
+    long size = 5;
+    if (!itm_format(x, t->flags, t->unit, &size, &value, t->ms, t->ticks))
+        time_setvalue(t, nullptr, size, value);
+    return KERR_NONE;
+}
+
+void timevalue_initclass() {
+    s_interface_class = class_new("itm_interface", nullptr, (method)timeinterface_free,
+                                  sizeof(timeinterface), nullptr, ATYPE_NOTHING);
+    class_register("nobox"_sym, s_interface_class);
+    zubclass* const c = class_new("time", (method)time_new, (method)time_free, sizeof(timevalue),
+                                  nullptr, ATYPE_CANT, 0);
+    class_addmethod(c, (method)time_getowner, "getowner", ATYPE_CANT, 0);
+    class_addmethod(c, (method)time_notify, "notify", ATYPE_CANT, 0);
+    class_addattr(c, attr_offset_array_new("positiveminimum", "atom"_sym, 64, 0, (method)getminimum,
+                                           (method)setminimum, 0, 0));
+    class_register("nobox"_sym, c);
+    s_class = c;
+}

@@ -1,0 +1,372 @@
+// Units of time, time values and settable clocks.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/scheduler.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/inlet.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/setclock.h"
+#include "zub/sysmem.h"
+#include "zub/timevalue.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+
+class Times : public SchedulerTest {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        itm_initclass();
+        x = itm_getglobal();
+        object_attr_setfloat(x, "tempo"_sym, 120);
+        itm_seek(x, itm_getticks(x), 0);
+    }
+    void TearDown() override {
+        itm_pause(x);
+        SchedulerTest::TearDown();
+    }
+    static std::vector<atom> read(const char* text) {
+        binbuf* const b = binbuf_new();
+        char* from = (char*)text;
+        binbuf_text(b, &from, (long)strlen(text));
+        std::vector<atom> atoms = atoms_of(b);
+        object_free(b);
+        return atoms;
+    }
+    itm* x = nullptr;
+};
+
+TEST_F(Times, ReadEveryUnit) {
+    const struct {
+        const char* text;
+        long flags;
+        const char* result; // "ticks ms unit [record]"
+    } cases[] = {
+        {"500", 0, "0 500 ms"},
+        {"500", TIME_TICKSONLY, "500 0 ticks"},
+        {"-5", TIME_POSITIVE, "0 0 ms"},
+        {"4n", 0, "480 0 notevalues"},
+        {"4n", TIME_FIXEDONLY, "0 500 ms"},
+        {"4n ms", 0, "0 500 ms"},
+        {"7n", 0, "0 0 notevalues"},
+        {"1.1.0", 0, "2400 0 bbu 1.1.0"},
+        {"1.1.0", TIME_POSITION, "0 0 bbu 1.1.0"},
+        {"2 240", 0, "1200 0 bars.beats.units 0.2.240"},
+        {"1 30 ms", 0, "0 90000 ms"},
+        {"1:30", 0, "0 5400000 hh:mm:ss"}, // hours and minutes
+        {"1:02:03.4", 0, "0 3723004 hh:mm:ss"},
+        {"250 hz", 0, "0 4 hz"},
+        {"0 hz", 0, "0 0 hz"},
+        {"441 samples", 0, "0 10 samples"},
+        {"500 notevalues", 0, "640 0 notevalues"},
+        {"3000 notevalues", 0, "0 0 notevalues"},
+        {"960 bbu", TIME_TICKSONLY, "960 0 bbu 0.2.0"},
+        {"480 ticks", TIME_FIXEDONLY, "0 500 ms"},
+        {"500 ms", TIME_TICKSONLY, "480 0 ticks"},
+        {"foo", 0, "no"},
+        {"foo ms", 0, "no"},
+        {"1 foo 2", 0, "no"},
+        {"", 0, "no"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + " " + std::to_string(c.flags));
+        const std::vector<atom> atoms = read(c.text);
+        double ticks, ms;
+        symbol* unit = nullptr;
+        itm_barbeatunits r;
+        char filled;
+        char text[100] = "no";
+        if (!itm_parse(x, (long)atoms.size(), atoms.data(), c.flags, &ticks, &ms, &unit, &r,
+                       &filled)) {
+            int length = snprintf(text, sizeof text, "%g %.10g %s", ticks, ms, unit->name);
+            if (filled)
+                snprintf(text + length, sizeof text - length, " %ld.%ld.%ld", (long)r.bars,
+                         (long)r.beats, (long)r.units);
+        }
+        EXPECT_STREQ(text, c.result);
+    }
+}
+
+TEST_F(Times, WriteEveryUnit) {
+    const struct {
+        const char* unit;
+        double ms, ticks;
+        long flags;
+        const char* text;
+    } cases[] = {
+        {"ms", 500, 0, 0, "f500 sms"},
+        {"ms", 500, 0, TIME_NOUNIT, "f500"},
+        {"hh:mm:ss", 3723004, 0, 0, "l1 l2 l3 l4 shh:mm:ss"},
+        {"bbu", 0, 2400, 0, "l1 l1 l0 sbbu"},
+        {"bars.beats.units", 0, 2400, TIME_POSITION, "l2 l2 l0 sbars.beats.units"},
+        {"ticks", 0, 77, 0, "f77 sticks"},
+        {"notevalues", 0, 500, 0, "s2nt snotevalues"},
+        {"notevalues", 0, 3000, 0, "f0 snotevalues"},
+        {"hz", 4, 0, 0, "f250 shz"},
+        {"hz", 0, 0, 0, "f0 shz"},
+        {"samples", 10, 0, 0, "f441 ssamples"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.unit);
+        long count = 0;
+        atom* atoms = nullptr;
+        ASSERT_EQ(itm_format(x, c.flags, gensym(c.unit), &count, &atoms, c.ms, c.ticks), 0);
+        EXPECT_EQ(describe(count, atoms), c.text);
+        sysmem_freeptr(atoms);
+    }
+}
+
+// Owners of time values.
+
+namespace {
+struct owner {
+    object ob;
+    double listened;
+    long calls;
+    long rescheduled;
+    timevalue* interval;
+};
+
+owner* make_owner() {
+    static zubclass* const type = [] {
+        zubclass* c = class_new("timeowner", nullptr, nullptr, sizeof(owner), nullptr, 0);
+        class_addattr(c, attr_offset_new("listened", "float64"_sym, 0, nullptr, nullptr,
+                                         offsetof(owner, listened)));
+        class_time_addattr(c, "interval", "Interval",
+                           TIME_TRANSPORT | TIME_LOOKAHEAD | TIME_EVENTLIST);
+        class_addmethod(
+            c, (method) + [](owner* o, timevalue*) { ++o->rescheduled; }, "reschedule", ATYPE_CANT,
+            0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    return (owner*)object_alloc(type);
+}
+
+void call(owner* o) {
+    ++o->calls;
+}
+} // namespace
+
+TEST_F(Times, FollowTheTempo) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS);
+    time_listen(t, "listened"_sym);
+    time_setvalue(t, "4n"_sym, 0, nullptr);
+    EXPECT_EQ(time_getms(t), 500);
+    EXPECT_EQ(o->listened, 500);
+    object_attr_setfloat(x, "tempo"_sym, 60);
+    EXPECT_EQ(time_getms(t), 1000);
+    EXPECT_EQ(o->listened, 1000);
+
+    time_schedule(t, nullptr);
+    pass_time(3000);
+    EXPECT_EQ(o->calls, 0); // it rests while the transport does
+    itm_resume(x);
+    pass_time(999);
+    EXPECT_EQ(o->calls, 0);
+    pass_time(2);
+    EXPECT_EQ(o->calls, 1);
+
+    atom ms;
+    atom_setlong(&ms, 20);
+    time_setvalue(t, nullptr, 1, &ms);
+    time_schedule(t, nullptr);
+    time_schedule(t, nullptr);
+    pass_time(21);
+    EXPECT_EQ(o->calls, 2);
+    time_schedule(t, nullptr);
+    time_stop(t);
+    pass_time(100);
+    EXPECT_EQ(o->calls, 2);
+    object_free(t);
+    object_free(o);
+}
+
+TEST_F(Times, FallOnAGrid) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
+    timevalue* const grid = time_new(o, nullptr, nullptr, 0);
+    time_setvalue(grid, "4n"_sym, 0, nullptr);
+    itm_seek(x, 0, 100);
+    const struct {
+        long ticks;
+        double delay;
+    } cases[] = {{0, 380}, {960, 860}};
+    for (const auto& c : cases) {
+        atom value[] = {long_atom(c.ticks), symbol_atom("ticks")};
+        time_setvalue(t, nullptr, 2, value);
+        EXPECT_EQ(time_calcquantize(t, x, grid), c.delay);
+    }
+    object_free(t);
+    object_free(grid);
+    object_free(o);
+}
+
+TEST_F(Times, CallAtMostOncePerPeriod) {
+    for (const char* const unit : {"100", "8n"}) {
+        SCOPED_TRACE(unit);
+        owner* const o = make_owner();
+        timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS | TIME_LIMITED);
+        const std::vector<atom> value = read(unit);
+        time_setvalue(t, nullptr, 1, value.data());
+        itm_resume(x);
+        pass_time(1000);
+        for (int i = 0; i < 3; ++i)
+            time_schedule_limit(t, nullptr);
+        EXPECT_EQ(o->calls, 1);
+        pass_time(260);
+        EXPECT_EQ(o->calls, 2);
+        pass_time(1000);
+        EXPECT_EQ(o->calls, 2);
+        object_free(t);
+        object_free(o);
+    }
+}
+
+TEST_F(Times, AreAttributes) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_POSITIVE);
+    const auto value = [=] {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(o, "interval"_sym, &count, &atoms);
+        const std::string text = describe(count, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    };
+    EXPECT_EQ(value(), "f0 sms");
+    const auto set = [=](const char* text) {
+        std::vector<atom> atoms = read(text);
+        object_attr_setvalueof(o, "interval"_sym, (long)atoms.size(), atoms.data());
+    };
+    set("2 hz");
+    EXPECT_EQ(value(), "f2 shz");
+    set("what?");
+    EXPECT_EQ(value(), "f2 shz");
+    std::vector<atom> least = read("100");
+    object_attr_setvalueof(t, "positiveminimum"_sym, 1, least.data());
+    set("50");
+    set("128n"); // 15.6 ms
+    EXPECT_EQ(value(), "f2 shz");
+    set("4n");
+    EXPECT_EQ(value(), "s4n snotevalues");
+    object_attr_setfloat(o, "lookahead"_sym, 20);
+    EXPECT_EQ(object_attr_getfloat(o, "lookahead"_sym), 20);
+
+    EXPECT_EQ(object_attr_getsym(o, "transport"_sym), "internal"_sym);
+    object_attr_setsym(o, "transport"_sym, "elsewhere"_sym);
+    EXPECT_EQ(o->rescheduled, 1);
+    itm* const other = time_getitm(t);
+    EXPECT_EQ(itm_getname(other), "elsewhere"_sym);
+    time_schedule(t, nullptr);
+    itm_resume(other);
+    pass_time(600);
+    EXPECT_EQ(o->calls, 1);
+    object_free(t);
+    object_free(o);
+    EXPECT_EQ(itm_getnamed("elsewhere"_sym, nullptr, nullptr, 0), nullptr);
+}
+
+// Settable clocks.
+
+namespace {
+object* make_setclock(const char* text) {
+    binbuf* const b = binbuf_new();
+    char* from = (char*)text;
+    binbuf_text(b, &from, (long)strlen(text));
+    std::vector<atom> atoms = atoms_of(b);
+    object_free(b);
+    return (object*)typedmess("#N"_sym->thing, "setclock"_sym, (short)atoms.size(), atoms.data());
+}
+
+void send(void* x, const char* selector, double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    typedmess(x, gensym(selector), 1, &a);
+}
+} // namespace
+
+TEST_F(Times, RunOnSettableClocks) {
+    object* const c = make_setclock("base");
+    ASSERT_TRUE(c);
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
+    atom ms = long_atom(500);
+    time_setvalue(t, nullptr, 1, &ms);
+    time_setclock(t, "base"_sym);
+    send(c, "float", 1000);
+    time_schedule(t, nullptr);
+    pass_time(5000);
+    send(c, "float", 1499);
+    EXPECT_EQ(o->calls, 0);
+    send(c, "float", 1500);
+    EXPECT_EQ(o->calls, 1);
+    // Back to the beginning, and on.
+    time_schedule(t, nullptr); // at 2000
+    send(c, "float", 0);
+    time_schedule(t, nullptr); // at 500
+    send(c, "float", 400);
+    EXPECT_EQ(o->calls, 1);
+    send(c, "float", 600);
+    EXPECT_EQ(o->calls, 2);
+
+    // On another clock, the rest of the time goes on there.
+    time_schedule(t, nullptr);
+    send(c, "float", 900);
+    time_setclock(t, ps_);
+    pass_time(199);
+    EXPECT_EQ(o->calls, 2);
+    pass_time(2);
+    EXPECT_EQ(o->calls, 3);
+    object_free(t);
+    object_free(o);
+    object_free(c);
+    EXPECT_EQ("base"_sym->thing, nullptr);
+}
+
+TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
+    object* const half = make_setclock("speed mul 2");
+    object* const shadow = make_setclock("speed");
+    struct Rung {
+        long count = 0;
+        static void call(Rung* r) { ++r->count; }
+    } rung;
+    struct clock* const c = clock_new(&rung, (method)Rung::call);
+    setclock* const speed = setclock_find("speed"_sym);
+    EXPECT_EQ((void*)speed, half);
+    setclock_fdelay(speed, c, 100);
+    for (int i = 0; i < 190; ++i)
+        pass_time(1);
+    EXPECT_EQ(rung.count, 0);
+    for (int i = 0; i < 20; ++i)
+        pass_time(1);
+    EXPECT_EQ(rung.count, 1);
+
+    // The second one of a name takes over, in its own mode.
+    setclock_fdelay(speed, c, 100);
+    object_free(half);
+    EXPECT_EQ((void*)setclock_find("speed"_sym), shadow);
+    EXPECT_FALSE(clock_isset_nolock(c));
+    setclock_fdelay(setclock_find("speed"_sym), c, 10);
+    send(shadow, "float", 10);
+    EXPECT_EQ(rung.count, 2);
+    setclock_fdelay(nullptr, c, 10);
+    pass_time(11);
+    EXPECT_EQ(rung.count, 3);
+
+    object* const added = make_setclock("sum add");
+    for (int i = 0; i < 3; ++i)
+        send(added, "float", 10);
+    EXPECT_EQ(setclock_gettime(setclock_find("sum"_sym)), 30);
+    object_free(added);
+    object_free(shadow);
+    freeobject(c);
+    make_setclock("");
+    EXPECT_EQ(posted(), "setclock: bad arguments");
+}

@@ -1,0 +1,376 @@
+// Transports, their clocks and their bars.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/scheduler.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/itm.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <thread>
+#include <vector>
+
+class Transport : public SchedulerTest {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        itm_initclass();
+        x = make("test");
+    }
+    void TearDown() override {
+        itm_dereference(x);
+        SchedulerTest::TearDown();
+    }
+    static itm* make(const char* name) {
+        itm* const made = itm_getnamed(gensym(name), nullptr, nullptr, 1);
+        itm_reference(made);
+        return made;
+    }
+
+    // "3.1.240", counted from 1 and the signature's beginning, or from 0.
+    std::string bars(double ticks, bool position = true) const {
+        long bar, beat;
+        double units;
+        itm_tickstobarbeatunits(x, ticks, &bar, &beat, &units, position);
+        return std::to_string(bar) + "." + std::to_string(beat) + "." + std::to_string((long)units);
+    }
+
+    // What a late poll finds past is past for permanent clocks.
+    void play(int milliseconds) {
+        for (int i = 0; i < milliseconds; ++i)
+            pass_time(1);
+    }
+    // Between polls the scheduler's time goes on.
+    void expect_ticks(double ticks) const { EXPECT_NEAR(itm_getticks(x), ticks, 2); }
+
+    itm* x = nullptr;
+};
+
+TEST_F(Transport, KeepsItsPlaceWhenTheTempoChanges) {
+    EXPECT_EQ(itm_getticks(x), 0);
+    pass_time(100);
+    itm_resume(x);
+    pass_time(1000);
+    expect_ticks(960);
+    object_attr_setfloat(x, "tempo"_sym, 60);
+    expect_ticks(960);
+    pass_time(1000);
+    expect_ticks(1440);
+    itm_pause(x);
+    pass_time(1000);
+    expect_ticks(1440);
+    for (const double wrong : {0.0, -5.0}) {
+        object_attr_setfloat(x, "tempo"_sym, wrong);
+        EXPECT_EQ(posted(), "cannot set master clock tempo negative or zero");
+    }
+    EXPECT_EQ(itm_gettempo(x), 60);
+}
+
+TEST_F(Transport, IsFoundByNameAndScheduler) {
+    EXPECT_EQ(itm_getnamed("<default>"_sym, nullptr, nullptr, 0), itm_getglobal());
+    EXPECT_EQ(itm_getnamed(ps_, nullptr, nullptr, 0), itm_getglobal());
+    EXPECT_EQ(itm_getnamed(ps_, nullptr, "test"_sym, 0), x);
+    EXPECT_EQ(itm_getnamed("nobody"_sym, nullptr, nullptr, 0), nullptr);
+    scheduler* const other = scheduler_new();
+    itm* const second = itm_getnamed("test"_sym, other, nullptr, 1);
+    itm_reference(second);
+    EXPECT_NE(second, x);
+    EXPECT_EQ(itm_getnamed("test"_sym, other, nullptr, 0), second);
+    itm_dereference(second);
+    EXPECT_EQ(itm_getnamed("test"_sym, nullptr, nullptr, 0), x);
+    EXPECT_EQ(itm_getnamed("test"_sym, other, nullptr, 0), nullptr);
+    freeobject(other);
+}
+
+TEST_F(Transport, FollowsAnotherClockSource) {
+    EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 0);
+    object_attr_setsym(x, "clocksource"_sym, "nobodyyet"_sym);
+    EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 1);
+    EXPECT_EQ(itm_gettempo(x), 127);
+    itm_resume(x); // not ours to start
+    EXPECT_EQ(itm_getstate(x), 0);
+
+    static double ticks;
+    itm_clocksource* const source = itm_clocksource_getnamed("nobodyyet"_sym, 0);
+    source->getticks = [](itm_clocksource*, itm*, double* t) { *t = ticks; };
+    source->getstate = [](itm_clocksource*, itm*) { return 1l; };
+    ticks = 700;
+    itm_timesignature signature{6, 8, 0, 1};
+    itm_notification all{ITM_TEMPO | ITM_SEEK | ITM_TIMESIGNATURE, 90, 0, 700, nullptr, &signature};
+    object_notify(source, "notifymult"_sym, &all);
+    EXPECT_EQ(itm_getticks(x), 700);
+    long numerator, denominator;
+    itm_gettimesignature(itm_getglobal(), &numerator, &denominator);
+    EXPECT_EQ(numerator, 4);
+    EXPECT_EQ(bars(1500), "2.1.60");
+    object_attr_setsym(x, "clocksource"_sym, ps_);
+    EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 0);
+}
+
+TEST_F(Transport, CountsBarsAndBeats) {
+    const struct {
+        long numerator, denominator;
+        double ticks;
+        const char *position, *interval;
+    } cases[] = {
+        {4, 4, 0, "1.1.0", "0.0.0"},        {4, 4, 1000, "1.3.40", "0.2.40"},
+        {4, 4, 1920, "2.1.0", "1.0.0"},     {6, 8, 1500, "2.1.60", "1.0.60"},
+        {7, 8, 1679, "1.7.239", "0.6.239"}, {7, 8, 1680, "2.1.0", "1.0.0"},
+        {4, 4, -100, "1.4.380", "0.3.380"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ticks);
+        itm_settimesignature(x, c.numerator, c.denominator);
+        EXPECT_EQ(bars(c.ticks), c.position);
+        EXPECT_EQ(bars(c.ticks, false), c.interval);
+        if (c.ticks < 0)
+            continue;
+        for (const bool position : {false, true}) {
+            long bar, beat;
+            double units, ticks;
+            itm_tickstobarbeatunits(x, c.ticks, &bar, &beat, &units, position);
+            itm_barbeatunitstoticks(x, bar, beat, units, &ticks, position);
+            EXPECT_EQ(ticks, c.ticks);
+        }
+    }
+    long bar, beat;
+    double units, ticks;
+    itm_tickstobarbeatunits_timesig(4, 4, -100, &bar, &beat, &units, 1);
+    EXPECT_TRUE(bar == -1 && beat == 4 && units == 380);
+    itm_barbeatunitstoticks_timesig(4, 4, -1, 4, 380, &ticks, 1);
+    EXPECT_EQ(ticks, -100);
+
+    // What has no bars, or no end.
+    itm_settimesignature(x, 4, 4);
+    itm_settimesignature(x, 4, 100000);
+    itm_settimesignature(x, 0, 0);
+    EXPECT_EQ(bars(1920), "2.1.0");
+    itm_tickstobarbeatunits_timesig(0, 1 << 20, 1000, &bar, &beat, &units, 1);
+}
+
+TEST_F(Transport, GoesOnCountingWhenTheSignatureChanges) {
+    itm_seek(x, 0, 3840);
+    itm_settimesignature(x, 3, 4);
+    EXPECT_EQ(bars(3840), "3.1.0");
+    EXPECT_EQ(bars(3840 + 1440), "4.1.0");
+    itm_seek(x, 3840, 100); // before the change
+    EXPECT_EQ(bars(1440), "2.1.0");
+
+    const struct {
+        double at;
+        const char *plain, *anew;
+    } cases[] = {{3840 + 200, "3.1.200", "3.1.0"}, {3840 + 480, "3.2.0", "4.1.0"}};
+    for (const auto& c : cases)
+        for (const char anew : {0, 1}) {
+            SCOPED_TRACE(c.at + anew);
+            itm_seek(x, 0, 0);
+            itm_settimesignature(x, 4, 4);
+            itm_seek(x, 0, 0);
+            object_attr_setchar(x, "resetbarcount"_sym, anew);
+            itm_seek(x, 0, c.at);
+            itm_settimesignature(x, 5, 4);
+            EXPECT_EQ(bars(c.at), anew ? c.anew : c.plain);
+        }
+}
+
+TEST_F(Transport, TellsWhatComesNext) {
+    itm_seek(x, 0, 1000);
+    EXPECT_EQ(itm_nextbeat(x), 440);
+    EXPECT_EQ(itm_nextunit(x, 250), 0);
+    itm_settimesignature(x, 6, 8);
+    EXPECT_EQ(itm_nextbeat(x), 200);
+    itm* const global = itm_getglobal();
+    itm_seek(global, itm_getticks(global), 960);
+    auto* const record = (itm_syncrecord*)"##plugsync_host##"_sym->thing;
+    record->refresh(record);
+    EXPECT_TRUE(record->quarters == 2 && record->beatsamples == 22050 && record->flags == 0x1e &&
+                record->bar == 1 && record->beat == 3);
+    itm_seek(global, 960, 0);
+}
+
+// Clocks.
+
+namespace {
+std::string s_calls;
+
+struct Called {
+    itm* x;
+    std::string name;
+    itmclock* clock;
+    std::function<void()> then;
+
+    Called(itm* on, const char* text, bool permanent = false) : x(on), name(text) {
+        clock = itmclock_new(this, nullptr, (method)call, nullptr, permanent);
+    }
+    ~Called() { object_free(clock); }
+    static void call(Called* c) {
+        s_calls += c->name + std::to_string((long)std::round(itm_getticks(c->x))) + " ";
+        if (c->then)
+            c->then();
+    }
+};
+
+std::string calls() {
+    return std::exchange(s_calls, {});
+}
+} // namespace
+
+TEST_F(Transport, RunsClocksAtTheirPositions) {
+    Called a(x, "a"), b(x, "b"), c(x, "c");
+    itmclock_set(b.clock, x, nullptr, 480);
+    itmclock_set(a.clock, x, nullptr, 480);
+    itmclock_set(c.clock, x, nullptr, 481.5);
+    pass_time(1000);
+    EXPECT_EQ(calls(), "");
+    itm_resume(x);
+    pass_time(499);
+    EXPECT_EQ(calls(), "");
+    pass_time(2);
+    EXPECT_EQ(calls(), "b480 a480 c482 "); // c is nearly due
+    a.then = [&] { itmclock_delay(a.clock, x, nullptr, 0, 240); };
+    itmclock_delay(a.clock, x, nullptr, 0, 720 - itm_getticks(x));
+    pass_time(1000);
+    EXPECT_EQ(calls(), "a720 a960 a1200 a1440 ");
+    itmclock_unset(a.clock);
+    pass_time(1000);
+    EXPECT_EQ(calls(), "");
+}
+
+TEST_F(Transport, MovesClocksWhenItSeeks) {
+    const struct {
+        bool running;
+        long quantum;
+        double at, from, to;
+        const char* moved;
+    } cases[] = {
+        {true, 480, 1000, 900, 1200, "a1440 "}, {true, 480, 1198, 900, 1200, "a1198 "},
+        {true, 0, 1960, 1000, 1200, "a2160 "},  {false, 0, 960, 1000, 1200, "a1200 "},
+        {false, 0, 1100, 1000, 1200, "a1300 "},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.at) + " from " + std::to_string(c.from));
+        itm_pause(x);
+        itm_seek(x, itm_getticks(x), c.from);
+        if (c.running)
+            itm_resume(x);
+        Called a(x, "a");
+        itmclock_delay(a.clock, x, nullptr, c.quantum, c.at - itm_getticks(x));
+        itm_seek(x, c.from, c.to);
+        itm_resume(x);
+        pass_time(2000);
+        EXPECT_EQ(calls(), c.moved);
+    }
+}
+
+TEST_F(Transport, RunsPermanentClocksAtEachPass) {
+    Called a(x, "a", true), b(x, "b", true), gone(x, "gone", true);
+    itmclock_set(a.clock, x, nullptr, 480);
+    itmclock_set(b.clock, x, nullptr, 490);
+    itmclock_set(gone.clock, x, nullptr, 495);
+    a.then = [&] { itmclock_unset(gone.clock); };
+    itm_resume(x);
+    for (const char* expected : {"a480 b490 ", "a480 b490 "}) {
+        play(900);
+        EXPECT_EQ(calls(), expected);
+        itm_seek(x, itm_getticks(x), 0);
+    }
+    itm_seek(x, 0, 600);
+    pass_time(2000);
+    EXPECT_EQ(calls(), "");
+    a.then = [&] { itm_seek(x, 480, 485); }; // out of its own function
+    itm_seek(x, 0, 470);
+    play(100);
+    EXPECT_EQ(calls(), "a480 b490 ");
+
+    Called listed(x, "l", true);
+    itmclock_set(listed.clock, x, "song"_sym, 10);
+    EXPECT_TRUE(itm_switcheventlist(x, "song"_sym));
+    EXPECT_FALSE(itm_switcheventlist(x, "none"_sym));
+    itm_switcheventlist(x, "song"_sym);
+    itm_seek(x, 0, 0);
+    pass_time(100);
+    EXPECT_EQ(calls(), "");
+    itm_deleteeventlist(x, "song"_sym);
+}
+
+TEST_F(Transport, GathersNoDriftInAnHour) {
+    struct Beat {
+        itm* x;
+        itmclock* clock;
+        long count = 0;
+        double time = 0;
+        static void call(Beat* b) {
+            if (++b->count == 21600)
+                b->time = itm_gettime();
+            itmclock_delay(b->clock, b->x, nullptr, 0, 160); // a triplet: 166.66... ms
+        }
+    } beat{x, nullptr};
+    beat.clock = itmclock_new(&beat, nullptr, (method)Beat::call, nullptr, 0);
+    const double start = itm_gettime();
+    itm_resume(x);
+    itmclock_delay(beat.clock, x, nullptr, 0, 160);
+    while (itm_gettime() < start + 3599000)
+        pass_time(250);
+    play(1100);
+    EXPECT_EQ(beat.count, 21600);
+    EXPECT_NEAR(beat.time - start, 3600000, 100); // late polls don't add up
+    object_free(beat.clock);
+}
+
+// For a minute, with ZUB_SECONDS=60.
+TEST_F(Transport, LosesNoClockWhileTheTempoIsChangedElsewhere) {
+    const char* const seconds = getenv("ZUB_SECONDS");
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::milliseconds((long)(1000 * (seconds ? atof(seconds) : 0.2)));
+    itm* const all[] = {x, make("second"), make("third")};
+    struct Voice {
+        itm* x;
+        itmclock* clock;
+        long every, count = 0, wrong = 0;
+        static void call(Voice* v) {
+            ++v->count;
+            v->wrong += itm_getticks(v->x) != (double)(v->count * v->every);
+            itmclock_delay(v->clock, v->x, nullptr, 0, (double)v->every);
+        }
+    };
+    std::vector<Voice> voices(200);
+    for (size_t i = 0; i < voices.size(); ++i) {
+        voices[i].x = all[i % 3];
+        voices[i].every = 10 + (long)i;
+        voices[i].clock = itmclock_new(&voices[i], nullptr, (method)Voice::call, nullptr, 0);
+        itmclock_delay(voices[i].clock, voices[i].x, nullptr, 0, (double)voices[i].every);
+    }
+    for (itm* each : all)
+        itm_resume(each);
+    std::atomic<bool> done{false};
+    std::thread ramp([&] {
+        for (double tempo = 60; !done; tempo = tempo > 300 ? 60 : tempo + 1.5)
+            for (itm* each : all) {
+                object_attr_setfloat(each, "tempo"_sym, tempo);
+                systhread_sleep(-20); // a poll finds the region free now and then
+            }
+    });
+    while (std::chrono::steady_clock::now() < end)
+        pass_time(1);
+    done = true;
+    ramp.join();
+    play(100); // polls that found the region taken left something
+    for (itm* each : all)
+        itm_pause(each);
+    for (Voice& v : voices) {
+        const double ticks = itm_getticks(v.x);
+        EXPECT_EQ(v.wrong, 0);
+        EXPECT_GE(v.count, (long)(ticks / (double)v.every) - 1);
+        EXPECT_LE((double)(v.count * v.every), ticks + 4);
+        object_free(v.clock);
+    }
+    itm_dereference(all[1]);
+    itm_dereference(all[2]);
+}

@@ -1,6 +1,0 @@
-#include "system/transport.h"
-
-extern "C" {
-void itm_initclass() {
-}
-}
