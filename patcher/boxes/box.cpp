@@ -8,6 +8,7 @@
 #include "kernel/text/binbuf.h"
 #include "patcher/attributevalue.h"
 #include "patcher/instancecount.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "view/jboxview.h"
@@ -385,6 +386,7 @@ void jbox_freefrozentext(_jbox* x) {
 void jbox_free(_jbox* x) {
     if (!x->patcher) // jbox_new refused it
         return;
+    const KeptPatcher kept((_jpatcher*)x->patcher);
     jpatcher_boxnotify(x->patcher, x, "free"_sym);
     jpatcher_unlinkbox(x->patcher, x);
     patcher_forget(x);

@@ -642,12 +642,13 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
          true},
         {"lock", [](_patcherview* view, _jbox*, _jpatchline*) { patcherview_set_locked(view, 1); },
          true},
-        {"free a box", [](_patcherview*, _jbox* box, _jpatchline*) { object_free(box); }, false},
-        {"free a cord", [](_patcherview*, _jbox*, _jpatchline* line) { object_free(line); }, false},
+        {"free a box", [](_patcherview*, _jbox* box, _jpatchline*) { object_free(box); }, true},
+        {"free a cord", [](_patcherview*, _jbox*, _jpatchline* line) { object_free(line); }, true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
         _jpatcher* p = new_patcher();
+        symbol* const id = p->patcherid;
         _jbox *a = add(p, "a", 10, 10), *b = add(p, "b", 10, 50);
         _jpatchline* line = connect(a, 0, b, 0);
         _patcherview* view = show(p);
@@ -674,6 +675,35 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
         s_react = nullptr;
         EXPECT_TRUE(freed);
         object_free(client);
+        sched_dequeue(); // a patcher whose box or cord went waits for that
+        if (each.whole)
+            EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+    }
+}
+
+TEST_F(PatcherView, MayLoseAllPatchersAroundABoxThatGoes) {
+    for (const bool deleted : {false, true}) {
+        _jpatcher* const outer = new_patcher();
+        symbol* const id = outer->patcherid;
+        auto* const inner =
+            (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p inside"})"));
+        _jbox* const box = add(inner, "a", 10, 10);
+        _patcherview* const view = show(inner);
+        patcherview_set_locked(view, 0);
+        atom selected;
+        atom_setobj(&selected, box);
+        patcherview_addboxestoselection(view, 1, &selected);
+        void* const client = listen_to(view);
+        s_react = [=] { object_free(outer); };
+        if (deleted)
+            object_method(inner, "deleteobj"_sym, box);
+        else
+            object_free(box);
+        EXPECT_FALSE(s_react);
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+        object_free(client);
+        s_react = nullptr;
     }
 }
 
