@@ -610,12 +610,14 @@ static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
 static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
     const t_pathid folder = skin_folder();
     const char* name = nullptr;
-    if (!folder ||
-        jdialog_showtext(g_upcalls.str_tr("Settings Filename"), "untitled", 0, &name) != 1 ||
-        !name || !*name)
-        return 0;
-    preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder, PREFERENCES_SAVE_ALL);
-    jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
+    if (folder &&
+        jdialog_showtext(g_upcalls.str_tr("Settings Filename"), "untitled", 0, &name) == 1 &&
+        name && *name) {
+        preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder,
+                             PREFERENCES_SAVE_ALL);
+        jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
+    }
+    sysmem_freeptr((void*)name);
     return 0;
 }
 
