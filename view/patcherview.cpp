@@ -2,8 +2,10 @@
 
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "view/BoxComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -26,6 +28,7 @@
 #include <cstddef>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 static zubclass* s_view_class;
 
@@ -124,6 +127,7 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 
 // A box that was made while the view is open hears what the others heard when it was opened.
 static void greet(_patcherview* x, _jbox* box) {
+    const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
@@ -241,6 +245,34 @@ static void patcherview_scrollviewtoshow(_patcherview* x, const _rect* rect, lon
 static void patcherview_scrollto(_patcherview* x, long left, long top) {
     if (x->canvas)
         x->canvas->scrollTo((double)left, (double)top, false);
+}
+
+// Marks boxes, and may scroll to them. The marks fade by themselves unless they are to be kept.
+static void* patcherview_tinge(_patcherview* x, long count, atom* atoms, const char*, long scroll,
+                               long, long keep) {
+    std::vector<BoxComponent*> found;
+    juce::Rectangle<double> area;
+    for (long i = 0; x->canvas && i < count; ++i) {
+        BoxComponent* const component =
+            x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, atoms + i));
+        if (!component || !component->isVisible())
+            continue;
+        double left, top, width, height;
+        component->getBoundsCanvasRelative(left, top, width, height);
+        area = area.getUnion({left, top, width, height});
+        found.push_back(component);
+    }
+    if (found.empty())
+        return nullptr;
+    if (scroll)
+        x->canvas->scrollToShow({area.getX(), area.getY(), area.getWidth(), area.getHeight()},
+                                true);
+    return (void*)x->canvas->getTinges().add(found, keep != 0);
+}
+
+static void patcherview_fadetinge(_patcherview* x, void* tinge, long milliseconds) {
+    if (x->canvas)
+        x->canvas->getTinges().fade((long)tinge, (int)milliseconds);
 }
 
 static void patcherview_moveifoffdisplay(_patcherview* x) {
@@ -548,6 +580,8 @@ void patcherview_initclass() {
         {"visiblecanvasrectnotify", (method)patcherview_visiblecanvasrectnotify},
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
+        {"tinge", (method)patcherview_tinge},
+        {"fadetinge", (method)patcherview_fadetinge},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},
