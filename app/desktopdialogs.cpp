@@ -1,9 +1,11 @@
 // Alerts and file dialogs. They wait for the user in an event loop of their own, in which the
 // program goes on.
 #include "app/displayanswers.h"
+#include "app/menustate.h"
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "platform/desktop.h"
+#include "ui/dialogs/QuestionWindow.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -39,8 +41,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
     if (!has_display())
         return s_advise_log(view, message, explanation, button1, button2, button3, enable1, enable2,
                             enable3);
-    juce::AlertWindow window(readable_text(message), readable_text(explanation),
-                             juce::AlertWindow::NoIcon, component_of(view));
+    QuestionWindow window(readable_text(message), readable_text(explanation), component_of(view));
     const long third = button3 && *button3 ? 2 : 3;
     const struct {
         const char* title;
@@ -60,6 +61,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
         window.getChildComponent(window.getNumChildComponents() - 1)
             ->setEnabled(button.enabled != 0);
     }
+    window.layOut();
     const int answer = window.runModalLoop();
     return answer ? answer : escape;
 }
@@ -95,6 +97,16 @@ juce::String patterns_of(const uint32_t* types, long count) {
     return patterns.isEmpty() ? "*" : patterns.joinIntoString(";");
 }
 
+// Menus offer only what texts need while a dialog asks for a name.
+struct OpenDialog {
+    OpenDialog() { tell(true); }
+    ~OpenDialog() { tell(false); }
+    static void tell(bool on) {
+        interface_editmenuoverride_enable(on);
+        juce::MenuBarModel::setMacSystemMenuMode(on);
+    }
+};
+
 // The framework's own dialog: the desktop's may be missing.
 juce::FileChooser chooser(const char* title, const juce::File& start,
                           const juce::String& patterns) {
@@ -103,6 +115,7 @@ juce::FileChooser chooser(const char* title, const juce::File& start,
 
 long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
              short start, const char*, const char* prompt) {
+    const OpenDialog open;
     juce::FileChooser dialog = chooser(prompt, file_of(start), patterns_of(types, count));
     if (!has_display() || !dialog.browseForFileToOpen() ||
         !take_file(dialog.getResult(), path, name))
@@ -114,6 +127,7 @@ long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, lon
 
 long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
               short start, const char* proposed, const char* prompt, const char*, long autosuffix) {
+    const OpenDialog open;
     juce::File folder = file_of(start);
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
@@ -155,6 +169,7 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
 }
 
 long choosefolder(short* path, short start) {
+    const OpenDialog open;
     juce::FileChooser dialog = chooser("", file_of(start), {});
     char name[FILE_NAME_SIZE];
     return has_display() && dialog.browseForDirectory() && take_file(dialog.getResult(), path, name)

@@ -166,6 +166,7 @@ static void free_command(undoable_command*& command) {
 static void forget_transaction(jpatchercontroller* x) {
     delete std::exchange(x->corners, nullptr);
     free_command(x->command);
+    jpatcher_notifyendtransaction(x->patcher, x->view);
 }
 
 static constexpr double continues_within = 200; // milliseconds
@@ -375,7 +376,8 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     jpatchercontroller_deletelogfile(x, 0);
-    forget_transaction(x);
+    delete x->corners;
+    free_command(x->command);
     free_command(x->savedtext);
     free_command(x->savedbox);
     if (x->undo)

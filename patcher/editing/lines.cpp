@@ -139,6 +139,7 @@ long jpatchercontroller_connectobjects(void* controller, void* from, long outlet
         jpatcher_doconnectobj(x->patcher, (_jbox*)from, outlet, (_jbox*)to, inlet);
     if (!line)
         return KERR_NONE;
+    tell_outlet(line);
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            name ? name : "insertobject"_sym);
     if (step)

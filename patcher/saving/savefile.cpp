@@ -7,6 +7,7 @@
 #include "packages/collective.h"
 #include "packages/project.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/controller.h"
 #include "patcher/filewatching.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -205,8 +206,10 @@ void jpatcher_marksaved(_jpatcher* x) {
     const auto take = [](_jpatcher* inner, _jpatcher* top) -> long {
         if (inner != top && inner->path)
             return 1; // has a file of its own
-        if (inner->controller)
-            inner->savedserial = jpatchercontroller_topserialnumber(inner->controller);
+        if (auto* const controller = (jpatchercontroller*)inner->controller) {
+            inner->savedserial = jpatchercontroller_topserialnumber(controller);
+            undomanager_updatelogfile(controller->undo); // which tells what this file lacks
+        }
         return 0;
     };
     jpatcher_traverse_flags(x, (method) + take, x, nullptr, PT_PRUNE);

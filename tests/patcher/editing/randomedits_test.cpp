@@ -438,10 +438,22 @@ static long setting(const char* name, long otherwise) {
     return text ? atol(text) : otherwise;
 }
 
-TEST_F(RandomEdits, AreUndoneAndRedoneWithoutLoss) {
+static unsigned long new_seed() {
     const auto seed = (unsigned long)setting("EDITS_SEED", long(std::random_device()()));
-    random.seed(seed);
-    if (!run(setting("EDITS_COUNT", 1000)))
-        ADD_FAILURE() << "EDITS_SEED=" << seed;
     std::cout << "EDITS_SEED=" << seed << "\n";
+    return seed;
+}
+
+TEST_F(RandomEdits, AreUndoneAndRedoneWithoutLoss) {
+    random.seed(new_seed());
+    EXPECT_TRUE(run(setting("EDITS_COUNT", 1000)));
+}
+
+TEST_F(RandomEdits, AreUndoneInASubpatcherToo) {
+    random.seed(new_seed());
+    p = (_jpatcher*)jbox_get_object(box("b"));
+    x = (jpatchercontroller*)p->controller;
+    show(p);
+    jpatcher_update_boxes_before_vis(p);
+    EXPECT_TRUE(run(setting("EDITS_COUNT", 300)));
 }
