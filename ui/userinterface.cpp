@@ -9,6 +9,7 @@
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 
 #include <utility>
@@ -32,6 +33,8 @@ public:
         };
         eventcontext_begin(EVENTCONTEXT_UI, variants[type], nullptr, context);
         ++open;
+        if (type == keyEvent) // may stop the scheduler, which the queue's next pass looks at
+            sched_triggerscheddequeue();
     }
 
     void eventContextEnd(int) override {

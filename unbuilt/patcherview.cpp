@@ -34,11 +34,6 @@ void patcherview_setfindenablement(void*, long) {
 }
 void patcherview_setfindflags(void*, long) {
 }
-void patcherview_doexportimage(void*, const char*, long, const _rect*) {
-}
-t_jsurface* patcherview_getexportimagesurface_ex(void*, long, long, atom*, long, long, _rect*) {
-    return nullptr;
-}
 void patcherview_listtransforms(void*) {
 }
 void patcherview_transform_object(void*) {

@@ -41,10 +41,14 @@ void patcherview_setfindresult2text(void* view, const char* text);
 void patcherview_setfindenablement(void* view, long on);
 void patcherview_setfindflags(void* view, long flags);
 
-// Pictures of the boxes. Without a file the user is asked for one; 0 dots per inch: the preference.
-void patcherview_doexportimage(void* view, const char* file, long dpi, const _rect* rect);
-t_jsurface* patcherview_getexportimagesurface_ex(void* view, long dpi, long count, atom* boxes,
-                                                 long flags, long moreflags, _rect* rect);
+// Pictures of what is shown, without ports and selection. 72 dots an inch make one pixel of each
+// canvas unit; 0 takes the user's preference. Without an area the picture holds everything.
+//
+// A PNG file; the user is asked for one when none is given. 0 when it was written.
+long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* area);
+// Some boxes, on nothing. Null when none of them is shown. The last two numbers are ignored.
+t_jsurface* patcherview_getexportimagesurface_ex(void* view, long dpi, long count, void** boxes,
+                                                 long, long, const _rect* area);
 
 void* patcherview_findpatcherview(_pt screen); // the view under a point, or null
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
