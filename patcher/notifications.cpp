@@ -299,8 +299,7 @@ static void hear_defaults(_jpatcher* x, symbol* message, void* sender, void* dat
     if (own == sender)
         own = nullptr;
     if (message == "defaultupdatetransaction"_sym) {
-        if (own ||
-            !update_patcher(x, [=] { defaults_update_transaction_object_apply(sender, x); }))
+        if (own || !update_patcher(x, [=] { defaults_update_transaction_object_apply(sender, x); }))
             return;
         jpatcher_iterate(
             x,

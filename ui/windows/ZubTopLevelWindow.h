@@ -103,9 +103,9 @@ private:
     object* owner; // null once it is gone
     PatcherBoundsConstrainer constrainer;
     int cascadeSlot = noSlot;
-    juce::Point<int> firstPlace; // where it was shown
+    juce::Point<int> firstPlace;                 // where it was shown
     std::optional<juce::Point<int>> hiddenPlace; // where it is to appear again
-    juce::uint32 shownAt = 0;    // milliseconds
+    juce::uint32 shownAt = 0;                    // milliseconds
     bool editedMark = false;
     bool floating = false;
     bool plainBorder = false;
