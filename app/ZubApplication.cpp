@@ -3,6 +3,7 @@
 #include "app/applicationobject.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
+#include "patcher/patcher.h"
 #include "web/cweb.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -109,6 +110,8 @@ void ZubApplication::initialise(const juce::String&) {
 }
 
 void ZubApplication::shutdown() {
+    if (startupBegun)
+        patcher_freeall(2000);
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
     if (s_the_app != nullptr) {

@@ -1,6 +1,7 @@
 // Alerts and file dialogs. They wait for the user in an event loop of their own, in which the
 // program goes on.
 #include "app/displayanswers.h"
+#include "app/menustate.h"
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "platform/desktop.h"
@@ -96,6 +97,16 @@ juce::String patterns_of(const uint32_t* types, long count) {
     return patterns.isEmpty() ? "*" : patterns.joinIntoString(";");
 }
 
+// Menus offer only what texts need while a dialog asks for a name.
+struct OpenDialog {
+    OpenDialog() { tell(true); }
+    ~OpenDialog() { tell(false); }
+    static void tell(bool on) {
+        interface_editmenuoverride_enable(on);
+        juce::MenuBarModel::setMacSystemMenuMode(on);
+    }
+};
+
 // The framework's own dialog: the desktop's may be missing.
 juce::FileChooser chooser(const char* title, const juce::File& start,
                           const juce::String& patterns) {
@@ -104,6 +115,7 @@ juce::FileChooser chooser(const char* title, const juce::File& start,
 
 long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
              short start, const char*, const char* prompt) {
+    const OpenDialog open;
     juce::FileChooser dialog = chooser(prompt, file_of(start), patterns_of(types, count));
     if (!has_display() || !dialog.browseForFileToOpen() ||
         !take_file(dialog.getResult(), path, name))
@@ -115,6 +127,7 @@ long getfile(char* name, short* path, uint32_t* type, const uint32_t* types, lon
 
 long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
               short start, const char* proposed, const char* prompt, const char*, long autosuffix) {
+    const OpenDialog open;
     juce::File folder = file_of(start);
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
@@ -156,6 +169,7 @@ long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, lo
 }
 
 long choosefolder(short* path, short start) {
+    const OpenDialog open;
     juce::FileChooser dialog = chooser("", file_of(start), {});
     char name[FILE_NAME_SIZE];
     return has_display() && dialog.browseForDirectory() && take_file(dialog.getResult(), path, name)

@@ -2,6 +2,7 @@
 
 #include "app/keycommands.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/dialogs/jdialog.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/path.h"
@@ -20,6 +21,7 @@ void interface_init() {
         cpost("no interfaces folder, you are in serious trouble!\n");
         return;
     }
+    jdialog_publish();
     jmenu_init();
     jmenu_interface_fromfile("zubinterface.json", folder);
     jmenu_command_setid("quit"_sym, four_characters("quit"));

@@ -4,11 +4,13 @@
 #include "app/commands.h"
 #include "app/interface.h"
 #include "app/menustate.h"
+#include "app/overdrive.h"
 #include "app/windoworder.h"
 #include "browser/menulists.h"
 #include "files/extras.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/clipboard.h"
 #include "patcher/defaults/templates.h"
@@ -26,6 +28,7 @@
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
+#include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -188,9 +191,28 @@ static void zub_snaptogrid(void*, long on) {
         nullptr);
 }
 
+void trace_enable(long on) {
+    if ((on != 0) == (g_msg_debug_tracing != 0))
+        return;
+    if (!on && msg_debug_canstep()) { // it ends when the paused sender goes on
+        msg_debug_autocontinue();
+        return;
+    }
+    if (on)
+        zub_lockoverdrive(nullptr, 0);
+    g_msg_debug_tracing = on != 0;
+    jmenu_command_setstate("traceenable"_sym, on != 0);
+    g_upcalls.wiretap_redraw();
+    if (!on)
+        zub_unlockoverdrive(nullptr, 0);
+}
+
 static void zub_traceenable(void*, symbol*, long, atom*) {
-    g_msg_debug_tracing = !g_msg_debug_tracing;
-    jmenu_command_setstate("traceenable"_sym, g_msg_debug_tracing);
+    trace_enable(!g_msg_debug_tracing);
+}
+
+static void zub_tracedisable(void*, symbol*, long, atom*) {
+    trace_enable(0);
 }
 
 static void zub_stopscheduler(void*, symbol*, long, atom*) {
@@ -199,6 +221,35 @@ static void zub_stopscheduler(void*, symbol*, long, atom*) {
 
 static void zub_resume(void*, symbol*, long, atom*) {
     sched_restart();
+}
+
+// Patcher, then file, dots an inch and the four numbers of an area; all but the first may be
+// missing.
+static void zub_exportimage(void*, symbol*, long count, atom* atoms) {
+    if (count < 1) {
+        error("exportimage: missing arguments");
+        return;
+    }
+    const symbol* const name = atoms[0].type == ATYPE_SYM ? atoms[0].value.as_sym : nullptr;
+    void* const patcher = name ? name->thing : nullptr;
+    if (!patcher || !ispatcher(patcher)) {
+        error("exportimage: no patcher associated with %s", name ? name->name : "(null)");
+        return;
+    }
+    void* const view = jpatcher_get_firstview(patcher);
+    if (!view) {
+        error("exportimage: no patcherview for patcher");
+        return;
+    }
+    const atom* next = atoms + 1;
+    const atom* const end = atoms + count;
+    symbol* const file = next < end && next->type == ATYPE_SYM ? next++->value.as_sym : nullptr;
+    const long dpi = next < end && next->type == ATYPE_LONG ? atom_getlong(next++) : 0;
+    _rect area{};
+    if (end - next >= 4)
+        area = {atom_getfloat(next), atom_getfloat(next + 1), atom_getfloat(next + 2),
+                atom_getfloat(next + 3)};
+    patcherview_doexportimage(view, file, dpi, &area);
 }
 
 static int8_t s_optionsdirty;
@@ -231,7 +282,7 @@ std::span<const command> menu_commands() {
         {"debugpanel", (method)ignore, {ATYPE_GIMME}},
         {"editcolors", (method)ignore, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},
-        {"tracedisable", (method)ignore, {ATYPE_GIMME}},
+        {"tracedisable", (method)zub_tracedisable, {ATYPE_GIMME}},
         {"tracestep", (method)ignore, {ATYPE_GIMME}},
         {"tracecontinue", (method)ignore, {ATYPE_GIMME}},
         {"traceabort", (method)ignore, {ATYPE_GIMME}},
@@ -256,6 +307,7 @@ std::span<const command> menu_commands() {
         {"listexamples", (method)zub_list<examples_enumerate>, {ATYPE_CANT}},
         {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
         {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
+        {"exportimage", (method)zub_exportimage, {ATYPE_GIMME}},
         {"install", (method)zub_install, {ATYPE_GIMME}},
         {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
         {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},

@@ -4,6 +4,7 @@
 #include "tests/withoutwindows.h"
 
 #include "app/settings/preferences.h"
+#include "ui/dialogs/jdialog.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
@@ -58,6 +59,9 @@ void patcherview_addboxestoselection(void*, long, atom*) {
 void patcherview_addlinestoselection(void*, long, atom*) {
 }
 
+long jdialog_showtext(const char*, const char*, long, const char**) {
+    return 0;
+}
 void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
 }
 symbol* jcommand_getlabel(symbol*) {

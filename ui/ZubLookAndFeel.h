@@ -52,6 +52,7 @@ public:
     void drawPopupMenuSectionHeaderWithOptions(juce::Graphics& g, const juce::Rectangle<int>& area,
                                                const juce::String& name,
                                                const juce::PopupMenu::Options&) override;
+    void preparePopupMenuWindow(juce::Component& menu) override;
     int getDefaultMenuBarHeight() override { return 26; }
     juce::Font getMenuBarFont(juce::MenuBarComponent&, int, const juce::String&) override;
     int getMenuBarItemWidth(juce::MenuBarComponent&, int index, const juce::String& text) override;
@@ -71,6 +72,10 @@ public:
     void drawTableHeaderColumn(juce::Graphics& g, juce::TableHeaderComponent& header,
                                const juce::String& name, int id, int width, int height,
                                bool isMouseOver, bool isMouseDown, int flags) override;
+    void drawFileBrowserRow(juce::Graphics& g, int width, int height, const juce::File& file,
+                            const juce::String& name, juce::Image* icon, const juce::String& size,
+                            const juce::String& time, bool isFolder, bool isSelected, int row,
+                            juce::DirectoryContentsDisplayComponent& list) override;
     int getTabButtonBestWidth(juce::TabBarButton& button, int depth) override;
     int getTabButtonOverlap(int) override { return 0; }
     void drawTabButton(juce::TabBarButton& button, juce::Graphics& g, bool isMouseOver,
@@ -107,6 +112,7 @@ public:
     std::unique_ptr<juce::FocusOutline> createFocusOutlineForComponent(juce::Component&) override;
 
     // What floats.
+    static juce::DropShadow getShadow();
     std::unique_ptr<juce::DropShadower> createDropShadowerForComponent(juce::Component&) override;
     juce::Rectangle<int> getTooltipBounds(const juce::String& text, juce::Point<int> place,
                                           juce::Rectangle<int> area) override;

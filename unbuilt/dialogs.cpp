@@ -1,11 +1,7 @@
 #include "ui/dialogs/fontpanel.h"
-#include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/popup.h"
 
 extern "C" {
-long jdialog_showtext(const char*, const char*, long, const char**) {
-    return 0;
-}
 void fontpanel_refresh() {
 }
 void fontpanel_shutdown() {

@@ -7,6 +7,7 @@
 
 #include "view/PatcherViewport.h"
 #include "view/SelectedComponentSet.h"
+#include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
 #include "zub/geometry.h"
 
@@ -33,6 +34,8 @@ public:
     ZoomController& getZoomController() { return zoomController; }
     PatcherViewport& getViewport() { return viewport; }
     juce::Component& getContentComponent();
+    const juce::Component& getBoxLayer() const { return boxLayer; }
+    const juce::Component& getLineLayer() const { return lineLayer; }
     juce::Component& getPatchingToolsLayer() { return toolsLayer; }
     juce::Component& getHideWhenDraggingLayer() { return hideWhenDraggingLayer; }
 
@@ -84,6 +87,7 @@ public:
     SelectedComponentSet& getBoxSelection() { return boxSelection; }
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
+    Tinges& getTinges() { return tinges; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
     bool isMovingBoxes() const { return false; }
@@ -157,6 +161,7 @@ private:
     std::unordered_map<const void*, std::unique_ptr<BoxComponent>> boxes;
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
+    Tinges tinges;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr;

@@ -1,14 +1,17 @@
 // Commands that edit the patcher, for what is selected in the view.
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/tellboxes.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
@@ -218,6 +221,28 @@ static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
     });
 }
 
+// The name by which scripts find the box.
+static void name_box(_patcherview* x, const ViewCommand& c, long) {
+    const Busy busy(x);
+    std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    boxes.resize(1);
+    const symbol* const before = jbox_get_varname((_jbox*)atom_getobj(boxes.data()));
+    const juce::String name =
+        ask_for_text(x, readable_text(before ? before->name : nullptr), "Name of the Object");
+    if (!busy.there() || name.isEmpty() ||
+        !jbox_is_selected_in_view((_jbox*)atom_getobj(boxes.data()), x))
+        return;
+    atom value;
+    atom_setsym(&value, gensym(name.toRawUTF8()));
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setattr(controller, 1, boxes.data(), "varname"_sym, -1, 1, &value);
+    });
+}
+
+static long can_name(_patcherview* x, const ViewCommand& c) {
+    return enough_boxes(x, c) && x->canvas->getBoxSelection().getNumSelected() == 1;
+}
+
 // --- In and out of the presentation
 
 static bool has_box_with(_patcherview* x, symbol* attribute, bool value) {
@@ -379,6 +404,7 @@ std::span<const ViewCommand> edit_commands() {
         {"add_fpic", add_box, can_add},
         {"add_bpatcher", add_box, can_add},
 
+        {"nameinspector", name_box, can_name, "setattr", 1},
         {"hide", tell_boxes, would_change<"hidden", true>, "hide", 1},
         {"show", tell_boxes, would_change<"hidden", false>, "show", 1},
         {"ignoreclick", tell_boxes, would_change<"ignoreclick", true>, "ignoreclick", 1},

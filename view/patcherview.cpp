@@ -2,8 +2,10 @@
 
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "view/BoxComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -26,6 +28,7 @@
 #include <cstddef>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 static zubclass* s_view_class;
 
@@ -76,6 +79,11 @@ static void patcherview_ownervis(_patcherview* x, void* owner) {
 static void leave_patcher(_patcherview* x);
 static void say_goodbye(_patcherview* x);
 
+static int8_t program_snaps() {
+    const auto* const on = (const long*)"g_zub_snaptogrid"_sym->thing;
+    return on && *on;
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
@@ -103,6 +111,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         x->enablevscroll = x->patcher->enablevscroll;
     else if (what == "toolbarid"_sym)
         x->toolbarid = x->patcher->toolbarid;
+    else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
+        x->gridsnap = x->programsnap = program_snaps();
     if (x->canvas)
         x->canvas->patchernotify(what);
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
@@ -117,6 +127,7 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 
 // A box that was made while the view is open hears what the others heard when it was opened.
 static void greet(_patcherview* x, _jbox* box) {
+    const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
@@ -234,6 +245,34 @@ static void patcherview_scrollviewtoshow(_patcherview* x, const _rect* rect, lon
 static void patcherview_scrollto(_patcherview* x, long left, long top) {
     if (x->canvas)
         x->canvas->scrollTo((double)left, (double)top, false);
+}
+
+// Marks boxes, and may scroll to them. The marks fade by themselves unless they are to be kept.
+static void* patcherview_tinge(_patcherview* x, long count, atom* atoms, const char*, long scroll,
+                               long, long keep) {
+    std::vector<BoxComponent*> found;
+    juce::Rectangle<double> area;
+    for (long i = 0; x->canvas && i < count; ++i) {
+        BoxComponent* const component =
+            x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, atoms + i));
+        if (!component || !component->isVisible())
+            continue;
+        double left, top, width, height;
+        component->getBoundsCanvasRelative(left, top, width, height);
+        area = area.getUnion({left, top, width, height});
+        found.push_back(component);
+    }
+    if (found.empty())
+        return nullptr;
+    if (scroll)
+        x->canvas->scrollToShow({area.getX(), area.getY(), area.getWidth(), area.getHeight()},
+                                true);
+    return (void*)x->canvas->getTinges().add(found, keep != 0);
+}
+
+static void patcherview_fadetinge(_patcherview* x, void* tinge, long milliseconds) {
+    if (x->canvas)
+        x->canvas->getTinges().fade((long)tinge, (int)milliseconds);
 }
 
 static void patcherview_moveifoffdisplay(_patcherview* x) {
@@ -436,6 +475,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
     x->enablehscroll = patcher->enablehscroll;
     x->enablevscroll = patcher->enablevscroll;
@@ -540,6 +580,8 @@ void patcherview_initclass() {
         {"visiblecanvasrectnotify", (method)patcherview_visiblecanvasrectnotify},
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
+        {"tinge", (method)patcherview_tinge},
+        {"fadetinge", (method)patcherview_fadetinge},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},

@@ -1,7 +1,10 @@
 #include "view/viewcommands.h"
 
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
+#include "ui/dialogs/ModalEditorWindow.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
@@ -12,6 +15,7 @@
 #include "zub/jpatcher.h"
 #include "zub/menu.h"
 #include "zub/post.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -32,6 +36,32 @@ static long has_window(_patcherview* x, const ViewCommand&) {
 static long has_file(_patcherview* x, const ViewCommand&) {
     const symbol* const path = object_attr_getsym(x, "filepath"_sym);
     return x->holder && path && *path->name;
+}
+
+// Asks for a text in a window over the patcher. Empty when it was cancelled; the view may be gone.
+juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title) {
+    ModalEditorWindow window(x->canvas, before, juce::String::fromUTF8(str_tr(title)), false);
+    return window.runModalLoop() ? window.getEditorText().trim() : juce::String();
+}
+
+static void save_as_template(_patcherview* x, const ViewCommand&, long) {
+    const Busy busy(x);
+    const juce::String name =
+        ask_for_text(x, readable_text(jpatcher_get_name(x->patcher)->name), "Save as Template");
+    if (busy.there() && name.isNotEmpty())
+        templates_savepatcher(x->patcher, gensym(name.toRawUTF8()), 0);
+}
+
+static long has_canvas(_patcherview* x, const ViewCommand&) {
+    return x->canvas != nullptr;
+}
+
+static void export_image(_patcherview* x, const ViewCommand&, long) {
+    patcherview_doexportimage(x, nullptr, 0, nullptr);
+}
+
+static long has_boxes(_patcherview* x, const ViewCommand&) {
+    return x->canvas && jpatcher_get_firstobject(x->patcher);
 }
 
 // --- What is seen
@@ -134,6 +164,8 @@ static long can_help(_patcherview* x, const ViewCommand&) {
 static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, has_window},
     {"windsaveas", tell_window<"saveas">, has_window},
+    {"saveastemplate", save_as_template, has_canvas},
+    {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},
     {"openexternaleditor", tell_window<"openexternaleditor">, has_file},
     {"lock", toggle_lock, can_lock},
@@ -189,6 +221,10 @@ static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handl
     return object_commandenabled(x, name);
 }
 
+static void patcherview_commandupdate(_patcherview*) {
+    sysmenu_update();
+}
+
 // A command that only others know: the owner, or the window.
 static void patcherview_anything(_patcherview* x, symbol* name, long count, atom* atoms) {
     for (object* const other : {x->owner, x->holder})
@@ -206,6 +242,7 @@ void patcherview_addcommands(zubclass* c) {
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)patcherview_commandupdate, "commandupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)patcherview_insertincenter, "insertincenter", ATYPE_SYM, 0);
     class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
 }

@@ -6,6 +6,8 @@
 
 #include "view/patcherview.h"
 
+#include <juce_core/juce_core.h>
+
 #include <span>
 
 struct ViewCommand {
@@ -17,6 +19,7 @@ struct ViewCommand {
     int least = 0; // so many boxes, or cords, must be selected
 };
 
+juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
 std::span<const ViewCommand> edit_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_addcommands(zubclass* c);

@@ -7,6 +7,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -128,6 +129,27 @@ TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
     EXPECT_EQ(value("plain"), "sx");
 }
 
+TEST_F(Preferences, LetTheUserChooseATheme) {
+    for (const auto& [name, blue] : {std::pair{"default", "255"}, std::pair{"dusk", "51"}})
+        write(std::string("themes/") + name + ".zubtheme",
+              std::string(R"({"styledefaults": {}, "colors": [{"id": "sky", "oncolor": [0, 0, )") +
+                  blue + "]}]}");
+    jcolor_initthemes(id());
+    const auto sky = [] {
+        _jrgba color{};
+        jcolor_getcolor("sky"_sym, &color, nullptr);
+        return color.blue;
+    };
+    EXPECT_EQ(sky(), 1);
+    preferences_setsym("colortheme", "dusk"_sym);
+    EXPECT_EQ(sky(), 0.2);
+    // Another one was loaded by a message: then the chosen one can be chosen again.
+    jcolor_loadtheme("default.zubtheme", id("themes"), 0);
+    preferences_setsym("colortheme", "dusk"_sym);
+    EXPECT_EQ(sky(), 0.2);
+    EXPECT_EQ(value("colortheme"), "sdusk");
+}
+
 TEST_F(Preferences, GiveARestoredOptionToTheByteThatIsDeclaredLater) {
     write_settings(file, R"({"preferences": {"late_option": 1}})");
     preferences_startup();
@@ -173,8 +195,9 @@ TEST_F(Preferences, FallBackToDefaultsWhenTheFileIsBroken) {
         EXPECT_EQ(value("wiggletime"), "l350");
         EXPECT_EQ(posted().find(std::string("can't read \"") + file + "\": "), 0u);
         preferences_shutdown();
-        if (*text) // somebody may still mend it
+        if (*text) { // somebody may still mend it
             EXPECT_EQ(read_settings((std::string(file) + ".damaged").c_str()), text);
+        }
     }
 }
 

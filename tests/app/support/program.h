@@ -20,6 +20,8 @@ public:
     // Moves the mouse and types, in xdotool's words, with positions below the menu bar of that
     // window. Waits until it is there; false when it never comes.
     bool play(const std::string& title, const std::string& actions);
+    // Waits for a window of that title.
+    bool shows(const std::string& title) { return window(title) != 0; }
     // Asks the window to close, as its close button does.
     bool close(const std::string& title);
     // Waits for its end, after sending it a signal unless that is 0. The exit status, or -1.

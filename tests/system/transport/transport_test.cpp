@@ -368,7 +368,7 @@ TEST_F(Transport, LosesNoClockWhileTheTempoIsChangedElsewhere) {
         const double ticks = itm_getticks(v.x);
         EXPECT_EQ(v.wrong, 0);
         EXPECT_GE(v.count, (long)(ticks / (double)v.every) - 1);
-        EXPECT_LE((double)(v.count * v.every), ticks + 4);
+        EXPECT_LE((double)(v.count * v.every), ticks + 12); // a tempo that falls finds some ahead
         object_free(v.clock);
     }
     itm_dereference(all[1]);

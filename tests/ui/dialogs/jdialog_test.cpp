@@ -1,0 +1,99 @@
+// Dialogs on a virtual display, where keys answer.
+#include "files/filedialog.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/dialogs/jdialog.h"
+#include "zub/sysmem.h"
+
+#include <string>
+
+using TextDialogs = ViewTest;
+
+// Once a dialog is open: replaces the text that is being edited, and presses a button.
+static void answer(const char* text, const char* button) {
+    juce::MessageManager::callAsync([text, button] {
+        juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+        ASSERT_TRUE(dialog);
+        std::function<void(juce::Component*)> visit = [&](juce::Component* parent) {
+            for (juce::Component* const c : parent->getChildren()) {
+                if (auto* const editor = dynamic_cast<juce::TextEditor*>(c))
+                    editor->setText(editor->getText() + text, false);
+                else if (auto* const toggle = dynamic_cast<juce::ToggleButton*>(c))
+                    toggle->setToggleState(!toggle->getToggleState(), juce::dontSendNotification);
+                else
+                    visit(c);
+            }
+        };
+        visit(dialog);
+        std::function<bool(juce::Component*)> press = [&](juce::Component* parent) {
+            for (juce::Component* const c : parent->getChildren()) {
+                auto* const b = dynamic_cast<juce::TextButton*>(c);
+                if (b && b->getButtonText() == button) {
+                    b->triggerClick();
+                    return true;
+                }
+                if (press(c))
+                    return true;
+            }
+            return false;
+        };
+        if (!press(dialog)) {
+            ADD_FAILURE() << "no button " << button;
+            dialog->exitModalState(-1);
+        }
+    });
+}
+
+TEST_F(TextDialogs, AskForText) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        long flags;
+        const char* button;
+        long answer;
+        const char* typed; // null: nothing is handed out
+    } cases[] = {
+        {0, "OK", 1, "Zoë!"},
+        {0, "Cancel", 0, nullptr},
+        {TEXTDIALOG_YESNO, "Yes", 1, "Zoë!"},
+        {TEXTDIALOG_YESNO, "No", 2, nullptr},
+        {TEXTDIALOG_NOFIELD | TEXTDIALOG_NOCANCEL, "OK", 1, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.flags) + c.button);
+        const char* typed = "before";
+        answer("!", c.button);
+        EXPECT_EQ(jdialog_showtext("Who?", "Zoë", c.flags, &typed), c.answer);
+        EXPECT_STREQ(typed, c.typed);
+        sysmem_freeptr((void*)typed);
+    }
+
+    long ticked = 1;
+    answer("", "OK");
+    EXPECT_EQ(cocoa_utils_textdialog("Sure?", "It is gone then.", "Don't ask",
+                                     TEXTDIALOG_NOFIELD | TEXTDIALOG_CHECKBOX, nullptr, &ticked),
+              1);
+    EXPECT_EQ(ticked, 0);
+
+    const char* typed = nullptr;
+    g_zub_testing_dialogsuppress = 1;
+    EXPECT_EQ(jdialog_showtext("Who?", "Zoë", 0, &typed), 0);
+    g_zub_testing_dialogsuppress = 0;
+}
+
+TEST_F(TextDialogs, AskForNameAndPassword) {
+    if (!runs_on_display())
+        return;
+    char name[512] = "zoë", password[512] = "secret", remember = 0;
+    answer("1", "Cancel");
+    EXPECT_FALSE(jdialog_getnameandpasswordandremember(name, password, &remember));
+    EXPECT_STREQ(name, "zoë");
+    EXPECT_STREQ(password, "secret");
+    EXPECT_EQ(remember, 0);
+
+    answer("1", "Connect");
+    EXPECT_TRUE(jdialog_getnameandpasswordandremember(name, password, &remember));
+    EXPECT_STREQ(name, "zoë1");
+    EXPECT_STREQ(password, "secret1");
+    EXPECT_EQ(remember, 1);
+}

@@ -1,0 +1,285 @@
+#include "ui/dialogs/jdialog.h"
+
+#include "app/settings/translation.h"
+#include "files/filedialog.h"
+#include "graphics/readabletext.h"
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/dialogs/NativeDialogWindow.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "zub/fileformat.h"
+#include "zub/jpatcher.h"
+#include "zub/linklist.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+static char* copy_text(const juce::String& text) {
+    const size_t size = text.getNumBytesAsUTF8() + 1;
+    auto* const copy = (char*)sysmem_newptr((long)size);
+    if (copy)
+        memcpy(copy, text.toRawUTF8(), size);
+    return copy;
+}
+
+static bool has_display() {
+    return !juce::Desktop::getInstance().getDisplays().displays.isEmpty();
+}
+
+// --- One line of text
+
+long cocoa_utils_textdialog(const char* message, const char* text, const char* checkboxtitle,
+                            long flags, const char** typed, long* checkbox) {
+    if (typed)
+        *typed = nullptr;
+    const bool ticked = checkbox && *checkbox;
+    if (checkbox)
+        *checkbox = 0;
+    if (!has_display())
+        return 0;
+    const bool hasfield = !(flags & TEXTDIALOG_NOFIELD);
+    juce::AlertWindow window(readable_text(message),
+                             hasfield ? juce::String() : readable_text(text),
+                             juce::MessageBoxIconType::NoIcon);
+    if (hasfield) {
+        window.addTextEditor("text", readable_text(text), {}, flags & TEXTDIALOG_HIDDEN);
+        window.getTextEditor("text")->selectAll();
+    }
+    juce::ToggleButton toggle(checkboxtitle && *checkboxtitle ? readable_text(checkboxtitle)
+                                                              : String_tr("Don't show again"));
+    toggle.setSize(300, 24);
+    toggle.setToggleState(ticked, juce::dontSendNotification);
+    if (flags & TEXTDIALOG_CHECKBOX)
+        window.addCustomComponent(&toggle);
+    const bool yesno = flags & TEXTDIALOG_YESNO;
+    window.addButton(String_tr(yesno ? "Yes" : "OK"), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    if (yesno)
+        window.addButton(String_tr("No"), 2);
+    if (!(flags & TEXTDIALOG_NOCANCEL))
+        window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    const int answer = window.runModalLoop();
+    if (checkbox && flags & TEXTDIALOG_CHECKBOX)
+        *checkbox = toggle.getToggleState();
+    if (answer == 1 && hasfield && typed)
+        *typed = copy_text(window.getTextEditorContents("text"));
+    return answer;
+}
+
+long jdialog_showtext(const char* message, const char* text, long flags, const char** typed) {
+    return g_zub_testing_dialogsuppress
+               ? 0
+               : cocoa_utils_textdialog(message, text, nullptr, flags, typed, nullptr);
+}
+
+long jdialog_boxeditorwindow(_jbox* box, void* view, const char* title, const char* text,
+                             long flags, char** typed) {
+    if (g_zub_testing_dialogsuppress)
+        return -1;
+    if (!view)
+        view = jpatcher_get_firstview(jbox_get_patcher(box));
+    PatcherComponent* canvas = nullptr;
+    if (const method get = view ? zgetfn(view, "patchercomponent"_sym) : nullptr)
+        get(view, &canvas);
+    BoxComponent* const component = canvas ? canvas->boxComponentFromBox(box) : nullptr;
+    if (!component)
+        return -1;
+    ModalEditorWindow window(component, readable_text(text), readable_text(title), flags & 1);
+    if (!window.runModalLoop())
+        return -1;
+    if (typed)
+        *typed = copy_text(window.getEditorText());
+    return 0;
+}
+
+// --- Files and folders
+
+long jdialog_getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                     short start, const char* message, const char* prompt) {
+    return g_zub_testing_dialogsuppress
+               ? -1
+               : g_desktop.getfile(name, path, type, types, count, start, message, prompt);
+}
+
+long jdialog_savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                      short start, const char* proposed, const char* prompt, const char* message,
+                      long autosuffix) {
+    return g_zub_testing_dialogsuppress ? -1
+                                        : g_desktop.savefile(name, path, type, types, count, start,
+                                                             proposed, prompt, message, autosuffix);
+}
+
+long jdialog_choosefolder(short* path, short start) {
+    return g_zub_testing_dialogsuppress ? -1 : g_desktop.choosefolder(path, start);
+}
+
+constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+
+static chosenfile* new_record(const juce::File& file) {
+    auto* const record = (chosenfile*)sysmem_newptrclear(sizeof(chosenfile));
+    char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
+    if (!record || path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) ||
+        path_frompathname(pathname, &record->path, name)) {
+        sysmem_freeptr(record);
+        return nullptr;
+    }
+    strncpy_zero(record->name, name, sizeof record->name);
+    if (*name)
+        fileformat_type(name, &record->type);
+    else
+        record->type = folder_type;
+    return record;
+}
+
+static long choose_many(_linklist** list, short start, bool files, bool folders,
+                        const juce::String& patterns) {
+    using Browser = juce::FileBrowserComponent;
+    *list = nullptr;
+    if (!has_display())
+        return 1;
+    char place[PATH_NAME_SIZE] = "";
+    if (start)
+        path_toabsolutesystempath(start, nullptr, place);
+    juce::FileChooser dialog({}, *place ? juce::File(juce::String::fromUTF8(place)) : juce::File(),
+                             patterns, false);
+    const int flags = Browser::openMode | Browser::canSelectMultipleItems |
+                      (files ? Browser::canSelectFiles : 0) |
+                      (folders ? Browser::canSelectDirectories : 0);
+    if (!dialog.showDialog(flags, nullptr))
+        return 1;
+    for (const juce::File& file : dialog.getResults())
+        if (chosenfile* const record = new_record(file)) {
+            if (!*list) {
+                *list = linklist_new();
+                linklist_flags(*list, KFLAG_MEMORY);
+            }
+            linklist_append(*list, record);
+        }
+    if (*list)
+        linklist_readonly(*list, 1);
+    return 0;
+}
+
+long jdialog_open_dialog_multi(_linklist** list, short start, const uint32_t* types, long count) {
+    const bool folders =
+        std::find(types, types + std::max(count, 0L), folder_type) != types + count;
+    juce::StringArray patterns;
+    for (long i = 0; i < count; ++i) {
+        symbol* suffix = nullptr;
+        fileformat_typetofirstsuffix(types[i], &suffix);
+        if (types[i] != folder_type && suffix && *suffix->name)
+            patterns.add("*" + readable_text(suffix->name));
+    }
+    return choose_many(list, start, count <= 0 || count > folders, count > 0 && folders,
+                       patterns.isEmpty() ? "*" : patterns.joinIntoString(";"));
+}
+
+long jdialog_choosefilesandfolders(_linklist** list, short start) {
+    return choose_many(list, start, true, true, "*");
+}
+
+// --- Name and password
+
+int NativeDialogWindow::showModalDialog(const juce::String& title, juce::Component* content,
+                                        juce::Component* around, juce::Colour background,
+                                        bool escapeCloses, bool resizable, bool cornerResizer) {
+    NativeDialogWindow window(title, background, escapeCloses, true);
+    window.setUsingNativeTitleBar(true);
+    window.setContentNonOwned(content, true);
+    window.centreAroundComponent(around, window.getWidth(), window.getHeight());
+    window.setResizable(resizable, cornerResizer);
+    return window.runModalLoop();
+}
+
+namespace {
+
+class NameAndPasswordContentComponent : public juce::Component, private juce::TextEditor::Listener {
+public:
+    NameAndPasswordContentComponent(const char* name, const char* password, const char* remember) {
+        title.setText(String_tr("enter name and password"), juce::dontSendNotification);
+        title.setJustificationType(juce::Justification::centred);
+        nameLabel.setText(String_tr("Name:"), juce::dontSendNotification);
+        passwordLabel.setText(String_tr("Password:"), juce::dontSendNotification);
+        nameEditor.setText(readable_text(name), false);
+        passwordEditor.setName("password");
+        passwordEditor.setPasswordCharacter(0x2022);
+        passwordEditor.setText(readable_text(password), false);
+        for (juce::Component* const c : std::initializer_list<juce::Component*>{
+                 &title, &nameLabel, &passwordLabel, &nameEditor, &passwordEditor, &cancel,
+                 &connect})
+            addAndMakeVisible(c);
+        if (remember) {
+            toggle.setToggleState(*remember != 0, juce::dontSendNotification);
+            addAndMakeVisible(toggle);
+        }
+        for (juce::TextEditor* const editor : {&nameEditor, &passwordEditor})
+            editor->addListener(this);
+        cancel.onClick = [this] { end(0); };
+        connect.onClick = [this] { end(1); };
+        setSize(430, 220);
+    }
+
+    void paint(juce::Graphics& g) override {
+        g.fillAll(findColour(juce::ResizableWindow::backgroundColourId));
+    }
+
+    void resized() override {
+        title.setBounds(50, 24, getWidth() - 100, 46);
+        placeLabel(nameLabel, 75);
+        placeLabel(passwordLabel, 105);
+        nameEditor.setBounds(180, 75, 230, 25);
+        passwordEditor.setBounds(180, 105, 230, 25);
+        toggle.setBounds(108, 140, 300, 18);
+        cancel.setBounds(237, 180, 79, 23);
+        connect.setBounds(330, 180, 79, 23);
+    }
+
+    juce::TextEditor nameEditor, passwordEditor;
+    juce::ToggleButton toggle{String_tr("Remember Me")};
+
+private:
+    static void placeLabel(juce::Label& label, int y) {
+        const int width = label.getFont().getStringWidth(label.getText());
+        label.setBorderSize({});
+        label.setBounds(170 - width, y, width + 5, 25);
+    }
+    void end(int result) {
+        if (auto* const window = findParentComponentOfClass<juce::DialogWindow>())
+            window->exitModalState(result);
+    }
+    void textEditorReturnKeyPressed(juce::TextEditor&) override { end(1); }
+    void textEditorEscapeKeyPressed(juce::TextEditor&) override { end(0); }
+
+    juce::Label title, nameLabel, passwordLabel;
+    juce::TextButton cancel{String_tr("Cancel")}, connect{String_tr("Connect")};
+};
+
+} // namespace
+
+bool jdialog_getnameandpasswordandremember(char* name, char* password, char* remember) {
+    constexpr long size = 512;
+    if (g_zub_testing_dialogsuppress || !has_display())
+        return false;
+    NameAndPasswordContentComponent content(name, password, remember);
+    if (!NativeDialogWindow::showModalDialog({}, &content, nullptr, juce::Colours::white, false,
+                                             false, false))
+        return false;
+    strncpy_zero(name, content.nameEditor.getText().toRawUTF8(), size);
+    strncpy_zero(password, content.passwordEditor.getText().toRawUTF8(), size);
+    if (remember)
+        *remember = content.toggle.getToggleState();
+    return true;
+}
+
+bool jdialog_getnameandpassword(char* name, char* password) {
+    return jdialog_getnameandpasswordandremember(name, password, nullptr);
+}
+
+void jdialog_publish() {
+    "name+password"_sym->thing = (void*)jdialog_getnameandpassword;
+    "name+password+remember"_sym->thing = (void*)jdialog_getnameandpasswordandremember;
+}
