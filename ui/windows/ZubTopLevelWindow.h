@@ -114,7 +114,8 @@ private:
     bool hasZoomButton = true, hasCloseButton = true, hasMinimiseButton = true;
     bool recreatePending = false;
     bool recreateDisabled = false;
-    bool ready = false; // the constructor has run
+    bool returning = false; // it was hidden, and is to appear where it was
+    bool ready = false;     // the constructor has run
     int savedTitleBarHeight;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubTopLevelWindow)
