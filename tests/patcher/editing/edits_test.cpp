@@ -159,6 +159,34 @@ TEST_F(Edits, RedoBoxesAsTheyWereWhenTheyWereUndone) {
     EXPECT_STREQ(jbox_get_hintstring(box("a")), "new");
 }
 
+TEST_F(Edits, KeepWhatWasChangedInsideABoxThatGoesAgain) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto inside = [this] { return (_jpatcher*)jbox_get_object(box("s")); };
+    call(jpatchercontroller_removeobjects, {"s"});
+    jpatchercontroller_undo(x);
+    new_textbox(inside(), "new", 0, 0); // the step of another patcher
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(boxes_of(p), "a");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(inside()), "new");
+}
+
+TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
+    make({"a", "b", "c"});
+    atom boxes[3], lines[2];
+    atom_setobj(&boxes[0], box("a"));
+    atom_setobj(&boxes[1], box("b"));
+    atom_setobj(&boxes[2], box("a"));
+    atom_setobj(&lines[0], connect(box("b"), 0, box("c"), 0));
+    lines[1] = lines[0];
+    expect_one_step([&] { jpatchercontroller_removelines(x, 2, lines); });
+    expect_one_step([&] { jpatchercontroller_removeobjects(x, 3, boxes); });
+    EXPECT_EQ(boxes_of(p), "c");
+}
+
 TEST_F(Edits, LeaveBoxesThatTheDebuggerStepsThrough) {
     make({"a", "b"});
     msg_stack_push(msg_stack_current(), box("b"), "bang"_sym, 0, nullptr);
@@ -254,6 +282,25 @@ TEST_F(Edits, SwitchBoxes) {
     }
 }
 
+TEST_F(Edits, BringBoxesBackToTheirPlaceInThePresentation) {
+    make({"a"});
+    send("addtopresentation", {"a"});
+    const _rect place{300, 200, 80, 20};
+    jbox_set_rect_for_sym(box("a"), "presentation_rect"_sym, &place);
+    const atom off = long_atom(0);
+    const auto remove = [&] {
+        call(jpatchercontroller_setattr, {"a"}, "presentation"_sym, -1L, 1L, &off);
+    };
+    expect_one_step(remove);
+    jpatchercontroller_undo(x);
+    expect_one_step([&] {
+        jpatchercontroller_begintransaction(x, "several");
+        send("addtopresentation", {"a"}); // is there already
+        send("removefrompresentation", {"a"});
+        jpatchercontroller_endtransaction(x);
+    });
+}
+
 TEST_F(Edits, SetThePatcher) {
     atom title = symbol_atom("Song");
     expect_one_step([&] { jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &title); });
@@ -289,6 +336,7 @@ TEST_F(Edits, OrderBoxes) {
 TEST_F(Edits, KeepGroupsWhole) {
     make({"a", "b", "c", "d", "e"});
     EXPECT_EQ(call(jpatchercontroller_jboxgroup_create, {"a"}), -1);
+    EXPECT_EQ(call(jpatchercontroller_jboxgroup_create, {"a", "a", "gone"}), -1);
     EXPECT_EQ(steps(), 0);
     const auto group = [&](const Names& ids) {
         expect_one_step([&] { call(jpatchercontroller_jboxgroup_create, ids); });
