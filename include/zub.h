@@ -73,6 +73,7 @@
 #include "zub/registry.h"
 #include "zub/semver.h"
 #include "zub/setclock.h"
+#include "zub/soundfile.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/symbol.h"
