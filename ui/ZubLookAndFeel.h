@@ -52,6 +52,7 @@ public:
     void drawPopupMenuSectionHeaderWithOptions(juce::Graphics& g, const juce::Rectangle<int>& area,
                                                const juce::String& name,
                                                const juce::PopupMenu::Options&) override;
+    void preparePopupMenuWindow(juce::Component& menu) override;
     int getDefaultMenuBarHeight() override { return 26; }
     juce::Font getMenuBarFont(juce::MenuBarComponent&, int, const juce::String&) override;
     int getMenuBarItemWidth(juce::MenuBarComponent&, int index, const juce::String& text) override;
@@ -107,6 +108,7 @@ public:
     std::unique_ptr<juce::FocusOutline> createFocusOutlineForComponent(juce::Component&) override;
 
     // What floats.
+    static juce::DropShadow getShadow();
     std::unique_ptr<juce::DropShadower> createDropShadowerForComponent(juce::Component&) override;
     juce::Rectangle<int> getTooltipBounds(const juce::String& text, juce::Point<int> place,
                                           juce::Rectangle<int> area) override;

@@ -206,12 +206,16 @@ ZubLookAndFeel::createFocusOutlineForComponent(juce::Component&) {
 
 // --- What floats
 
-std::unique_ptr<juce::DropShadower>
-ZubLookAndFeel::createDropShadowerForComponent(juce::Component&) {
+juce::DropShadow ZubLookAndFeel::getShadow() {
     const bool dark = interface_color("menu_background"_sym).getPerceivedBrightness() < 0.5f;
     const juce::Colour color = dark ? juce::Colours::black.withAlpha(0.55f)
                                     : juce::Colour(0xff3c321e).withAlpha(0.22f); // warm, on paper
-    return std::make_unique<juce::DropShadower>(juce::DropShadow(color, 28, {0, 10}));
+    return {color, 28, {0, 10}};
+}
+
+std::unique_ptr<juce::DropShadower>
+ZubLookAndFeel::createDropShadowerForComponent(juce::Component&) {
+    return std::make_unique<juce::DropShadower>(getShadow());
 }
 
 static juce::TextLayout tooltip_text(const juce::String& text) {

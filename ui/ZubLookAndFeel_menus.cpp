@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/menus/menushadow.h"
 
 using Options = juce::PopupMenu::Options;
 
@@ -45,9 +46,22 @@ void ZubLookAndFeel::drawPopupMenuBackgroundWithOptions(juce::Graphics& g, int w
     g.drawRoundedRectangle(area.reduced(0.5f), 7.5f, 1);
 }
 
+void ZubLookAndFeel::preparePopupMenuWindow(juce::Component& menu) {
+    give_shadow(menu, getShadow());
+}
+
 static void stroke(juce::Graphics& g, const juce::Path& path) {
     g.strokePath(path, juce::PathStrokeType(1.5f, juce::PathStrokeType::curved,
                                             juce::PathStrokeType::rounded));
+}
+
+// "ctrl + shift + Z" as people write it: "Ctrl+Shift+Z".
+static juce::String shortcut_text(const juce::String& description) {
+    juce::String text;
+    for (const juce::juce_wchar c : description.replace(" + ", "+"))
+        text +=
+            text.isEmpty() || text.endsWithChar('+') ? juce::CharacterFunctions::toUpperCase(c) : c;
+    return text;
 }
 
 void ZubLookAndFeel::drawPopupMenuItemWithOptions(juce::Graphics& g,
@@ -101,10 +115,10 @@ void ZubLookAndFeel::drawPopupMenuItemWithOptions(juce::Graphics& g,
     const juce::Font font = getPopupMenuFont();
     g.setFont(font);
     if (item.shortcutKeyDescription.isNotEmpty()) {
-        const int width = font.getStringWidth(item.shortcutKeyDescription);
+        const juce::String shortcut = shortcut_text(item.shortcutKeyDescription);
+        const int width = font.getStringWidth(shortcut);
         g.setColour(quiet);
-        g.drawText(item.shortcutKeyDescription, room.removeFromRight(width),
-                   juce::Justification::centredRight, false);
+        g.drawText(shortcut, room.removeFromRight(width), juce::Justification::centredRight, false);
         room.removeFromRight(8);
         g.setColour(text);
     }
@@ -146,8 +160,9 @@ void ZubLookAndFeel::drawMenuBarItem(juce::Graphics& g, int width, int height, i
         g.setColour(isMenuOpen ? line : interface_color("zubwindow_posttext"_sym).withAlpha(0.07f));
         g.fillRoundedRectangle(area, 4);
     }
+    // Only the active window's bar is enabled; in the others a click opens the menu all the same.
     g.setColour(bar.isEnabled() ? interface_color("menu_text"_sym)
-                                : interface_color("toolbar_disabled_active"_sym));
+                                : interface_color("toolbar_enabled_off"_sym));
     g.setFont(getMenuBarFont(bar, index, text));
     g.drawText(text, 0, 0, width, height, juce::Justification::centred, false);
 }

@@ -160,11 +160,13 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
     const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
-    if (isSelected() || focus) {
+    if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
+        _jrgba color = theme_color("patcher_box_selection"_sym);
+        if (!isSelected() && !focus)
+            color.alpha *= tinge;
         outline(g, rect, 1 + thickness, thickness,
-                params.cornersize > 0 ? params.cornersize + 2 : 0,
-                theme_color("patcher_box_selection"_sym));
+                params.cornersize > 0 ? params.cornersize + 2 + thickness : 0, color);
     }
 }
 
@@ -185,6 +187,13 @@ void BoxComponent::setTouched(bool isTouched) {
         return;
     touched = isTouched;
     repaintContents();
+}
+
+void BoxComponent::setTinge(float strength) {
+    if (tinge == strength)
+        return;
+    tinge = strength;
+    repaint();
 }
 
 // The colour, as light or as dark as it takes to be seen on the other one.

@@ -24,6 +24,7 @@ public:
     void repaintContents();
     void setHilitedInletOutlet(int index, bool outlet); // -1: none
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
+    void setTinge(float strength);                      // of a ring as of the selection; 0: none
 
 private:
     const _rect& getRect() const;
@@ -40,5 +41,6 @@ private:
     int hilited = -1;
     bool hilitedOutlet = false;
     bool touched = false;
+    float tinge = 0;
     bool hilitedCold = false; // what comes to this inlet causes no output
 };

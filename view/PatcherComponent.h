@@ -8,6 +8,7 @@
 #include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
 #include "view/SelectedComponentSet.h"
+#include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
 #include "zub/geometry.h"
 
@@ -85,6 +86,7 @@ public:
     SelectedComponentSet& getBoxSelection() { return boxSelection; }
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
+    Tinges& getTinges() { return tinges; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
     bool isMovingBoxes() const { return false; }
@@ -166,6 +168,7 @@ private:
     std::unordered_map<const void*, std::unique_ptr<BoxComponent>> boxes;
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
+    Tinges tinges;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr;

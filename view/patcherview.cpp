@@ -4,6 +4,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "view/BoxComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -26,6 +27,7 @@
 #include <cstddef>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 static zubclass* s_view_class;
 
@@ -241,6 +243,34 @@ static void patcherview_scrollviewtoshow(_patcherview* x, const _rect* rect, lon
 static void patcherview_scrollto(_patcherview* x, long left, long top) {
     if (x->canvas)
         x->canvas->scrollTo((double)left, (double)top, false);
+}
+
+// Marks boxes, and may scroll to them. The marks fade by themselves unless they are to be kept.
+static void* patcherview_tinge(_patcherview* x, long count, atom* atoms, const char*, long scroll,
+                               long, long keep) {
+    std::vector<BoxComponent*> found;
+    juce::Rectangle<double> area;
+    for (long i = 0; x->canvas && i < count; ++i) {
+        BoxComponent* const component =
+            x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, atoms + i));
+        if (!component || !component->isVisible())
+            continue;
+        double left, top, width, height;
+        component->getBoundsCanvasRelative(left, top, width, height);
+        area = area.getUnion({left, top, width, height});
+        found.push_back(component);
+    }
+    if (found.empty())
+        return nullptr;
+    if (scroll)
+        x->canvas->scrollToShow({area.getX(), area.getY(), area.getWidth(), area.getHeight()},
+                                true);
+    return (void*)x->canvas->getTinges().add(found, keep != 0);
+}
+
+static void patcherview_fadetinge(_patcherview* x, void* tinge, long milliseconds) {
+    if (x->canvas)
+        x->canvas->getTinges().fade((long)tinge, (int)milliseconds);
 }
 
 static void patcherview_moveifoffdisplay(_patcherview* x) {
@@ -548,6 +578,8 @@ void patcherview_initclass() {
         {"visiblecanvasrectnotify", (method)patcherview_visiblecanvasrectnotify},
         {"scrollviewtoshow", (method)patcherview_scrollviewtoshow},
         {"scrollto", (method)patcherview_scrollto},
+        {"tinge", (method)patcherview_tinge},
+        {"fadetinge", (method)patcherview_fadetinge},
         {"moveifoffdisplay", (method)patcherview_moveifoffdisplay},
         {"topmost", (method)patcherview_topmost},
         {"savewindow", (method)patcherview_savewindow},

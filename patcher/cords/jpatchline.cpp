@@ -116,6 +116,8 @@ void jpatchline_beginsort() {
 // Destinations at nearly the same place are sent to in the order in which they were connected: for
 // cords from a file, that was before it was saved.
 static void restore_order(outlet* from, const std::vector<_jpatchline*>& lines) {
+    if (lines.size() < 2)
+        return;
     std::unordered_map<void*, long> orders;
     for (_jpatchline* line : lines)
         if (const long order = s_unsorted[line].savedorder; order >= 0)
@@ -123,7 +125,7 @@ static void restore_order(outlet* from, const std::vector<_jpatchline*>& lines) 
     std::vector<dll*> connections;
     for (dll* c = *outlet_connections(from); c; c = c->next)
         connections.push_back(c);
-    if (connections.size() < 2 || connections.size() != orders.size())
+    if (connections.size() != orders.size())
         return;
     std::stable_sort(connections.begin(), connections.end(), [&orders](dll* a, dll* b) {
         return orders[a->target] < orders[b->target];

@@ -1,6 +1,7 @@
 // What the program doesn't read from files goes back into them: entries of later versions, and of
 // what isn't running.
 
+#include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -232,6 +233,14 @@ static bool makes_box(symbol* key) {
     return all.count(key) != 0;
 }
 
+// Whether the class has an attribute that files hold.
+static bool is_attribute(zubclass* c, symbol* key) {
+    void* const attribute = class_attr_get(c, key);
+    const _attr* const record = attribute ? attr_plain(attribute) : nullptr;
+    return attribute && !(record && record->flags & ATTR_FLAG_NODICT &&
+                          !object_attr_getlong(attribute, "save"_sym));
+}
+
 // What the class writes itself, or null. It may leave an entry out later, as that means nothing then.
 static _dictionary* written_by_class(_jbox* x) {
     void* const held = jbox_getheldobject(x);
@@ -255,10 +264,11 @@ static const names& settings() {
 void jbox_keepentries(_jbox* x, _dictionary* d) {
     _dictionary *kept = nullptr, *written = nullptr;
     copy_entries(d, kept, [&, asked = false](symbol* key) mutable {
-        if (makes_box(key) || settings().count(key) || class_attr_get(object_class(x), key))
+        if (makes_box(key) || settings().count(key) || is_attribute(object_class(x), key))
             return false;
         // The box's own attributes stand in a record of their own, and take no dictionaries.
-        if (object_attr_get(x, key) && !dictionary_entryisdictionary(d, key))
+        if (object_attr_get(x, key) != class_attr_get(object_class(x), key) &&
+            !dictionary_entryisdictionary(d, key))
             return false;
         if (belongs_to_service(key))
             return true;

@@ -46,6 +46,18 @@ TEST_F(ProgramTest, EndsWhenItCanShowNothing) {
     fs::remove(cut);
 }
 
+TEST_F(ProgramTest, NamesAMissingObjectOnce) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_missing" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "smooth 5"}}, {"box": {"zubclass": "warpslider"}}]}})";
+    Program zub({file});
+    EXPECT_TRUE(zub.logs("warpslider: no such object\n")) << zub.log;
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+    EXPECT_EQ(zub.patcherLog(), "smooth: No such object\nwarpslider: no such object\n");
+    fs::remove(file);
+}
+
 TEST_F(ProgramTest, PlaysTheExamples) {
     const struct {
         const char* name;

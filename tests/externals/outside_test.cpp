@@ -185,3 +185,40 @@ TEST_F(Outside, BuildsABoxWithTheHeadersAlone) {
     EXPECT_NE(paint(view).getPixelAt(40, 10), juce::Colours::red);
     EXPECT_EQ(posted(), "");
 }
+
+// What the page for authors shows can be copied and works, as do the commands below it.
+TEST_F(Outside, BuildsTheObjectOfThePage) {
+    std::filesystem::create_directories(folder / "path/to");
+    std::filesystem::copy("include", folder / "path/to/include",
+                          std::filesystem::copy_options::recursive);
+    std::ifstream page("externals/README.md");
+    std::string code, commands;
+    for (std::string line; std::getline(page, line);) {
+        const bool shown = line.starts_with("    ");
+        if (shown && commands.empty() && !line.starts_with("    mkdir"))
+            code += line.substr(4) + "\n";
+        else if (shown)
+            commands += " && " + line.substr(4);
+        else if (line.empty() && commands.empty())
+            code += "\n";
+    }
+    write("mine.c", code);
+    const std::string build = "cd " + folder.string() + commands + " 2>errors.txt";
+    ASSERT_EQ(system(build.c_str()), 0) << read("errors.txt");
+
+    const t_pathid before = path_getdefault();
+    path_setdefault(id(), 0);
+    Network net("mine: mine @delay 5");
+    path_setdefault(before, 0);
+    net.listen("mine");
+    net.send("mine", "3");
+    pass_time(10);
+    EXPECT_EQ(::heard(), "mine 0: int 3");
+    net.send("mine", "40.", 1);
+    net.send("mine", "4");
+    pass_time(20);
+    EXPECT_EQ(::heard(), "");
+    pass_time(30);
+    EXPECT_EQ(::heard(), "mine 0: int 4");
+    EXPECT_EQ(posted(), "");
+}

@@ -100,11 +100,14 @@ static json_value in_order(json_value file) {
 static void compare(const json_value& before, const json_value& after, const std::string& place,
                     std::string& lost) {
     if (before.is_object() && after.is_object()) {
+        const std::string here =
+            place + (before.contains("zubclass") ? "(" + before["zubclass"].dump() + ")" : "") +
+            "/";
         for (const auto& [key, value] : before.items())
             if (after.contains(key))
-                compare(value, after[key], place + "/" + key, lost);
+                compare(value, after[key], here + key, lost);
             else
-                lost += place + "/" + key + ": " + value.dump() + " is gone\n";
+                lost += here + key + ": " + value.dump() + " is gone\n";
     } else if (before.is_array() && after.is_array() && before.size() == after.size()) {
         for (size_t i = 0; i < before.size(); ++i)
             compare(before[i], after[i], place + "/" + std::to_string(i), lost);

@@ -9,6 +9,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -533,6 +534,29 @@ TEST_F(PatcherView, FadesOutAPictureOfAFreedBox) {
     object_free(box);
     EXPECT_EQ(layer->getNumChildComponents(), 2);
     EXPECT_TRUE(wait_until([&] { return layer->getNumChildComponents() == 1; }));
+}
+
+// What is selected in one layout is pointed out in the other.
+TEST_F(PatcherView, MarksWhatTheOtherLayoutSelects) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher();
+    atom box;
+    atom_setobj(&box, add(p, "a", 40, 40, ", \"presentation\": 1"));
+    _patcherview *const hand = show(p), *const other = show(p);
+    for (_patcherview* view : {hand, other})
+        patcherview_set_locked(view, 0);
+    patcherview_set_presentation(hand, 1);
+    const auto ring = [other] { return paint(other).getPixelAt(60, 38).getARGB(); };
+    const juce::uint32 before = ring();
+    object_attr_setvalueof(hand, "selectedboxes"_sym, 1, &box);
+    EXPECT_NE(ring(), before);
+    // While it is moved there, it stays marked.
+    object_notify(hand, "startmoveboxes"_sym, nullptr);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(700);
+    EXPECT_NE(ring(), before);
+    object_notify(hand, "endmoveboxes"_sym, nullptr);
+    EXPECT_TRUE(wait_until([&] { return ring() == before; }));
 }
 
 TEST_F(PatcherView, OpensSubpatchersBesideTheirParent) {

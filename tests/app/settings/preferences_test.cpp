@@ -173,8 +173,9 @@ TEST_F(Preferences, FallBackToDefaultsWhenTheFileIsBroken) {
         EXPECT_EQ(value("wiggletime"), "l350");
         EXPECT_EQ(posted().find(std::string("can't read \"") + file + "\": "), 0u);
         preferences_shutdown();
-        if (*text) // somebody may still mend it
+        if (*text) { // somebody may still mend it
             EXPECT_EQ(read_settings((std::string(file) + ".damaged").c_str()), text);
+        }
     }
 }
 

@@ -1,8 +1,11 @@
 #include "tests/patcher/support/generator.h"
 
+#include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/jbox.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -91,16 +94,26 @@ void PatcherGenerator::add_unknown(json_value& record) {
         record["later" + std::to_string(random() % 9)] = value(0);
 }
 
+// Whether boxes of the class have the switch on.
+static bool is_usual(const std::string& name, const char* key) {
+    zubclass* const c = class_getifloaded(common_sym(box), gensym(name.c_str()));
+    long count = 0;
+    atom* atoms = nullptr;
+    if (c)
+        class_attr_attr_getvalueof(c, gensym(key), gensym("default"), &count, &atoms);
+    const bool on = count > 0 && atom_getlong(atoms);
+    sysmem_freeptr(atoms);
+    return on;
+}
+
 void PatcherGenerator::add_looks(json_value& box) {
     const auto part = [&] { return (int)(random() % 100) / 100.0; };
     const auto maybe = [&](const char* key, json_value value) {
         if (once_in(6))
             box[key] = std::move(value);
     };
-    maybe("hidden", 1);
-    const std::string name = box["zubclass"]; // what is usual for a class is not saved
-    maybe("background", name == "panel" ? 0 : 1);
-    maybe("ignoreclick", name == "comment" || name == "panel" ? 0 : 1);
+    for (const char* key : {"hidden", "background", "ignoreclick"})
+        maybe(key, is_usual(box["zubclass"], key) ? 0 : 1); // saving leaves out what is usual
     maybe("fontsize", 17.0);
     maybe("fontface", 1);
     maybe("fontname", "Courier New");

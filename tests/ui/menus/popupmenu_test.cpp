@@ -64,6 +64,30 @@ TEST_F(PopupMenus, AnswerTheChosenItem) {
     EXPECT_EQ(jpopupmenu_popup(menu, {300, 200}, 1), 1);
 }
 
+TEST_F(PopupMenus, ThrowAShadowWhereItCanBeSeen) {
+    if (!runs_on_display())
+        return;
+    t_jpopupmenu* menu = jpopupmenu_create();
+    jpopupmenu_additem(menu, 1, "one", nullptr, 0, 0, nullptr);
+    const auto shadowed = [menu] {
+        bool answer = false;
+        juce::MessageManager::callAsync([&answer] {
+            if (auto* const window = juce::Component::getCurrentlyModalComponent()) {
+                answer = has_shadow(window->getWindowHandle());
+                window->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+            }
+        });
+        jpopupmenu_popup(menu, {300, 200}, 1);
+        return answer;
+    };
+    EXPECT_FALSE(shadowed());
+    {
+        const Compositing desktop;
+        EXPECT_TRUE(shadowed());
+    }
+    jpopupmenu_destroy(menu);
+}
+
 TEST_F(PopupMenus, OpenNearTheirBox) {
     if (!runs_on_display())
         return;

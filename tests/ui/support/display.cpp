@@ -13,6 +13,7 @@
 #include <sys/wait.h>
 
 #include <X11/Xlib.h> // last: its macros have common names
+#include <X11/extensions/shape.h>
 
 // Without a display of its own, the framework would take any that other tests have started, and the
 // process would end with it.
@@ -75,7 +76,8 @@ WindowManager::WindowManager() {
     EXPECT_TRUE(wait_until([=] {
         int count = 0;
         Atom* const properties = XListProperties(server, DefaultRootWindow(server), &count);
-        const bool there = std::find(properties, properties + count, property) != properties + count;
+        const bool there =
+            std::find(properties, properties + count, property) != properties + count;
         XFree(properties);
         return there;
     }));
@@ -87,6 +89,44 @@ WindowManager::~WindowManager() {
         kill(process, SIGTERM);
         waitpid(process, nullptr, 0);
     }
+}
+
+Compositing::Compositing() : server(XOpenDisplay(nullptr)) {
+    Display* const display = (Display*)server;
+    const Window window =
+        XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, XInternAtom(display, "_NET_WM_CM_S0", False), window, CurrentTime);
+    XSync(display, False);
+}
+
+Compositing::~Compositing() {
+    XCloseDisplay((Display*)server);
+}
+
+bool has_shadow(void* window) {
+    Display* const display = XOpenDisplay(nullptr);
+    Window root = 0, parent = 0, *windows = nullptr;
+    unsigned int count = 0;
+    XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count);
+    Window* const place = std::find(windows, windows + count, (Window)window);
+    bool found = false;
+    if (place != windows && place != windows + count) {
+        XWindowAttributes menu{}, behind{};
+        XGetWindowAttributes(display, place[0], &menu);
+        XGetWindowAttributes(display, place[-1], &behind);
+        int rectangles = 0, order = 0;
+        XRectangle* const clicked =
+            XShapeGetRectangles(display, place[-1], ShapeInput, &rectangles, &order);
+        found = behind.map_state == IsViewable && behind.depth == 32 && behind.x < menu.x &&
+                behind.y < menu.y && behind.x + behind.width > menu.x + menu.width &&
+                behind.y + behind.height > menu.y + menu.height && rectangles == 0;
+        if (clicked)
+            XFree(clicked);
+    }
+    if (windows)
+        XFree(windows);
+    XCloseDisplay(display);
+    return found;
 }
 
 // The window manager may have put a frame around it.

@@ -30,7 +30,20 @@ private:
     JUCE_DECLARE_NON_COPYABLE(WindowManager)
 };
 
+// While there is one of these, windows may be transparent.
+class Compositing {
+public:
+    Compositing();
+    ~Compositing();
+
+private:
+    void* const server;
+
+    JUCE_DECLARE_NON_COPYABLE(Compositing)
+};
+
 // By native handle, as the server has them.
+bool has_shadow(void* window); // right behind it, on all sides, and clicks pass through
 bool lies_in_front(void* window, void* other);
 bool is_on_screen(void* window);
 

@@ -1,0 +1,8 @@
+// The shadow below a popup menu.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// It follows the window of the menu, and goes with it. Without a compositing desktop, through which
+// nothing shows, there is none.
+void give_shadow(juce::Component& menu, const juce::DropShadow& shadow);
