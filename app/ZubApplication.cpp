@@ -4,6 +4,7 @@
 #include "app/startup.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
+#include "patcher/patcher.h"
 #include "web/cweb.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -110,6 +111,8 @@ void ZubApplication::initialise(const juce::String&) {
 }
 
 void ZubApplication::shutdown() {
+    if (startupBegun)
+        patcher_freeall(2000);
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
     if (s_the_app != nullptr) {

@@ -5,6 +5,7 @@
 #include <X11/Xlib.h>
 #include <X11/keysym.h>
 
+#include <iterator>
 #include <mutex>
 
 static std::mutex s_lock; // guards the connection
@@ -182,7 +183,23 @@ static long key_down(long code) {
     return key && !s_lost && keys[key / 8] >> key % 8 & 1;
 }
 
+// The key that types a character has the code, whatever else is held.
+static long key_code(long pressed) {
+    constexpr long special = 0x10000000; // the rest is the end of the server's name for the key
+    std::lock_guard hold(s_lock);
+    Display* const display = connection();
+    const KeySym name = pressed & special || pressed < ' ' ? 0xff00 | (pressed & 0xff)
+                        : pressed < 256                    ? pressed
+                                                           : 0x1000000 | pressed;
+    const KeyCode key = display ? XKeysymToKeycode(display, name) : 0;
+    for (long code = 0; key && code < std::ssize(s_keys); ++code)
+        if (s_keys[code] && XKeysymToKeycode(display, s_keys[code]) == key)
+            return code;
+    return -1;
+}
+
 void desktopkeys_init() {
+    g_desktop.keycode = key_code;
     g_desktop.heldmodifiers = held_modifiers;
     g_desktop.keydown = key_down;
 }

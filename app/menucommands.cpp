@@ -28,6 +28,7 @@
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
+#include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -222,6 +223,35 @@ static void zub_resume(void*, symbol*, long, atom*) {
     sched_restart();
 }
 
+// Patcher, then file, dots an inch and the four numbers of an area; all but the first may be
+// missing.
+static void zub_exportimage(void*, symbol*, long count, atom* atoms) {
+    if (count < 1) {
+        error("exportimage: missing arguments");
+        return;
+    }
+    const symbol* const name = atoms[0].type == ATYPE_SYM ? atoms[0].value.as_sym : nullptr;
+    void* const patcher = name ? name->thing : nullptr;
+    if (!patcher || !ispatcher(patcher)) {
+        error("exportimage: no patcher associated with %s", name ? name->name : "(null)");
+        return;
+    }
+    void* const view = jpatcher_get_firstview(patcher);
+    if (!view) {
+        error("exportimage: no patcherview for patcher");
+        return;
+    }
+    const atom* next = atoms + 1;
+    const atom* const end = atoms + count;
+    symbol* const file = next < end && next->type == ATYPE_SYM ? next++->value.as_sym : nullptr;
+    const long dpi = next < end && next->type == ATYPE_LONG ? atom_getlong(next++) : 0;
+    _rect area{};
+    if (end - next >= 4)
+        area = {atom_getfloat(next), atom_getfloat(next + 1), atom_getfloat(next + 2),
+                atom_getfloat(next + 3)};
+    patcherview_doexportimage(view, file, dpi, &area);
+}
+
 static int8_t s_optionsdirty;
 
 static void zub_optionsdirty(void*) {
@@ -277,6 +307,7 @@ std::span<const command> menu_commands() {
         {"listexamples", (method)zub_list<examples_enumerate>, {ATYPE_CANT}},
         {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
         {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
+        {"exportimage", (method)zub_exportimage, {ATYPE_GIMME}},
         {"install", (method)zub_install, {ATYPE_GIMME}},
         {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
         {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},

@@ -329,7 +329,6 @@ void zub_shutdown() {
         STEP(project_shutdown()),
         STEP(unibrowser_communicator_shutdown()),
         STEP(preferences_shutdown()),
-        STEP(simpleprefs_shutdown()),
         STEP(defaults_shutdown()),
         STEP(swatches_shutdown()),
         STEP(fontpanel_shutdown()),
@@ -341,6 +340,7 @@ void zub_shutdown() {
         STEP(jwind_close_temporaries()),
         STEP(path_deletetempfiles()),
         STEP(quittask_exec()),
+        STEP(simpleprefs_shutdown()), // quit tasks store there, too
         STEP(systhread_shutdown()),
         STEP(zubwindow_shutdown()),
         STEP(patcherview_uninitjuce()),

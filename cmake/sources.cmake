@@ -106,11 +106,16 @@ function(add_test_program target layers prefix)
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
     target_compile_options(${target} PRIVATE -O0 -g1) # tests are compiled often and run briefly
+    set(settings "")
     if(ZUB_SANITIZE AND layers STREQUAL "libzub")
-        return() # built and run by hand: .ci/run leaves it out
+        if(ZUB_SANITIZE STREQUAL "thread")
+            return() # built and run by hand: .ci/run leaves it out
+        endif()
+        # Windows and their framework keep things until the program ends.
+        set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
     gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST
-                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
+                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
 endfunction()
 
 # The layers that the programs without a display link, and what patchers ask of windows there.
@@ -131,7 +136,7 @@ add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 find_sources(upper_tests tests/ ${upper_folders} externals)
 if(upper_tests)
-    add_test_program(zub_tests libzub "" ${test_support} ${upper_tests})
+    add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
 endif()
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS

@@ -60,7 +60,9 @@ long external_load(const char* name, short path, symbol* classname) {
         return type == EXTERNAL || !strcmp(suffix, ".zbo")
                    ? external_bundleload(nullptr, name, classname->name, path)
                    : (long)KERR_GENERIC;
-    post("%s: unknown external object type", name);
+    if (!external_loadfailcheck(path, name))
+        post("%s: unknown external object type", name);
+    external_loadfailset(path, name);
     return KERR_GENERIC;
 }
 

@@ -446,6 +446,12 @@ bool has_suffix_of(std::string_view name, const uint32_t* types, short count) {
     return is_of_types(name.substr(suffix_start(name)), types, count);
 }
 
+bool suffix_isambiguous(std::string_view suffix) {
+    std::shared_lock hold(s_lock);
+    const auto* entries = entries_of(suffix);
+    return entries && entries->front()->ambiguous;
+}
+
 long fileformat_suffixcouldmap(const char* name, uint32_t type) {
     const std::string_view suffix = plain_suffix(name);
     std::shared_lock hold(s_lock);

@@ -13,3 +13,5 @@ std::vector<symbol*> suffixes_tried(const uint32_t* types, short count, long mos
 size_t suffix_start(std::string_view name);
 // Whether the name ends with a suffix of one of the types.
 bool has_suffix_of(std::string_view name, const uint32_t* types, short count);
+// Whether files with the suffix may be of several types: only their content tells.
+bool suffix_isambiguous(std::string_view suffix);

@@ -85,12 +85,15 @@ static bool listen(filewatcher* x) {
 static void filewatcher_update(filewatcher* x) {
     if (foldernotice_left(x->folder) || foldernotice_left(x->target))
         listen(x);
-    int64_t date = 0;
-    if (*x->name->name && (!read_moddate(x, &date) || date == x->moddate))
-        return;
+    int64_t date = 0; // of a file that was deleted, too
+    if (*x->name->name) {
+        read_moddate(x, &date);
+        if (date == x->moddate)
+            return;
+    }
     x->moddate = date;
     // The owner may free the watcher.
-    object_method(x->owner, gensym("filechanged"), x->name->name, (long)x->path);
+    getfn(x->owner, gensym("filechanged"))(x->owner, x->name->name, (long)x->path);
 }
 
 static void filewatcher_freeinstance(filewatcher* x) {

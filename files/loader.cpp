@@ -383,7 +383,8 @@ static bool begins_like_patcher(const loading& load) {
     std::string text = first_bytes(load.name, load.path);
     text.erase(0, text.find_first_not_of(" \t\r\n"));
     return text.empty() || strchr("\"\\", text[0]) || text.starts_with("#N") ||
-           text.starts_with("zub") || text.starts_with("new") || text.starts_with("table");
+           text.starts_with("zub") || text.starts_with("new") || text.starts_with("table") ||
+           (text.starts_with("//") && "//"_sym->thing);
 }
 
 static long read_messages(binbuf* messages, const loading& load, bool binary) {

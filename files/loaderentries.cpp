@@ -1,6 +1,7 @@
 // The ways in which a file becomes a document or an object.
 
 #include "files/diskname.h"
+#include "files/filesuffixes.h"
 #include "files/filetags.h"
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
@@ -22,6 +23,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <string>
 #include <strings.h>
 #include <utility>
 #include <vector>
@@ -335,7 +337,27 @@ static void* new_fromexternal(const classfile& file, symbol* classname, long arg
     copy_filename(name, file.name);
     fileformat_stripsuffix(name, &EXTERNAL, 1);
     void* x = file.registered ? nullptr : auxtable_checkname(name, argc, argv);
-    return x ? x : extload(file.name, file.path, classname, argc, argv);
+    if (!x)
+        x = extload(file.name, file.path, classname, argc, argv);
+    // A plug-in may register another name than its file has. One that can't be loaded said so, and
+    // a class says itself why it makes no object.
+    if (x || external_loadfailcheck(file.path, file.name) ||
+        class_getifloaded_casefree("box"_sym, classname) ||
+        class_getifloaded_casefree("box"_sym, gensym(name)))
+        return x;
+    return no_such_object(classname);
+}
+
+// As the file is called in the folder, where it may have the suffix of any of the types.
+static void complete_in(t_pathid folder, const std::string& name, const uint32_t* types,
+                        short count, char* result) {
+    std::vector<symbol*> suffixes = suffixes_tried(types, count, 64);
+    suffixes.insert(suffixes.begin(), ps_);
+    for (const symbol* suffix : suffixes)
+        if (const std::string whole = name + suffix->name; path_exists(folder, whole.c_str())) {
+            copy_pathname(result, whole);
+            return;
+        }
 }
 
 static void* new_frompatcher(const classfile& file, long argc, atom* argv) {
@@ -352,7 +374,7 @@ static void* new_frompatcher(const classfile& file, long argc, atom* argv) {
 static void* new_fromfile(symbol* classname, long argc, atom* argv, uint32_t presettype,
                           t_pathid presetpath) {
     classfile file(classname);
-    if (file.found && file.type == EXTERNAL) {
+    if (file.found && file.type == EXTERNAL && !presetpath) {
         symbol* objectname;
         long found = 0;
         nametab_objectname(file.name, &objectname);
@@ -371,8 +393,9 @@ static void* new_fromfile(symbol* classname, long argc, atom* argv, uint32_t pre
     if (presetpath) {
         char name[FILE_NAME_SIZE];
         nametab_filename(name, classname);
-        if (path_exists(presetpath, name)) // else as it was completed for another folder
-            copy_pathname(file.name, name);
+        const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
+        complete_in(presetpath, name, presettype ? &presettype : wanted.types,
+                    presettype ? 1 : wanted.count, file.name); // else as in another folder
         file.path = presetpath;
     }
     if (presettype)

@@ -180,7 +180,7 @@ static file_entry* add_file(pathcache_fast* cache, folder_entry* folder, std::st
     const char* suffix = keytext + dot;
     const uint32_t registered = *suffix ? fileformat_suffixtotype(suffix) : 0;
     file->base = registered && fileformat_subok(suffix) ? file->key.substr(0, dot) : file->key;
-    file->type = type ? type : registered;
+    file->type = type ? type : suffix_isambiguous(suffix) ? 0 : registered; // 0: asked later
     file->id = id;
     file->link = link;
     file->folder = folder;

@@ -27,10 +27,21 @@ constexpr int STANDALONE_VERSION = 0x4000;
 
 // ---- Start-up folders
 
+// Ignores what it is told.
+static void* comment_reader() {
+    static void* const reader = [] {
+        zubclass* const c =
+            class_new("commentreader", nullptr, nullptr, sizeof(object), nullptr, 0);
+        for (const char* message : {"bang", "int", "float", "list", "anything"})
+            class_addmethod(c, (method) + [] {}, message, ATYPE_GIMME, 0);
+        return object_alloc(c);
+    }();
+    return reader;
+}
+
 long startupfile(const char* name, t_pathid id, uint32_t type) {
-    // Lines of text files that begin with "//" go to the program, which ignores them.
-    void*& comments = "//"_sym->thing;
-    void* before = std::exchange(comments, "zub"_sym->thing);
+    void*& comments = "//"_sym->thing; // messages of text files that begin so
+    void* before = std::exchange(comments, comment_reader());
     void* x = primload_type(name, id, type);
     comments = before;
     if (x)

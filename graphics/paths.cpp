@@ -237,8 +237,15 @@ void jgraphics_bubble(t_jgraphics* g, long side, double x, double y, double widt
 }
 
 void jgraphics_path_roundcorners(t_jgraphics* g, double radius) {
-    if (g && !g->path.isEmpty())
-        g->path = g->path.createPathWithRoundedCorners((float)radius);
+    if (!g || g->path.isEmpty() || g->now.transform.isSingularity())
+        return;
+    // The radius is of the user's space, like all lengths.
+    juce::Path path = std::move(g->path);
+    if (!g->now.transform.isIdentity())
+        path.applyTransform(g->now.transform.inverted());
+    g->path = path.createPathWithRoundedCorners((float)radius);
+    if (!g->now.transform.isIdentity())
+        g->path.applyTransform(g->now.transform);
 }
 
 void jgraphics_fill_extents(t_jgraphics* g, double* x1, double* y1, double* x2, double* y2) {

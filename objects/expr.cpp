@@ -89,9 +89,10 @@ long expr_eval(expr* x, long argc, const atom* argv, atom* result) {
         else
             x->inputs[i].value.as_long = 0;
     }
-    if (!ex_eval(x, x->nodes, &x->result))
+    ex_ex value; // another thread may evaluate it, too
+    if (!ex_eval(x, x->nodes, &value))
         return 0;
-    extoa(x, x->result, result);
+    extoa(x, value, result);
     return 1;
 }
 
@@ -180,14 +181,15 @@ static void expr_lst(expr* x, int input, long argc, const atom* argv) {
 }
 
 static void expr_bang(expr* x) {
-    if (!ex_eval(x, x->nodes, &x->result))
+    ex_ex result;
+    if (!ex_eval(x, x->nodes, &result))
         return;
-    if (x->result.kind == EX_INT)
-        outlet_int(x->out, x->result.value.as_long);
-    else if (x->result.kind == EX_FLOAT)
-        outlet_float(x->out, x->result.value.as_float);
+    if (result.kind == EX_INT)
+        outlet_int(x->out, result.value.as_long);
+    else if (result.kind == EX_FLOAT)
+        outlet_float(x->out, result.value.as_float);
     else
-        object_error(x, "bang: unrecognized result %ld", (long)x->result.kind);
+        object_error(x, "bang: unrecognized result %ld", (long)result.kind);
 }
 
 static void expr_int(expr* x, long n) {

@@ -78,7 +78,6 @@ struct expr {
     outlet* out;
     ex_ex* nodes;
     ex_ex inputs[EXPR_INPUTS]; // kind 0: the text doesn't use it
-    ex_ex result;
 };
 
 constexpr long ex_most_arguments = 10;

@@ -19,7 +19,6 @@ struct ifthen {
     expr* condition;
     ifthen_part then_part;
     ifthen_part else_part;
-    atom result;
     long count; // of the inputs in use
     int8_t types[EXPR_INPUTS];
     atom inputs[EXPR_INPUTS]; // also the arguments of both parts
@@ -144,9 +143,10 @@ static void* ifthen_new(symbol*, long argc, atom* argv) {
 }
 
 static void ifthen_bang(ifthen* x) {
-    if (!expr_eval(x->condition, x->count, x->inputs, &x->result))
+    atom result;
+    if (!expr_eval(x->condition, x->count, x->inputs, &result))
         return;
-    const ifthen_part& part = x->result.value.as_long ? x->then_part : x->else_part;
+    const ifthen_part& part = result.value.as_long ? x->then_part : x->else_part;
     if (part.message)
         binbuf_eval_dynamic(part.message, EXPR_INPUTS, x->inputs, part.out, 0);
 }

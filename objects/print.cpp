@@ -1,6 +1,7 @@
 // Writes what it gets to the console. Any thread.
 #include "kernel/containers/dictobj.h"
 #include "kernel/messaging/post.h"
+#include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "objects/object_class.h"
 #include "ui/console/zubwindow.h"
@@ -69,8 +70,20 @@ static std::string time_prefix(print* x) {
     return text;
 }
 
+// The console's lines end after so many bytes. Longer ones go on in the next.
+constexpr size_t longest_line = 2048;
+
 static void print_line(print* x, const std::string& text) {
-    object_post(x, "%s%s", time_prefix(x).c_str(), text.c_str());
+    std::string line = time_prefix(x) + text;
+    while (line.size() > longest_line) {
+        size_t end = line.rfind(' ', longest_line);
+        const bool between = end != line.npos && end > 0;
+        if (!between) // one word
+            end = whole_characters(line.c_str(), longest_line);
+        object_post(x, "%s", line.substr(0, end).c_str());
+        line.erase(0, end + between);
+    }
+    object_post(x, "%s", line.c_str());
     if (x->popup)
         popup_show(x->bubble, x, text.c_str());
 }

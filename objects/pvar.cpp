@@ -23,9 +23,10 @@ struct pvar {
 
 static zubclass* s_pvar_class;
 
+// A box has its name before its object is made.
 static void* named_object(pvar* x) {
-    void* box = x->name == ps_ ? nullptr : jpatcher_getnamedbox(x->patcher, x->name);
-    return box ? jbox_get_object(box) : nullptr;
+    _jbox* const box = x->name == ps_ ? nullptr : jpatcher_getnamedbox(x->patcher, x->name);
+    return box && box->state & jboxstate_ready ? jbox_get_object(box) : nullptr;
 }
 
 static void pvar_disconnect(pvar* x) {

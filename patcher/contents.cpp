@@ -20,10 +20,12 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <string>
@@ -230,6 +232,15 @@ void jpatcher_each(const std::function<void(_jpatcher*)>& visit) {
         if (_jpatcher* const x = jpatcher_frompatcherid(ids[i]))
             visit(x);
     sysmem_freeptr(ids);
+}
+
+void patcher_freeall(double milliseconds) {
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::duration<double, std::milli>(milliseconds);
+    jpatcher_each([=](_jpatcher* x) {
+        if (!x->box && !x->owner && std::chrono::steady_clock::now() < end)
+            object_free(x);
+    });
 }
 
 symbol* jpatcher_newobjid(void* patcher) {

@@ -276,7 +276,10 @@ long jbox_set_hinttrack(void*, char on) {
 }
 
 char jbox_get_understanding(void* box, symbol* selector) {
-    return box && object_method(box, "understands"_sym, selector);
+    atom argument, answer{};
+    atom_setsym(&argument, selector);
+    return box && !object_method_typed(box, "understands"_sym, 1, &argument, &answer) &&
+           atom_getlong(&answer);
 }
 
 void* jbox_get_autocompletion(void* box) {

@@ -277,15 +277,31 @@ void jpatcher_box_updatedefaultvalue(t_defaultvaluechange* change, _jbox* box) {
     update_default(box, change);
 }
 
+// What follows a default doesn't become the patcher's own.
+template <class Update> static bool update_patcher(_jpatcher* x, Update update) {
+    const WalkedPatcher walked(x);
+    const auto localstyle = x->localstyle;
+    update();
+    if (!walked.there())
+        return false;
+    x->localstyle = localstyle;
+    return true;
+}
+
 static void hear_defaults(_jpatcher* x, symbol* message, void* sender, void* data) {
     void* own = nullptr;
     object_obex_lookup(x, "defaults"_sym, &own);
+    void* prototypes = nullptr; // made from both
+    if (!object_obex_lookup(x, "overriddenprototypes"_sym, &prototypes) && prototypes) {
+        object_obex_chuck(x, "overriddenprototypes"_sym);
+        object_free(prototypes);
+    }
     if (own == sender)
         own = nullptr;
     if (message == "defaultupdatetransaction"_sym) {
-        if (own)
+        if (own ||
+            !update_patcher(x, [=] { defaults_update_transaction_object_apply(sender, x); }))
             return;
-        defaults_update_transaction_object_apply(sender, x);
         jpatcher_iterate(
             x,
             (method) + [](void* sender, void* box) -> long {
@@ -298,7 +314,8 @@ static void hear_defaults(_jpatcher* x, symbol* message, void* sender, void* dat
     auto* change = (t_defaultvaluechange*)data;
     if (!change || (own && defaults_class_attr_get(own, change->classname, change->attrname)))
         return; // the nearer default holds
-    update_default(x, change);
+    if (!update_patcher(x, [=] { update_default(x, change); }))
+        return;
     jpatcher_iterate(
         x,
         (method) + [](t_defaultvaluechange* change, _jbox* box) -> long {
@@ -456,6 +473,8 @@ void jpatcher_filechanged(void* patcher) {
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;
+    if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
+        return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
     if (jpatcher_getdirty(x)) {
         jpatcher_error_obtrusive_owner(

@@ -46,6 +46,7 @@ desktop_calls g_desktop = {
     .choosefolder = [](short*, short) { return -1L; },
     .heldmodifiers = [] { return 0L; },
     .keydown = [](long) { return 0L; },
+    .keycode = [](long) { return -1L; },
     .cmdperioddown = [] { return 0L; },
     .getclipboardtext = get_copied,
     .getclipboardimage = [](sysmem_handle) { return -1L; },

@@ -4,6 +4,7 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/DrawableRemapper.h"
 
 juce::Colour interface_color(symbol* name) {
     juce::Colour color = juce::Colours::black;
@@ -74,6 +75,9 @@ void ZubLookAndFeel::updateColours() {
          interface_color("inspector_selectedrow"_sym)},
         {juce::DirectoryContentsDisplayComponent::textColourId, text},
         {juce::DirectoryContentsDisplayComponent::highlightedTextColourId, text},
+        {juce::FileBrowserComponent::currentPathBoxBackgroundColourId, well},
+        {juce::FileBrowserComponent::filenameBoxBackgroundColourId, well},
+        {juce::FileBrowserComponent::filenameBoxTextColourId, typed},
         {juce::ProgressBar::backgroundColourId, line},
         {juce::ProgressBar::foregroundColourId, interface_color("audiocolor"_sym)},
         {juce::Slider::backgroundColourId, line},
@@ -206,6 +210,34 @@ void ZubLookAndFeel::drawTableHeaderColumn(juce::Graphics& g, juce::TableHeaderC
         g.fillPath(triangle);
     }
     g.setFont(interface_font(14, "Bold"));
+    g.drawText(name, area, juce::Justification::centredLeft, true);
+}
+
+// --- Files: their names, and on wide lists their sizes and dates
+
+void ZubLookAndFeel::drawFileBrowserRow(juce::Graphics& g, int width, int height, const juce::File&,
+                                        const juce::String& name, juce::Image*,
+                                        const juce::String& size, const juce::String& time,
+                                        bool isFolder, bool isSelected, int,
+                                        juce::DirectoryContentsDisplayComponent&) {
+    if (isSelected)
+        g.fillAll(interface_color("inspector_selectedrow"_sym));
+    const juce::Colour quiet = interface_color("toolbar_enabled_off"_sym);
+    juce::Drawable* drawing = nullptr;
+    jsvg_load_drawable(isFolder ? "folder.svg" : "page.svg", &drawing);
+    DrawableRemapper icon(drawing);
+    icon.setEveryColor(quiet);
+    juce::Rectangle<int> area(4, 0, width - 12, height);
+    const auto place = area.removeFromLeft(22).toFloat().withSizeKeepingCentre(16, 16);
+    if (const auto colored = icon.createRemappedCopy())
+        colored->drawWithin(g, place, juce::RectanglePlacement::centred, 1);
+    g.setFont(interface_font(14));
+    if (width > 450 && !isFolder) {
+        g.setColour(quiet);
+        g.drawText(time, area.removeFromRight(130), juce::Justification::centredRight, true);
+        g.drawText(size, area.removeFromRight(80), juce::Justification::centredRight, true);
+    }
+    g.setColour(interface_color("zubwindow_posttext"_sym));
     g.drawText(name, area, juce::Justification::centredLeft, true);
 }
 

@@ -72,6 +72,10 @@ public:
     void drawTableHeaderColumn(juce::Graphics& g, juce::TableHeaderComponent& header,
                                const juce::String& name, int id, int width, int height,
                                bool isMouseOver, bool isMouseDown, int flags) override;
+    void drawFileBrowserRow(juce::Graphics& g, int width, int height, const juce::File& file,
+                            const juce::String& name, juce::Image* icon, const juce::String& size,
+                            const juce::String& time, bool isFolder, bool isSelected, int row,
+                            juce::DirectoryContentsDisplayComponent& list) override;
     int getTabButtonBestWidth(juce::TabBarButton& button, int depth) override;
     int getTabButtonOverlap(int) override { return 0; }
     void drawTabButton(juce::TabBarButton& button, juce::Graphics& g, bool isMouseOver,

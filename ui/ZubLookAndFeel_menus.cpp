@@ -131,7 +131,7 @@ void ZubLookAndFeel::drawPopupMenuSectionHeaderWithOptions(juce::Graphics& g,
                                                            const Options&) {
     g.setColour(findColour(juce::PopupMenu::headerTextColourId));
     g.setFont(interface_font(13, "Bold"));
-    g.drawText(name, area.withTrimmedLeft(side + 10), juce::Justification::centredLeft, true);
+    g.drawText(name, area.withTrimmedLeft(10), juce::Justification::centredLeft, true);
 }
 
 // --- The menu bar

@@ -11,6 +11,7 @@
 #include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/popupmenu.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 
 #include <utility>
@@ -34,6 +35,8 @@ public:
         };
         eventcontext_begin(EVENTCONTEXT_UI, variants[type], nullptr, context);
         ++open;
+        if (type == keyEvent) // may stop the scheduler, which the queue's next pass looks at
+            sched_triggerscheddequeue();
     }
 
     void eventContextEnd(int) override {

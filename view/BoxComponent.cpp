@@ -11,7 +11,9 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
+#include <utility>
 
 BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
@@ -74,28 +76,12 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
                                      parent, rect.x + rect.width, rect.y + rect.height) -
                                  place;
 
-    _patcherview* const view = canvas.getView();
-    _jboxdrawparams params{};
-    jbox_getdrawparams(box, view, &params);
-    if (const method change = zgetfn(box, "getdrawparams"_sym))
-        change(box, view, &params);
-    t_jgraphics* const before = view->graphics;
+    const _jboxdrawparams params = getDrawParams();
     {
         const juce::Graphics::ScopedSaveState saved(target);
         if (target.reduceClipRegion({corner, end})) {
             target.setOrigin(corner);
-            t_jgraphics* const g =
-                jgraphics_create_internal(target, transform, rect.width, rect.height);
-            view->graphics = g;
-            paintFill(g, rect, params);
-            if (box->paintoverchildren)
-                paintText(g);
-            paintContents(g);
-            if (!box->paintoverchildren)
-                paintText(g);
-            paintTouch(g, rect, params);
-            view->graphics = before;
-            jgraphics_destroy(g);
+            paintInside(target, transform, params);
         }
     }
     target.setOrigin(corner);
@@ -107,6 +93,56 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
         paintPorts(target, transform, rect, params, true);
     }
     target.setOrigin(-corner.x, -corner.y);
+}
+
+void BoxComponent::paintPicture(juce::Graphics& target, const juce::AffineTransform& transform,
+                                juce::Point<double> corner) {
+    const _rect rect = getRect();
+    const auto pixel = [&](double x, double y) {
+        constexpr double most = 1 << 30;
+        const double scale = transform.mat00;
+        return juce::Point<int>((int)std::clamp(std::round((x - corner.x) * scale), -most, most),
+                                (int)std::clamp(std::round((y - corner.y) * scale), -most, most));
+    };
+    const juce::Point<int> place = pixel(rect.x, rect.y);
+    const juce::Graphics::ScopedSaveState saved(target);
+    if (!target.reduceClipRegion({place, pixel(rect.x + rect.width, rect.y + rect.height)}))
+        return;
+    target.setOrigin(place);
+    const _jboxdrawparams params = getDrawParams();
+    const bool wasTouched = std::exchange(touched, false);
+    paintInside(target, transform, params);
+    touched = wasTouched;
+    t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
+    paintBorder(g, rect, params);
+    jgraphics_destroy(g);
+}
+
+_jboxdrawparams BoxComponent::getDrawParams() {
+    _jboxdrawparams params{};
+    jbox_getdrawparams(box, canvas.getView(), &params);
+    if (const method change = zgetfn(box, "getdrawparams"_sym))
+        change(box, canvas.getView(), &params);
+    return params;
+}
+
+// The target's origin is the corner of the box.
+void BoxComponent::paintInside(juce::Graphics& target, const juce::AffineTransform& transform,
+                               const _jboxdrawparams& params) {
+    const _rect rect = getRect();
+    _patcherview* const view = canvas.getView();
+    t_jgraphics* const before = view->graphics;
+    t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
+    view->graphics = g;
+    paintFill(g, rect, params);
+    if (box->paintoverchildren)
+        paintText(g);
+    paintContents(g);
+    if (!box->paintoverchildren)
+        paintText(g);
+    paintTouch(g, rect, params);
+    view->graphics = before;
+    jgraphics_destroy(g);
 }
 
 void BoxComponent::paintFill(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
@@ -152,9 +188,13 @@ static void outline(t_jgraphics* g, const _rect& rect, double outside, double th
     jgraphics_stroke(g);
 }
 
-void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
+void BoxComponent::paintBorder(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
     if (params.bordersize > 0)
         outline(g, rect, 0, params.bordersize, params.cornersize, params.bordercolor);
+}
+
+void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
+    paintBorder(g, rect, params);
     const double pixel = 1 / zoomController.getZoomFactor();
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,

@@ -13,6 +13,9 @@ public:
 
     using ZoomableComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    // Without ports and marks, where `corner` of the canvas is the target's.
+    void paintPicture(juce::Graphics& target, const juce::AffineTransform& transform,
+                      juce::Point<double> corner);
     void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
     object* getObject() override { return &box->header; }
     symbol* getType() override;
@@ -28,10 +31,14 @@ public:
 
 private:
     const _rect& getRect() const;
+    _jboxdrawparams getDrawParams();
+    void paintInside(juce::Graphics& target, const juce::AffineTransform& transform,
+                     const _jboxdrawparams& params);
     void paintFill(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintContents(t_jgraphics* g);
     void paintText(t_jgraphics* g);
     void paintTouch(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
+    void paintBorder(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params);
     void paintPorts(juce::Graphics& g, const juce::AffineTransform& transform, const _rect& rect,
                     const _jboxdrawparams& params, bool outlets);

@@ -208,9 +208,10 @@ void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
 }
 
 void PatcherComponent::showCanvasRect(const _rect& rect) {
-    if (rect.width > 0 && rect.height > 0 && viewport.getWidth() > 0) {
+    const int width = viewport.getMaximumVisibleWidth();
+    if (rect.width > 0 && rect.height > 0 && width > 0) {
         const double factor =
-            std::min(viewport.getWidth() / rect.width, viewport.getHeight() / rect.height);
+            std::min(width / rect.width, viewport.getMaximumVisibleHeight() / rect.height);
         object_attr_setfloat(view, "zoomfactor"_sym, factor);
     }
     scrollTo(rect.x, rect.y, false);

@@ -35,6 +35,8 @@ public:
     ZoomController& getZoomController() { return zoomController; }
     PatcherViewport& getViewport() { return viewport; }
     juce::Component& getContentComponent();
+    const juce::Component& getBoxLayer() const { return boxLayer; }
+    const juce::Component& getLineLayer() const { return lineLayer; }
     juce::Component& getPatchingToolsLayer() { return toolsLayer; }
     juce::Component& getHideWhenDraggingLayer() { return hideWhenDraggingLayer; }
 

@@ -129,16 +129,29 @@ void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransfo
             const int radius = std::max(1, juce::roundToInt(2 * transform.mat00));
             juce::DropShadow(juce::Colours::black, radius, {}).drawForPath(target, glow);
         }
+    paintCord(target, transform, selected, mouseIsOver);
+    target.setOrigin(-origin.x, -origin.y);
+}
+
+void PatchlineComponent::paintPicture(juce::Graphics& target,
+                                      const juce::AffineTransform& transform,
+                                      juce::Point<double> corner) {
+    const double scale = transform.mat00;
+    paintCord(target, transform.translated((float)(-corner.x * scale), (float)(-corner.y * scale)),
+              false, false);
+}
+
+void PatchlineComponent::paintCord(juce::Graphics& target, const juce::AffineTransform& transform,
+                                   bool selected, bool hot) {
     double x, y, width, height;
     getBoundsCanvasRelative(x, y, width, height);
     _patcherview* const view = canvas.getView();
     t_jgraphics* const before = view->graphics;
     t_jgraphics* const g = jgraphics_create_internal(target, transform, width, height);
     view->graphics = g;
-    object_method(line, "paint"_sym, view, (long)selected, (long)mouseIsOver);
+    object_method(line, "paint"_sym, view, (long)selected, (long)hot);
     view->graphics = before;
     jgraphics_destroy(g);
-    target.setOrigin(-origin.x, -origin.y);
 }
 
 juce::Rectangle<int> PatchlineComponent::getMouseArea(juce::Point<int> position, double zoom) {

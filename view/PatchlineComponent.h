@@ -52,6 +52,9 @@ public:
 
     using ZoomableComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    // The cord alone, where `corner` of the canvas is the target's.
+    void paintPicture(juce::Graphics& target, const juce::AffineTransform& transform,
+                      juce::Point<double> corner);
     void getBoundsCanvasRelative(double& x, double& y, double& width, double& height) override;
     juce::Rectangle<int> getComponentBounds() override;
     object* getObject() override;
@@ -63,6 +66,8 @@ public:
     static const juce::Identifier PROP_PATCHLINECOMPONENT;
 
 private:
+    void paintCord(juce::Graphics& target, const juce::AffineTransform& transform, bool selected,
+                   bool hot);
     std::vector<double> getPoints() const; // x and y in turn
 
     PatcherComponent& canvas;

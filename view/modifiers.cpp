@@ -1,5 +1,6 @@
 #include "view/modifiers.h"
 
+#include "platform/desktop.h"
 #include "zub/desktop.h"
 
 namespace juce {
@@ -92,8 +93,8 @@ typedkey typedkey_from_juce(const juce::KeyPress& key) {
     const long modifiers =
         zub_modifiers_from_juce_modifier_keys(key.getModifiers(), 0) & modifiers_of_keys;
     if (const specialkey* special = find_special(key.getKeyCode()))
-        return {special->character < 0 ? typed : special->character, -1, special->keycode,
-                modifiers};
+        return {special->character < 0 ? typed : special->character,
+                g_desktop.keycode(key.getKeyCode()), special->keycode, modifiers};
     const long code = key.getKeyCode();
-    return {typed ? typed : code, code, code, modifiers};
+    return {typed ? typed : code, g_desktop.keycode(code), code, modifiers};
 }

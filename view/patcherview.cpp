@@ -2,6 +2,7 @@
 
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
@@ -126,6 +127,7 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 
 // A box that was made while the view is open hears what the others heard when it was opened.
 static void greet(_patcherview* x, _jbox* box) {
+    const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||

@@ -56,6 +56,14 @@ static long has_canvas(_patcherview* x, const ViewCommand&) {
     return x->canvas != nullptr;
 }
 
+static void export_image(_patcherview* x, const ViewCommand&, long) {
+    patcherview_doexportimage(x, nullptr, 0, nullptr);
+}
+
+static long has_boxes(_patcherview* x, const ViewCommand&) {
+    return x->canvas && jpatcher_get_firstobject(x->patcher);
+}
+
 // --- What is seen
 
 static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
@@ -157,6 +165,7 @@ static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, has_window},
     {"windsaveas", tell_window<"saveas">, has_window},
     {"saveastemplate", save_as_template, has_canvas},
+    {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},
     {"openexternaleditor", tell_window<"openexternaleditor">, has_file},
     {"lock", toggle_lock, can_lock},

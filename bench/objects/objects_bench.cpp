@@ -219,10 +219,11 @@ template <const char* const* text> void evaluate(benchmark::State& state) {
     expr* x = expr_new(1, &source, inputs);
     double& a = x->inputs[0].value.as_float;
     x->inputs[1].value.as_float = 2;
+    ex_ex result;
     for (auto _ : state) {
         a += 0.1;
-        ex_eval(x, x->nodes, &x->result);
-        benchmark::DoNotOptimize(x->result.value.as_float);
+        ex_eval(x, x->nodes, &result);
+        benchmark::DoNotOptimize(result.value.as_float);
     }
     freeobject(x);
 }

@@ -23,6 +23,7 @@ long charset_isvalidutf8(const char* text, long length, long* ascii);
 
 // Characters, not bytes. Positions never pass the final zero.
 long charset_utf8_count(const char* text, long* bytes);
+// Backwards with a negative number; then the bytes on the way are negative, too.
 char* charset_utf8_offset(const char* position, long characters, long* byteoffset);
 
 // UTF-16 in the machine's byte order. Results end with a zero, lengths are without it. Bytes that

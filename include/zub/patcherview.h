@@ -28,6 +28,15 @@ void jbox_paint_layer(void* box, void* view, symbol* name);
 void jbox_invalidate_layer(void* box, void* view, symbol* name); // to be drawn again
 void jbox_remove_layer(void* box, void* view, symbol* name);
 
+// Pictures of what is shown, without ports and selection. 72 dots an inch make one pixel of each
+// canvas unit; 0 takes the user's preference. Without an area the picture holds everything.
+//
+// A PNG file; the user is asked for one when none is given. 0 when it was written.
+long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* area);
+// Some boxes, on nothing. Null when none of them is shown. The last two numbers are ignored.
+t_jsurface* patcherview_getexportimagesurface_ex(void* view, long dpi, long count, void** boxes,
+                                                 long, long, const _rect* area);
+
 void* patcherview_findpatcherview(_pt screen); // the view under a point, or null
 void patcherview_canvas_to_screen(void* view, double x, double y, long* screen_x, long* screen_y);
 void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, double* canvas_y);

@@ -362,7 +362,7 @@ char* charset_utf8_offset(const char* position, long characters, long* byteoffse
             --position;
     }
     if (byteoffset)
-        *byteoffset += position - start;
+        *byteoffset = position - start;
     return const_cast<char*>(position);
 }
 

@@ -256,13 +256,20 @@ linklistelem* insert_at(_linklist* x, void* thing, void* reference, bool after) 
     return e;
 }
 
+// Elements that wait for the sweep are no longer there for who steps through the list.
+linklistelem* present(linklistelem* e, linklistelem* linklistelem::*direction) {
+    while (e && e->removed)
+        e = e->*direction;
+    return e;
+}
+
 long step(_linklist* x, void* thing, void** out, linklistelem* linklistelem::*direction) {
     if (!x)
         return -1;
     listhold hold(x, listhold::reading);
     linklistelem* e = find(x, thing);
     if (e)
-        e = e->*direction;
+        e = present(e->*direction, direction);
     poke(x->cache, e);
     if (out)
         *out = e ? e->thing : nullptr;
@@ -413,9 +420,10 @@ long linklist_last(_linklist* x, void** item) {
     if (!x)
         return -1;
     listhold hold(x, listhold::reading);
-    poke(x->cache, x->tail);
+    linklistelem* const e = present(x->tail, &linklistelem::prev);
+    poke(x->cache, e);
     if (item)
-        *item = x->tail ? x->tail->thing : nullptr;
+        *item = e ? e->thing : nullptr;
     return 0;
 }
 
@@ -598,8 +606,10 @@ void linklist_swap(_linklist* x, long a, long b) {
     listhold hold(x, listhold::writing);
     linklistelem* const ea = at(x, a);
     linklistelem* const eb = at(x, b);
-    if (ea && eb)
-        std::swap(ea->thing, eb->thing);
+    if (!ea || !eb)
+        return;
+    std::swap(ea->thing, eb->thing);
+    std::swap(ea->removed, eb->removed); // or the sweep would take the wrong one
 }
 
 void linklist_sort(_linklist* x, method cmpfn) {

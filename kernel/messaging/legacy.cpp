@@ -2,6 +2,7 @@
 
 #include "kernel/object/classic.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -77,17 +78,19 @@ bool is_top_level(void* patcher) {
 }
 
 void* patcher_doeachdo(void* window, walk* context) {
-    void* const own = object_attr_getobj(window, gensym("patcher"));
+    const ObjectWatch own(object_attr_getobj(window, gensym("patcher"))); // may be freed on the way
     void* asked = window;
     long index = 0, stop = 0;
     while (!stop && asked) {
-        void* patcher = object_subpatcher(asked, &index, context->argument);
-        if (!patcher)
-            break;
-        if (patcher != own || is_top_level(patcher))
+        void* const patcher = object_subpatcher(asked, &index, context->argument);
+        if (patcher && (patcher != own.x || is_top_level(patcher)))
             object_method(patcher, gensym("traverseunique"), context->function, context->argument,
                           context->visited, &stop);
-        asked = own;
+        if (!patcher && asked == own.x)
+            break;
+        if (!patcher) // the window leaves the answers to its patcher
+            index = 0;
+        asked = own.x;
     }
     return nullptr;
 }

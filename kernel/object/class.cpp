@@ -704,12 +704,27 @@ symbol* object_namespace(void* x) {
     return class_namespace(object_class(x));
 }
 
+static symbol* ps_filevolume() {
+    return gensym("filevolume");
+}
+
+// A copy shares its table with the original, but a plug-in may have made it of a built-in class.
+static symbol* path_key(const zubclass* c) {
+    if (!(c->flags & CLASS_FLAG_ALIAS))
+        return ps_filevolume();
+    char key[256];
+    snprintf(key, sizeof key, "filevolume %s", c->name->name);
+    return gensym(key);
+}
+
 long class_setpath(zubclass* c, short path) {
-    return class_extra_storeflags(c, gensym("filevolume"), (void*)(long)path, KFLAG_DATA);
+    return c ? class_extra_storeflags(c, path_key(c), (void*)(long)path, KFLAG_DATA)
+             : (long)KERR_INVALID_PTR;
 }
 
 short class_getpath(zubclass* c) {
-    return (short)(long)class_extra_lookup(c, gensym("filevolume"));
+    void* const own = c ? class_extra_lookup(c, path_key(c)) : nullptr;
+    return (short)(long)(own ? own : class_extra_lookup(c, ps_filevolume()));
 }
 
 long classname_isexternal(symbol* name) {

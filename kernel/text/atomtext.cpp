@@ -191,6 +191,9 @@ long readatom_new_flags(char* token, const char* text, long* position, long leng
         } else if (kind(c) & (BLANK | separators)) {
             break;
         } else if (writer.length >= longest_token || writer.full) {
+            const long size = writer.length;
+            writer.put(c); // may belong to the last character, which then begins the next token
+            at -= size - writer.length;
             break;
         } else {
             writer.put(c);

@@ -292,11 +292,17 @@ static bool is_symbol(const atom& value, const char* name) {
 
 long binbuf_chkload(binbuf* x) {
     long type_position = 0, value_position = 0;
-    atom first;
-    if (binbuf_getatom(x, &type_position, &value_position, &first))
-        return 0;
-    return is_symbol(first, "zub") || is_symbol(first, "new") || is_symbol(first, "#N") ||
-           is_symbol(first, "table");
+    bool comment = false; // which somebody reads
+    for (atom next; !binbuf_getatom(x, &type_position, &value_position, &next);) {
+        if (comment)
+            comment = next.type != ATYPE_SEMI;
+        else if (is_symbol(next, "//") && gensym("//")->thing)
+            comment = true;
+        else
+            return is_symbol(next, "zub") || is_symbol(next, "new") || is_symbol(next, "#N") ||
+                   is_symbol(next, "table");
+    }
+    return 0;
 }
 
 void* binbuf_loadeval(binbuf* x, long argc, const atom* argv, void* receiver) {

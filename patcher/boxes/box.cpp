@@ -8,6 +8,7 @@
 #include "kernel/text/binbuf.h"
 #include "patcher/attributevalue.h"
 #include "patcher/instancecount.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "view/jboxview.h"
@@ -335,6 +336,27 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
     return KERR_NONE;
 }
 
+// What the arguments made of the placeholders. Once an attribute has another value, that one is
+// saved.
+static void remember_replaced(_jbox* x) {
+    const mobex* const extension = object_mobex_get(x);
+    if (!extension || !extension->attributes)
+        return;
+    std::vector<symbol*> names;
+    hashtab_funall(
+        extension->attributes,
+        (method) + [](_hashtab_entry* e, std::vector<symbol*>* names) -> long {
+            if (object_attr_getlong(e->value, "autofrozen"_sym))
+                names->push_back((symbol*)e->key);
+            return 0;
+        },
+        &names);
+    for (symbol* name : names)
+        if (const AttributeValue value(x, name); value.count > 0)
+            object_attr_addattr_atoms(x, name->name, "replacedvalue", "atom"_sym, 0, value.count,
+                                      value.atoms);
+}
+
 void jbox_ready(_jbox* x) {
     jbox_process_frozen_pendingattrs(x);
     jbox_getattrattributes(x);
@@ -345,6 +367,7 @@ void jbox_ready(_jbox* x) {
         object_attr_setchar(x->textfield, "ready"_sym, 1);
     object_obex_autostimulate_set(x, 1);
     jbox_validaterects(x);
+    remember_replaced(x);
     jpatcher_boxnotify(x->patcher, x, "newobject"_sym);
     "g_zub_newest_box"_sym->thing = x;
     x->state |= jboxstate_ready;
@@ -363,6 +386,7 @@ void jbox_freefrozentext(_jbox* x) {
 void jbox_free(_jbox* x) {
     if (!x->patcher) // jbox_new refused it
         return;
+    const KeptPatcher kept((_jpatcher*)x->patcher);
     jpatcher_boxnotify(x->patcher, x, "free"_sym);
     jpatcher_unlinkbox(x->patcher, x);
     patcher_forget(x);

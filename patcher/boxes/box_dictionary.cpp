@@ -167,6 +167,15 @@ static void append_frozen(attributepass& context, symbol* name, bool frozen, boo
     context.frozen.push_back(a);
 }
 
+// Whether a placeholder stands for the value: not once somebody changed it.
+static bool is_frozen(_jbox* x, void* attribute, bool autofrozen) {
+    if (!object_attr_getlong(attribute, "frozen"_sym))
+        return false;
+    const AttributeValue replaced(attribute, "replacedvalue"_sym);
+    return !autofrozen || replaced.count == 0 ||
+           AttributeValue(x, ((_attr*)attribute)->name).equals(replaced.count, replaced.atoms);
+}
+
 static void append_class_attributes(attributepass& context) {
     _jbox* const x = context.box;
     const mobex* const extension = object_mobex_get(x);
@@ -177,8 +186,8 @@ static void append_class_attributes(attributepass& context) {
         const bool local = attribute && attribute != class_attr_get(object_class(x), a.name);
         if (local) {
             saved = object_attr_getlong(attribute, "save"_sym);
-            frozen = object_attr_getlong(attribute, "frozen"_sym);
             autofrozen = object_attr_getlong(attribute, "autofrozen"_sym);
+            frozen = is_frozen(x, attribute, autofrozen);
         }
         if (!saved && !frozen)
             continue;
@@ -197,8 +206,8 @@ static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
     context->seen = true;
     if (!context->d)
         return;
-    const bool frozen = !placeholder && object_attr_getlong(attribute, "frozen"_sym);
     const bool autofrozen = !placeholder && object_attr_getlong(attribute, "autofrozen"_sym);
+    const bool frozen = !placeholder && is_frozen(context->box, attribute, autofrozen);
     if (!frozen && jbox_isdefaultattribute(context->box, name))
         return;
     const bool list = placeholder ? jbogus_keepslist(context->box, name) : is_list(attribute);

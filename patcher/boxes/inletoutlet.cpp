@@ -172,8 +172,6 @@ static long port_attr_setcomment(portbox* x, void*, long count, atom* atoms) {
     if (x->comment)
         object_free(x->comment);
     x->comment = text;
-    if (x->box.state & jboxstate_ready) // no argument's any more
-        object_attr_freeze(x, "comment"_sym, 0);
     return KERR_NONE;
 }
 

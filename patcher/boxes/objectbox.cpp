@@ -15,6 +15,7 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/userhistory.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/stackroom.h"
@@ -427,6 +428,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
 }
 
 static void jnewobj_free(_jnewobj* x) {
+    const KeptPatcher kept((_jpatcher*)x->box.patcher);
     if (x->box.patcher) {
         // The cords go first: they hold the ports of the object.
         jpatcher_boxnotify(x->box.patcher, x, "free"_sym);

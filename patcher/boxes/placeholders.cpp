@@ -82,8 +82,10 @@ void jbogus_makeports(_jbox* x) {
     long inlets = 0, outlets = 0;
     dictionary_getdeflong(kept_by(x), "numinlets"_sym, &inlets, 0);
     dictionary_getdeflong(kept_by(x), "numoutlets"_sym, &outlets, 0);
-    jbogus_makeinlet(x, inlets - 1);
-    jbogus_makeoutlet(x, outlets - 1);
+    if (inlets > 0)
+        jbogus_makeinlet(x, inlets - 1);
+    if (outlets > 0)
+        jbogus_makeoutlet(x, outlets - 1);
 }
 
 // What the file says.

@@ -8,6 +8,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/probes.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/class.h"
@@ -641,6 +642,7 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
 static void jpatchline_free(_jpatchline* line) {
     if (!line->trail) // never began
         return;
+    const KeptPatcher kept(line->patcher);
     jpatchline_cancelanimations(line);
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line);

@@ -62,6 +62,9 @@ struct defaults {
 
 } // namespace
 
+// The classes whose new objects begin with the value of a definition: its prototype has it.
+static std::multimap<void*, zubclass*> s_beginning;
+
 static zubclass* s_defaults_class;
 static bool s_changed; // the user's own defaults, since the program started
 
@@ -102,6 +105,14 @@ static long defaults_attr_get(void*, void* definition, long* count, atom** atoms
                       [&](atom* a) { std::copy_n(value.begin(), *count, a); });
 }
 
+static void begin_with(void* definition, zubclass* c) {
+    atomlist value = value_of(definition, "value"_sym);
+    if (!value.empty())
+        dictionary_appendatoms(dictionary_prototypefromclass(c),
+                               object_attr_getsym(definition, "attrname"_sym), (long)value.size(),
+                               value.data());
+}
+
 // Listeners hear of the change first, and can still read the value that was.
 static long defaults_attr_set(void* x, void* definition, long count, atom* atoms) {
     atomlist before = value_of(definition, "value"_sym);
@@ -121,6 +132,9 @@ static long defaults_attr_set(void* x, void* definition, long count, atom* atoms
     else
         object_notify(x, "defaultvaluechanged"_sym, &message);
     object_attr_setvalueof(definition, "value"_sym, count, after.data());
+    const auto [first, last] = s_beginning.equal_range(definition);
+    for (auto each = first; each != last; ++each)
+        begin_with(definition, each->second);
     s_changed |= x == "defs"_sym->thing;
     return 0;
 }
@@ -228,22 +242,35 @@ static void defaults_update(void* definition, zubclass* c, void* attribute, symb
 void defaults_register(zubclass* c, void* attribute) {
     void* const x = defaults_getinstance();
     symbol* const name = ((_attr*)attribute)->name;
-    if (void* const known = defaults_class_attr_get(x, c->name, name))
-        defaults_update(known, c, attribute, name);
-    else
-        defaults_class_addattr(x, c->name, defaults_fromclass(c, name));
+    void* definition = defaults_class_attr_get(x, c->name, name);
+    if (definition) {
+        defaults_update(definition, c, attribute, name);
+    } else if ((definition = defaults_fromclass(c, name))) {
+        // What the user chose was read before the class was there.
+        atomlist chosen = value_of(x, defaults_sym(c->name, name));
+        defaults_class_addattr(x, c->name, definition);
+        if (!chosen.empty())
+            object_attr_setvalueof(definition, "value"_sym, (long)chosen.size(), chosen.data());
+    } else {
+        return;
+    }
+    s_beginning.emplace(definition, c);
+    begin_with(definition, c);
 }
 
 void defaults_setstandard(zubclass* c, symbol* name, long count, atom* atoms) {
-    const atomlist before = prototype_value(c, name);
-    dictionary_appendatoms(dictionary_prototypefromclass(c), name, count, atoms);
     void* const definition = defaults_class_attr_get(defaults_getinstance(), c->name, name);
-    if (!definition)
+    if (!definition) {
+        dictionary_appendatoms(dictionary_prototypefromclass(c), name, count, atoms);
         return;
-    dictionary_appendatoms(dictionary_prototypefromclass(s_defaults_class),
-                           defaults_sym(c->name, name), count, atoms);
-    if (same(value_of(definition, "value"_sym), before))
+    }
+    symbol* const key = defaults_sym(c->name, name);
+    const atomlist before = prototype_value(s_defaults_class, key);
+    dictionary_appendatoms(dictionary_prototypefromclass(s_defaults_class), key, count, atoms);
+    if (same(value_of(definition, "value"_sym), before)) {
         object_attr_setvalueof(definition, "value"_sym, count, atoms);
+        begin_with(definition, c);
+    }
 }
 
 static void* defaults_initnameddefault(void* x, symbol* classname, symbol* attrname) {

@@ -4,6 +4,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
@@ -72,6 +73,7 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 extern "C" void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
+    const KeptPatcher kept(x);
     jpatcher_boxnotify(x, box, "free"_sym);
     object_free(box);
 }

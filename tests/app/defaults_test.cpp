@@ -6,6 +6,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -83,6 +84,26 @@ TEST_F(ObjectDefaults, OfAClassComeWithAPackage) {
     sysmem_freeptr(atoms);
     EXPECT_FALSE(defaults_class_attr_get(defaults, "lantern"_sym, "color"_sym));
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(ObjectDefaults, WaitForClassesThatLoadLater) {
+    write_settings("defaults.zubdefaults",
+                   R"({"defaults": {"beacon_size": 5, "beacon_color": [0.5, 0.25, 0, 1]}})");
+    defaults_startup();
+    zubclass* const c = class_new("beacon", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addattr(c, attribute_new("size", "long"_sym, 0, nullptr, nullptr));
+    class_addattr(c, attribute_new("color", "float64"_sym, 0, nullptr, nullptr));
+    class_attr_addattr_parse(c, "size", "defaultname", "long"_sym, 0, "3");
+    class_attr_addattr_parse(c, "color", "defaultname", "float64"_sym, 0, "1 1 1 1");
+    class_buildprototype(c); // as when it is registered
+    void* const defaults = defaults_getinstance();
+    EXPECT_EQ(object_attr_getlong(defaults, "beacon_size"_sym), 5);
+    _jrgba color{};
+    object_attr_getjrgba(defaults, "beacon_color"_sym, &color);
+    EXPECT_EQ(color.green, 0.25);
+    defaults_shutdown();
+    const std::string file = read_settings("defaults.zubdefaults");
+    EXPECT_NE(file.find("beacon_size"), std::string::npos) << file;
 }
 
 TEST_F(ObjectDefaults, ComeFromSkins) {

@@ -1,9 +1,12 @@
+#include "app/displayanswers.h"
 #include "app/keys.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "view/modifiers.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/registry.h"
@@ -56,6 +59,29 @@ private:
 };
 
 } // namespace
+
+TEST_F(Keys, HaveTheCodeOfTheKeyboard) {
+    if (!runs_on_display())
+        return;
+    desktopkeys_init();
+    using Key = juce::KeyPress;
+    const struct {
+        Key pressed;
+        long code, character;
+    } cases[] = {
+        {Key('a', {}, 'a'), 0, 'a'},
+        {Key('.', {}, '.'), 47, '.'},
+        {Key('!', juce::ModifierKeys::shiftModifier, '!'), 18, '!'}, // on the key of the 1
+        {Key(Key::returnKey), 36, 13},
+        {Key(Key::upKey), 126, 30},
+        {Key(Key::F1Key), 122, 0},
+    };
+    for (const auto& c : cases) {
+        const typedkey key = typedkey_from_juce(c.pressed);
+        EXPECT_EQ(key.code, c.code) << c.pressed.getTextDescription();
+        EXPECT_EQ(key.character, c.character) << c.pressed.getTextDescription();
+    }
+}
 
 TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
     EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), 0);

@@ -141,6 +141,65 @@ TEST_F(ProgramTest, QuitsWhenAPatcherTellsItTo) {
     fs::remove(file);
 }
 
+TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_ends" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    const auto write = [&](const char* name, const char* text) {
+        std::ofstream(folder / name) << text;
+        return (folder / name).string();
+    };
+    const std::string patcher = write("ends.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "freebang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print banged"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-3", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}}]}})");
+    const std::string quit = write("quit.txt", "zub v2;\nzub quit;\n");
+    for (const bool asked : {true, false}) {
+        SCOPED_TRACE(asked ? "asked" : "by a signal");
+        Program zub(asked ? std::vector{patcher, quit} : std::vector{patcher});
+        EXPECT_TRUE(zub.logs("banged: bang\n")) << zub.log;
+        EXPECT_EQ(zub.end(asked ? 0 : SIGTERM), 0);
+        EXPECT_NE(zub.log.find("banged: bang\n", zub.log.find("banged: bang\n") + 1),
+                  std::string::npos)
+            << zub.log;
+    }
+    fs::remove_all(folder);
+}
+
+// With Ctrl and the full stop, also when nothing but clocks runs.
+TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_ticks" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "metro 20"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print tick"}},
+        {"box": {"zubclass": "toggle", "id": "obj-4", "patching_rect": [10, 100, 40, 40]}},
+        {"box": {"zubclass": "button", "id": "obj-5", "patching_rect": [100, 100, 40, 40]}},
+        {"box": {"zubclass": "newobj", "id": "obj-6", "text": "print pressed"}},
+        {"box": {"zubclass": "message", "id": "obj-7", "text": "; zub resume",
+                 "patching_rect": [160, 100, 90, 22]}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}},
+                  {"patchline": {"source": ["obj-4", 0], "destination": ["obj-2", 0]}},
+                  {"patchline": {"source": ["obj-5", 0], "destination": ["obj-6", 0]}}]}})";
+    Program zub({file});
+    const std::string window = file.stem();
+    ASSERT_TRUE(zub.logs("tick: bang\ntick: bang\n")) << zub.log;
+    ASSERT_TRUE(zub.play(window, "mousemove 120 120 click 1 "
+                                 "keydown ctrl keydown period sleep 0.1 keyup period keyup ctrl"));
+    ASSERT_TRUE(zub.play("Choose Resume to restart the scheduler.", "key Return sleep 0.1"));
+    zub.log.clear();
+    for (int i = 0; i < 2; ++i)
+        ASSERT_TRUE(zub.play(window, "mousemove 120 120 click 1 sleep 0.1"));
+    EXPECT_TRUE(zub.logs("pressed: bang\npressed: bang\n")) << zub.log;
+    zub.log.clear();
+    ASSERT_TRUE(zub.play(window, "mousemove 200 110 click 1 sleep 0.1 mousemove 30 120 click 1"));
+    EXPECT_TRUE(zub.logs("tick: bang\n")) << zub.log;
+    fs::remove(file);
+}
+
 TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     const auto relaunch = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
                           "program/Zub 8.app/Contents/Resources/relaunch";

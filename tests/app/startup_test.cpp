@@ -6,6 +6,7 @@
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
 #include "zub/preferences.h"
+#include "zub/quit.h"
 #include "zub/timerthread.h"
 
 #include <gtest/gtest.h>
@@ -72,14 +73,22 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "globalsymbol_initclass() show_clue() avauthchecker_init() log_language() "
                   "eventreporter_init() eventcontext_end() "
                   "path_setdefault(path_getapppath(), 0) ");
+        quittask_install(
+            (method) + [] { dictionary_appendlong(simpleprefs_dictionary(), gensym("last"), 7); },
+            nullptr);
         zub_shutdown();
+        _dictionary* stored = nullptr;
+        long last = 0;
+        preferences_readdictionary("zubsimplepreferences.json", &stored);
+        dictionary_getlong(stored, gensym("last"), &last);
+        EXPECT_EQ(last, 7);
         EXPECT_EQ(steps(),
                   "obex_shutdown() object_refpage_free() project_shutdown() "
                   "unibrowser_communicator_shutdown() preferences_shutdown() "
-                  "simpleprefs_shutdown() defaults_shutdown() swatches_shutdown() "
-                  "fontpanel_shutdown() fileutils_saveprefs() path_saveprefpaths() recent_save() "
-                  "userhistory_save() sched_close() jwind_close_temporaries() "
-                  "path_deletetempfiles() quittask_exec() systhread_shutdown() "
+                  "defaults_shutdown() swatches_shutdown() fontpanel_shutdown() "
+                  "fileutils_saveprefs() path_saveprefpaths() recent_save() userhistory_save() "
+                  "sched_close() jwind_close_temporaries() path_deletetempfiles() "
+                  "quittask_exec() simpleprefs_shutdown() systhread_shutdown() "
                   "zubwindow_shutdown() patcherview_uninitjuce() bitwrap_quit() "
                   "fileformat_shutdown() ad_release() machoglue_close() ");
         finish();

@@ -72,13 +72,28 @@ TEST_F(FileWatcher, TellsOfSeveralChangesOnce) {
     fs::rename(folder / "a/new", folder / "a/x.txt");
     expect_heard("[x.txt][x.txt]");
 
+    fs::remove(folder / "a/x.txt");
+    expect_heard("[x.txt][x.txt][x.txt]");
     change("a/x.txt", 6);
+    expect_heard("[x.txt][x.txt][x.txt][x.txt]");
+
+    change("a/x.txt", 7);
     wait_for_notice();
     filewatcher_stop(w);
     settle();
-    EXPECT_EQ(s_heard, "[x.txt][x.txt]");
+    EXPECT_EQ(s_heard, "[x.txt][x.txt][x.txt][x.txt]");
     object_free(w);
     object_free(x);
+
+    void* const deaf = new_receiver();
+    w = filewatcher_new(deaf, id("a"), "x.txt");
+    filewatcher_start(w);
+    change("a/x.txt", 8);
+    wait_for_notice();
+    settle();
+    EXPECT_NE(posted().find("doesn't understand \"filechanged\""), std::string::npos);
+    object_free(w);
+    object_free(deaf);
 }
 
 TEST_F(FileWatcher, TellsOfEveryChangeInAFolder) {

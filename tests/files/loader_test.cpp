@@ -226,9 +226,14 @@ void ext_main(void* bundle) {
     class_register(gensym("box"), c);
 }
 )");
-    for (const auto& [file, name] :
-         {std::pair{"TestTimes", "testtimes"}, {"testmany", "testmany"}}) {
-        const fs::path code = folder / "a" / (file + std::string(".zbo/Contents/Linux"));
+    const struct {
+        const char *place, *file, *name;
+    } plugins[] = {{"a", "TestTimes", "testtimes"},
+                   {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},
+                   {"b", "testgiven", "testgiven"}};
+    for (const auto& [place, file, name] : plugins) {
+        const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
         fs::create_directories(code);
         const std::string command = "cc -shared -fPIC -Iinclude -DNAME='\"" + std::string(name) +
                                     "\"' -o '" + (code / file).string() + ".so' '" +
@@ -249,6 +254,14 @@ void ext_main(void* bundle) {
     drop(x);
     EXPECT_EQ(gensym("#I")->thing, nullptr);
     EXPECT_EQ(posted(), "");
+
+    EXPECT_EQ(make("testother"), nullptr);
+    EXPECT_EQ(posted(), "testother: No such object");
+    loader_setpath(type_code("iLaX"), id("b")); // which isn't searched
+    x = make("testgiven", {long_atom(2)});
+    ASSERT_NE(x, nullptr) << posted();
+    drop(x);
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(NewLoad, ReportsABrokenPlugInOnce) {
@@ -263,7 +276,8 @@ TEST_F(NewLoad, ReportsABrokenPlugInOnce) {
     sched_dequeue(); // forgets
     make("broken");
     EXPECT_NE(posted().find(once), std::string::npos);
-    EXPECT_EQ(external_load("plain.zbo", id("a"), gensym("plain")), -1);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(external_load("plain.zbo", id("a"), gensym("plain")), -1);
     EXPECT_EQ(posted(), "plain.zbo: unknown external object type");
     g_zub_memislow = 1;
     long found;

@@ -1,7 +1,9 @@
 #include "files/searchpath.h"
 #include "tests/files/support/search.h"
+#include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 
@@ -99,6 +101,19 @@ TEST_F(LocateFile, PrefersTheTypeThatIsNamedFirst) {
     write("c/x", "text");
     search("c");
     EXPECT_EQ(found("x", {"JSON", "TEXT"}), "c/x TEXT");
+}
+
+TEST_F(LocateFile, LooksIntoFilesWhoseSuffixHasSeveralTypes) {
+    for (const char* type : {"Fst1", "Snd2"})
+        fileformat_add(gensym(".twofold"), gensym(type), 0, nullptr, nullptr);
+    atom pattern[] = {symbol_atom("Snd2"), symbol_atom("2")}; // its first byte
+    fileformat_definesniffer(nullptr, nullptr, 2, pattern);
+    write("a/x.twofold", "2 and more");
+    search("a");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(found("x", {"Snd2"}), "a/x.twofold Snd2");
+        EXPECT_EQ(found("x", {"Fst1"}), "(none)");
+    }
 }
 
 TEST_F(LocateFile, SeesNewFilesAfterASecondAndNeverDeletedOnes) {

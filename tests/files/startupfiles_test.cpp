@@ -2,7 +2,9 @@
 #include "files/startupfiles.h"
 #include "files/zubcache.h"
 #include "tests/files/support/patchers.h"
+#include "tests/support/receiver.h"
 #include "zub/legacy.h"
+#include "zub/object.h"
 #include "zub/nametab.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -35,6 +37,19 @@ TEST_F(StartupFiles, LeaveOutWhatIsDisabled) {
     EXPECT_EQ(made.find("b@1 inner@"), 0u) << made;
     EXPECT_NE(made.find("x@18446744073709551615"), std::string::npos) << made;
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(StartupFiles, MayBeginWithComments) {
+    write("init/lines.txt", "// zub says nothing;\n//;\n// 5 apples;\nzub counts;\n"
+                            "// counts;\nzub counts;\n");
+    receiver* const zub = receiver_new("zub");
+    void* const before = std::exchange(gensym("zub")->thing, (void*)zub);
+    heard();
+    startup_doload(id("init"));
+    gensym("zub")->thing = before;
+    EXPECT_EQ(heard(), "zub: counts\nzub: counts");
+    EXPECT_EQ(posted(), "");
+    object_free(zub);
 }
 
 TEST_F(StartupFiles, LoadOnceHoweverFoldersAreLinked) {

@@ -97,6 +97,17 @@ TEST_F(Paths, KeepThePlaceWherePointsEnteredThem) {
     expect_rect(extents(g), 100, 0, 20, 30);
 }
 
+TEST_F(Paths, RoundTheirCornersInTheirOwnUnits) {
+    for (const double scale : {1.0, 2.0, 0.25}) {
+        const context_ptr g = context();
+        jgraphics_scale(g.get(), scale, scale);
+        jgraphics_rectangle(g.get(), 0, 0, 20, 20);
+        jgraphics_path_roundcorners(g.get(), 4);
+        EXPECT_FALSE(jgraphics_in_fill(g.get(), 0.8, 0.8)) << scale;
+        EXPECT_TRUE(jgraphics_in_fill(g.get(), 1.6, 1.6)) << scale;
+    }
+}
+
 TEST_F(Paths, HoldTheShapesThatWereAdded) {
     const context_ptr g = context();
     const struct {

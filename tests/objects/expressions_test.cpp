@@ -6,6 +6,8 @@
 #include "zub/symbol.h"
 #include "zub/table.h"
 
+#include <atomic>
+#include <thread>
 #include <vector>
 
 class Expressions : public ObjectTest {
@@ -288,6 +290,27 @@ TEST_F(Expressions, EvaluateForOtherObjects) {
     EXPECT_EQ(posted(), "invalid object for expr_eval");
     EXPECT_EQ(expr_new(1, text.data() + 1, inputs), nullptr);
     EXPECT_EQ(posted(), "missing operand\n+\n\nbad expression + ");
+}
+
+TEST_F(Expressions, AreEvaluatedOnSeveralThreadsAtOnce) {
+    std::vector<atom> text = {symbol_atom("(1+2)*0.5+(7-4)")};
+    atom inputs[EXPR_INPUTS];
+    expr* const x = expr_new(1, text.data(), inputs);
+    ASSERT_NE(x, nullptr);
+    std::atomic<long> wrong{0};
+    const auto evaluate = [&] {
+        for (int i = 0; i < 200000; ++i) {
+            atom result{};
+            if (!expr_eval(x, 0, nullptr, &result) || result.type != ATYPE_FLOAT ||
+                result.value.as_float != 4.5)
+                ++wrong;
+        }
+    };
+    std::thread other(evaluate);
+    evaluate();
+    other.join();
+    EXPECT_EQ(wrong, 0);
+    freeobject(x);
 }
 
 TEST_F(Expressions, IfChoosesAMessage) {

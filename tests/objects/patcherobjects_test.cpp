@@ -12,6 +12,7 @@
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <functional>
 
 // Objects as a patcher makes them: they know it, and its boxes have names.
@@ -182,6 +183,10 @@ TEST_F(PatcherObjects, PvarFollowsAName) {
         object_method(pvar, gensym("assist"), nullptr, 2, index, text);
         EXPECT_EQ(text, std::string("Object osc (Connected) ") + end);
     }
+    const int8_t ready = std::exchange(box->state, 0); // as while its object is being made
+    object_method(pvar, gensym("assist"), nullptr, 2, 0L, text);
+    EXPECT_STREQ(text, "Object osc (Disconnected) output 1 (In Use)");
+    box->state = ready;
     send_text(pvar, 0, "setname other");
     EXPECT_EQ(from_box(), "");
     send_text(pvar, 0, "setname osc");
@@ -310,6 +315,18 @@ TEST_F(PatcherObjects, PrintWritesToTheConsole) {
         EXPECT_EQ(answer, gensym(name));
         freeobject(x);
     }
+    // Longer ones than the console has go on in the next, between two numbers.
+    void* const numbers = object_from_text("print");
+    std::string list;
+    for (int i = 0; i < 600; ++i)
+        list += (i ? " " : "") + std::to_string(1000000 + i);
+    send_text(numbers, 0, list);
+    std::string lines = posted();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 2);
+    std::replace(lines.begin(), lines.end(), '\n', ' ');
+    EXPECT_EQ(lines, list);
+    freeobject(numbers);
+
     void* x = object_from_text("print @time 1 @deltatime 1");
     pass_time(1000 - now());
     send_text(x, 0, "a");

@@ -161,6 +161,22 @@ TEST_F(Abstraction, IsSavedWithItsPlaceholders) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Abstraction, IsSavedAsItWasChanged) {
+    write("placed.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1", "varname": "#2", "hint": "#2",
+                 "patching_rect": ["#1", 20, 50, 20]}}]}})");
+    _jpatcher* const p = open_chain({"placed 5 pitch"});
+    _jbox* const changed = box(inside(box(p, "obj-1")), "obj-1");
+    EXPECT_EQ(saved_box(changed, "patching_rect"), R"(["#1",20,50,20])");
+    EXPECT_EQ(saved_box(changed, "varname"), R"("#2")");
+    const _rect rect{100, 20, 50, 20};
+    jbox_set_patching_rect(changed, &rect);
+    jbox_set_varname(changed, "volume"_sym);
+    EXPECT_EQ(saved_box(changed, "patching_rect"), "[100.0,20.0,50.0,20.0]");
+    EXPECT_EQ(saved_box(changed, "varname"), R"("volume")");
+    EXPECT_EQ(saved_box(changed, "hint"), R"("#2")");
+}
+
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
     write("self.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "self 1", "numinlets": 2}}]}})");

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/defaults.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/atomtext.h"
@@ -85,6 +86,24 @@ TEST_F(PatcherAttributes, StartWithTheirDefaults) {
     EXPECT_EQ(read(p, "classnamespace"), "sbox");
     EXPECT_EQ(read(p, "zubclass"), "sjpatcher");
     EXPECT_EQ(read(p, "toppatcher"), "o");
+}
+
+TEST_F(PatcherAttributes, FollowTheUsersDefaultsWithoutBecomingTheirOwn) {
+    void* const defaults = defaults_getinstance();
+    _jpatcher* const open = new_patcher();
+    for (const char* name : {"patchlinecolor", "locked_bgcolor"}) {
+        SCOPED_TRACE(name);
+        const std::string key = std::string("jpatcher_") + name;
+        const std::string factory = read(open, name);
+        write(defaults, key.c_str(), "0.5 0.25 0.125 1");
+        for (_jpatcher* const p : {open, new_patcher()}) {
+            EXPECT_EQ(read(p, name), "f0.5 f0.25 f0.125 f1");
+            EXPECT_EQ(p->localstyle, 0u);
+        }
+        atom result;
+        object_method_typed(defaults, "defaultdefaults"_sym, 0, nullptr, &result);
+        EXPECT_EQ(read(open, name), factory);
+    }
 }
 
 TEST_F(PatcherAttributes, HaveFlagsAndLabels) {

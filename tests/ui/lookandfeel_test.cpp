@@ -106,6 +106,10 @@ TEST_F(Look, KeepsTextReadable) {
     for (const char* name : {"Basic", "Layout", "All"})
         tabs.addTab(name, background, -1);
 
+    juce::TimeSliceThread reader("files");
+    juce::DirectoryContentsList folder(nullptr, reader);
+    juce::FileListComponent files(folder);
+
     const struct {
         const char* name;
         std::function<juce::Image()> paint;
@@ -135,6 +139,14 @@ TEST_F(Look, KeepsTextReadable) {
         {"slider", [&] { return picture(slider, 120, 24); }, {0, 0, 120, 24}, 3},
         {"table", [&] { return picture(header, 220, 24); }, {4, 4, 60, 16}},
         {"tabs", [&] { return picture(tabs, 240, 26); }, {4, 4, 60, 16}},
+        {"file",
+         [&] {
+             return picture(560, 22, [&](juce::Graphics& g) {
+                 look.drawFileBrowserRow(g, 560, 22, {}, "steps.zubpat", nullptr, "9.1 KB",
+                                         "27 Dec '26 00:15", false, false, 0, files);
+             });
+         },
+         {440, 2, 112, 18}},
         {"tooltip",
          [&] {
              return picture(

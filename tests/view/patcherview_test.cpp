@@ -666,12 +666,13 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
          true},
         {"lock", [](_patcherview* view, _jbox*, _jpatchline*) { patcherview_set_locked(view, 1); },
          true},
-        {"free a box", [](_patcherview*, _jbox* box, _jpatchline*) { object_free(box); }, false},
-        {"free a cord", [](_patcherview*, _jbox*, _jpatchline* line) { object_free(line); }, false},
+        {"free a box", [](_patcherview*, _jbox* box, _jpatchline*) { object_free(box); }, true},
+        {"free a cord", [](_patcherview*, _jbox*, _jpatchline* line) { object_free(line); }, true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
         _jpatcher* p = new_patcher();
+        symbol* const id = p->patcherid;
         _jbox *a = add(p, "a", 10, 10), *b = add(p, "b", 10, 50);
         _jpatchline* line = connect(a, 0, b, 0);
         _patcherview* view = show(p);
@@ -698,6 +699,35 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
         s_react = nullptr;
         EXPECT_TRUE(freed);
         object_free(client);
+        sched_dequeue(); // a patcher whose box or cord went waits for that
+        if (each.whole)
+            EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+    }
+}
+
+TEST_F(PatcherView, MayLoseAllPatchersAroundABoxThatGoes) {
+    for (const bool deleted : {false, true}) {
+        _jpatcher* const outer = new_patcher();
+        symbol* const id = outer->patcherid;
+        auto* const inner =
+            (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p inside"})"));
+        _jbox* const box = add(inner, "a", 10, 10);
+        _patcherview* const view = show(inner);
+        patcherview_set_locked(view, 0);
+        atom selected;
+        atom_setobj(&selected, box);
+        patcherview_addboxestoselection(view, 1, &selected);
+        void* const client = listen_to(view);
+        s_react = [=] { object_free(outer); };
+        if (deleted)
+            object_method(inner, "deleteobj"_sym, box);
+        else
+            object_free(box);
+        EXPECT_FALSE(s_react);
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+        object_free(client);
+        s_react = nullptr;
     }
 }
 
@@ -726,6 +756,29 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     object_free(far);
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
+}
+
+TEST_F(PatcherView, StaysWhereItIsWhenItsPlaceIsWrittenBack) {
+    _jpatcher* p = new_patcher();
+    add(p, "far", 900, 900);
+    _patcherview* view = show(p);
+    patcherview_set_zoomfactor(view, 1.5);
+    view->canvas->scrollTo(100, 200, false);
+    ASSERT_TRUE(object_attr_getchar(view, "hashorizscroll"_sym));
+    for (int i = 0; i < 3; ++i) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(view, "visiblecanvasrect"_sym, &count, &atoms);
+        object_attr_setvalueof(view, "visiblecanvasrect"_sym, count, atoms);
+        sysmem_freeptr(atoms);
+        EXPECT_NEAR(patcherview_get_zoomfactor(view), 1.5, 1e-6);
+    }
+    for (const char* bar : {"hashorizscroll", "hasvertscroll"}) {
+        object_attr_setchar(view, gensym(bar), 0);
+        EXPECT_FALSE(object_attr_getchar(view, gensym(bar))) << bar;
+        object_attr_setchar(view, gensym(bar), 1);
+        EXPECT_TRUE(object_attr_getchar(view, gensym(bar))) << bar;
+    }
 }
 
 TEST_F(PatcherView, ScrollsBySteps) {

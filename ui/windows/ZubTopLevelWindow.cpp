@@ -238,6 +238,7 @@ void ZubTopLevelWindow::makeVisible() {
         setContentNonOwned(component, false);
     }
     if (!isVisible()) {
+        comeBack();
         if (getPosition() != firstPlace)
             leaveCascade();
         appearHere();
@@ -247,7 +248,25 @@ void ZubTopLevelWindow::makeVisible() {
     toFront(true);
 }
 
+void ZubTopLevelWindow::place(juce::Rectangle<int> content) {
+    setBounds(getBoundsForContentComponentBounds(content));
+    if (hiddenPlace)
+        hiddenPlace = getPosition();
+}
+
+// The window manager moves a window that it lets go, and places it anew when nobody asks for a
+// place.
+void ZubTopLevelWindow::comeBack() {
+    if (!hiddenPlace)
+        return;
+    const juce::Point<int> there = *std::exchange(hiddenPlace, {});
+    setTopLeftPosition(there.translated(1, 0)); // or the framework asks for no change
+    setTopLeftPosition(there);
+}
+
 void ZubTopLevelWindow::makeInvisible() {
+    if (isVisible() && !isFullScreen())
+        hiddenPlace = getPosition();
     setVisible(false);
     jwind_checkactive(window);
     clearContentComponent();

@@ -6,6 +6,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <optional>
+
 struct _jwind;
 
 class ZubTopLevelWindow : public juce::DocumentWindow, public juce::AsyncUpdater {
@@ -38,6 +40,7 @@ public:
 
     void makeVisible();
     void makeInvisible();
+    void place(juce::Rectangle<int> content); // on the screen
     void moveIfOffDisplay();
 
     void setFloating(bool on) { change(floating, on); }
@@ -84,6 +87,7 @@ private:
     void change(bool& flag, bool on);
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
+    void comeBack();
     void appearHere(); // the window manager's moves follow
     bool isBeingPlaced() const;
     void takeFirstPlace();
@@ -100,6 +104,7 @@ private:
     PatcherBoundsConstrainer constrainer;
     int cascadeSlot = noSlot;
     juce::Point<int> firstPlace; // where it was shown
+    std::optional<juce::Point<int>> hiddenPlace; // where it is to appear again
     juce::uint32 shownAt = 0;    // milliseconds
     bool editedMark = false;
     bool floating = false;

@@ -48,9 +48,8 @@ long jwind_setrect(void* window, const _rect* rect) {
     if (!w)
         return 0;
     const _rect r = possible_window(*rect);
-    w->setBounds(w->getBoundsForContentComponentBounds(
-        {juce::roundToInt(r.x), juce::roundToInt(r.y), juce::roundToInt(r.width),
-         juce::roundToInt(r.height)}));
+    w->place({juce::roundToInt(r.x), juce::roundToInt(r.y), juce::roundToInt(r.width),
+              juce::roundToInt(r.height)});
     return -1;
 }
 

@@ -160,11 +160,11 @@ TEST_F(Charsets, WalkByCharacters) {
     EXPECT_EQ(charset_utf8_count(nullptr, nullptr), 0);
 
     const char text[] = "a\u00e4\u20ac\U0001f600";
-    long offset = 0;
+    long offset = 99;
     EXPECT_EQ(charset_utf8_offset(text, 3, &offset), text + 6);
     EXPECT_EQ(offset, 6);
     EXPECT_EQ(charset_utf8_offset(text + 6, -2, &offset), text + 1);
-    EXPECT_EQ(offset, 1);
+    EXPECT_EQ(offset, -5);
     EXPECT_EQ(charset_utf8_offset(text, 99, nullptr), text + 10);
 }
 

@@ -321,6 +321,40 @@ TEST_F(LinkedList, CallbacksMayRemoveAnything) {
     EXPECT_EQ(text_of(list), "abc");
 }
 
+// Elements that a walk left behind wait for its end, but nobody else meets them.
+TEST_F(LinkedList, IsSteppedThroughAndRearrangedDuringAWalk) {
+    const struct {
+        const char* removed;
+        const char* left;
+    } cases[] = {{"c", "abde"}, {"e", "abcd"}, {"cde", "ab"}, {"bcde", "a"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.removed);
+        fill("abcde");
+        bool first = true;
+        walk([&](char) {
+            if (!std::exchange(first, false))
+                return 0L;
+            for (const char* each = c.removed; *each; ++each)
+                linklist_chuckobject(list, letter(*each));
+            std::string there, back;
+            for (void* p = letter('a'); p; linklist_next(list, p, &p))
+                there += name_of(p);
+            void* p;
+            for (linklist_last(list, &p); p; linklist_prev(list, p, &p))
+                back.insert(back.begin(), name_of(p));
+            EXPECT_EQ(there, c.left);
+            EXPECT_EQ(back, c.left);
+            linklist_shuffle(list);
+            for (long i = 1; i < 5; ++i)
+                linklist_swap(list, 0, i);
+            return 0L;
+        });
+        std::string left = text_of(list);
+        std::sort(left.begin(), left.end());
+        EXPECT_EQ(left, c.left);
+    }
+}
+
 TEST_F(LinkedList, StopsAWalkWhenAsked) {
     fill("abc");
     EXPECT_EQ(walk([](char c) { return c == 'b' ? 7 : 0; }), "ab");

@@ -207,6 +207,9 @@ TEST_F(Classes, ShareTheirMessagesWithCopiesUntilOneOfThemGrows) {
     void* x = object_alloc(copy);
     EXPECT_EQ(object_class(x), c);
     freeobject(x);
+    class_setpath(copy, -7); // made by a plug-in
+    EXPECT_EQ(class_getpath(copy), -7);
+    EXPECT_EQ(class_getpath(c), 0);
     EXPECT_EQ(class_copy(nullptr, gensym("no such class"), nullptr, name), KERR_GENERIC);
 }
 

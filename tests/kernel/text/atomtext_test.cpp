@@ -64,6 +64,12 @@ TEST_F(AtomText, CutsLongTokens) {
     EXPECT_EQ(read(long_word), "s" + std::string(32767, 'x') + " s" + std::string(7233, 'x'));
     // Quoted ones are read to their end.
     EXPECT_EQ(read("\"" + long_word + "\" y"), "s" + std::string(32767, 'x') + " sy");
+    // Between two characters, also behind a quote.
+    std::string accents;
+    for (int i = 0; i < 16383; ++i)
+        accents += "\u00e4";
+    for (const char* quotes : {"", "\"\""})
+        EXPECT_EQ(read(quotes + accents + "\u00e4b"), "s" + accents + " s\u00e4b") << quotes;
     for (const long old : {0, 1}) {
         const long before = cmdlex_setoldreadatom(old);
         EXPECT_EQ(read(std::string(32766, 'x') + "\xC3\xA4"),

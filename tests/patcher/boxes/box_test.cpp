@@ -133,6 +133,13 @@ TEST_F(Box, MadeFromAPatcherAlone) {
     EXPECT_EQ(jpatcher_getboxfromid(p, b->id), b);
 }
 
+TEST_F(Box, TellsWhatItsObjectUnderstands) {
+    _jbox* const b = new_box(new_patcher());
+    EXPECT_EQ(jbox_get_understanding(b, "loadbang"_sym), 1);
+    EXPECT_EQ(jbox_get_understanding(b, "no such message"_sym), 0);
+    EXPECT_EQ(jbox_get_understanding(nullptr, "loadbang"_sym), 0);
+}
+
 TEST_F(Box, SharesNoId) {
     _jpatcher* p = new_patcher();
     p->namechanges = dictionary_new(); // as while pasting

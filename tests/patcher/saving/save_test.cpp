@@ -355,6 +355,7 @@ TEST_F(Saving, FollowsTheUsersDefaults) {
     EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 4);
     EXPECT_EQ(object_attr_getlong(own, "tint"_sym), 5);
     EXPECT_EQ(saved_box(plain, "tint"), "");
+    EXPECT_EQ(object_attr_getlong(new_box(p, "{}", "tinted"), "tint"_sym), 4); // as when it is read
 
     defaults_update_transaction_begin(defaults);
     for (long value : {7, 8, 9})
@@ -366,4 +367,5 @@ TEST_F(Saving, FollowsTheUsersDefaults) {
     atom result;
     object_method_typed(defaults, "defaultdefaults"_sym, 0, nullptr, &result);
     EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 3);
+    EXPECT_EQ(object_attr_getlong(new_box(p, "{}", "tinted"), "tint"_sym), 3);
 }

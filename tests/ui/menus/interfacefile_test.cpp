@@ -218,7 +218,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
         "browsewibn communitypage consolidate deconsolidate deencapsulate defaults dialog "
-        "docintro docnew docrondo dspstatus dupeproject encapsulate exportimage exportkdev "
+        "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
         "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "

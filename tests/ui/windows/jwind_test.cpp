@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -18,6 +19,7 @@
 #include "zub/window.h"
 
 #include <cstring>
+#include <set>
 #include <vector>
 
 namespace {
@@ -357,6 +359,35 @@ TEST_F(Windows, EndAsTheyWereToldLastWhileTheyAppear) {
     }
 }
 
+TEST_F(Windows, ComeBackWhereTheyWereHidden) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    const auto wait = [](int milliseconds) {
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
+    };
+    owner* const o = open(120, 130);
+    object_method(o->window, "vis"_sym);
+    wait(1200); // the window manager's moves
+    const std::string before = rect_of(o);
+    for (int i = 0; i < 2; ++i) {
+        object_method(o->window, "invis"_sym);
+        wait(200);
+        object_method(o->window, "vis"_sym);
+        wait(1200);
+        EXPECT_EQ(rect_of(o), before);
+    }
+    // Or where they were told to go meanwhile.
+    object_method(o->window, "invis"_sym);
+    const _rect elsewhere{200, 220, 300, 200};
+    object_method(o->window, "setrect"_sym, &elsewhere);
+    const std::string there = rect_of(o);
+    wait(200);
+    object_method(o->window, "vis"_sym);
+    wait(1200);
+    EXPECT_EQ(rect_of(o), there);
+}
+
 TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
     if (!runs_on_display())
         return;
@@ -409,6 +440,28 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_NE(told().find("Save changes to "), std::string::npos);
     EXPECT_EQ(jwind_getcount(), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
+TEST_F(Windows, LeadToEveryOpenPatcherOnce) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const outer = new_patcher();
+    _jpatcher* const other = new_patcher();
+    _jpatcher* inside[2];
+    for (_jpatcher*& each : inside)
+        each = (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p verse"})"));
+    for (_jpatcher* shown : {outer, inside[0], outer, other})
+        open_window(shown);
+    std::vector<_jpatcher*> visited;
+    patcher_eachdo(
+        (method) + [](_jpatcher* x, std::vector<_jpatcher*>* visited) -> long {
+            visited->push_back(x);
+            return 0;
+        },
+        &visited);
+    EXPECT_EQ(visited.size(), 4u);
+    EXPECT_EQ(std::set(visited.begin(), visited.end()),
+              (std::set{outer, other, inside[0], inside[1]}));
 }
 
 TEST_F(Windows, LeaveViewsThatOutliveThem) {
