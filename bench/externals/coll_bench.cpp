@@ -1,4 +1,5 @@
-// Lists by key in a coll of 100,000 rows, against a map that copies the same list out.
+// Lists by key in a coll of 100,000 rows, sent to nobody, against a map that threads share and that
+// copies the same list out.
 #include "bench/support/yardstick.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
@@ -13,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
+#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -64,13 +66,18 @@ void look_up_keys(benchmark::State& state) {
         return made;
     }();
     long key = 1;
+    static std::mutex lock;
     for (auto _ : state) {
-        std::vector<atom> copy = rows->find(key)->second;
+        std::vector<atom> copy;
+        {
+            std::lock_guard hold(lock);
+            copy = rows->find(key)->second;
+        }
         benchmark::DoNotOptimize(copy.data());
         key = next_key(key);
     }
 }
 
-YARDSTICK("coll: a key of 100,000", send_keys, "unordered_map, the list copied", look_up_keys, 2.0);
+YARDSTICK("coll: a key of 100,000", send_keys, "unordered_map, mutex", look_up_keys, 3.0);
 
 } // namespace

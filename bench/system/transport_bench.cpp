@@ -192,8 +192,8 @@ void queue_up(benchmark::State& state) {
 }
 
 YARDSTICK("itm_getticks", read_position, "the formula", compute_position, 4.0);
-YARDSTICK("itm_parse of 250 hz", parse_units, "1000 / 250", divide, 40.0);
-YARDSTICK("itm_format of 4 ms in hz", format_units, "1000 / 4", divide, 40.0);
+YARDSTICK("itm_parse of 250 hz", parse_units, "1000 / 250", divide, 12.0);
+YARDSTICK("itm_format of 4 ms in hz", format_units, "1000 / 4", divide, 12.0);
 YARDSTICK("a transport clock among 200 set again", install_clocks, "std::priority_queue", queue_up,
           5.0);
 YARDSTICK("a due transport clock called", dispatch, "std::priority_queue", queue_up, 10.0);

@@ -273,9 +273,11 @@ static void attrui_choosesetting(attrui* x, void* view) {
                                NULL, owners[o] == x->owner && names[o][i] == x->setting, 0, NULL);
     }
     long chosen = attrui_popup(x, view, menu) - 1;
-    if (chosen >= 0 && chosen < counts[0] + counts[1])
+    if (chosen >= 0 && chosen < counts[0] + counts[1]) {
         object_attr_setsym(x, gensym("attr"),
                            chosen < counts[0] ? names[0][chosen] : names[1][chosen - counts[0]]);
+        jpatcher_set_dirty(x->box.patcher, 1);
+    }
     jpopupmenu_destroy(menu);
     for (int o = 0; o < 2; ++o)
         if (names[o])
@@ -351,7 +353,7 @@ static long attrui_setcolor(attrui* x, void* attribute, long count, atom* atoms)
 
 // Where the value begins.
 static double value_left(const _rect* r) {
-    return (double)(long)(r->width / 2);
+    return (double)(long)(0.6 * r->width);
 }
 
 enum { TEXT_INSET = 6 };
@@ -482,18 +484,25 @@ static void attrui_paintvalue(attrui* x, t_jgraphics* g, double left, double wid
         jgraphics_rectangle(g, start + 0.5, top + 0.5, size - 1, size - 1);
         jgraphics_stroke(g);
         if (on) {
-            jgraphics_set_line_width(g, 1.5);
-            jgraphics_move_to(g, start + 0.25 * size, middle);
-            jgraphics_line_to(g, start + 0.45 * size, middle + 0.22 * size);
-            jgraphics_line_to(g, start + 0.78 * size, middle - 0.24 * size);
+            double from = 0.27 * size, to = size - from;
+            jgraphics_set_line_width(g, 0.18 * size);
+            jgraphics_move_to(g, start + from, top + from);
+            jgraphics_line_to(g, start + to, top + to);
+            jgraphics_move_to(g, start + from, top + to);
+            jgraphics_line_to(g, start + to, top + from);
             jgraphics_stroke(g);
         }
     } else if (kind == STYLE_RGBA) {
         _jrgba color = {0, 0, 0, 1};
         atoms_to_jrgba(count, atoms, &color);
         jgraphics_set_source_jrgba(g, &color);
-        jgraphics_rectangle(g, left + 4, 4, width - 8, height - 8);
-        jgraphics_fill(g);
+        jgraphics_rectangle_fill_fast(g, left + 4, 4, width - 8, height - 8);
+        _jrgba edge = x->textcolor;
+        edge.alpha *= 0.5;
+        jgraphics_set_source_jrgba(g, &edge);
+        jgraphics_set_line_width(g, 1);
+        jgraphics_rectangle(g, left + 4.5, 4.5, width - 9, height - 9);
+        jgraphics_stroke(g);
     } else if (now >= 0) {
         paint_text(x, g, atom_string(words + now), left, width, height, x->textcolor);
     } else {

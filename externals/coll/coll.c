@@ -7,7 +7,8 @@
 
 typedef struct cell {
     uint64_t key;
-    linklistelem* row; // null: free
+    collrow* row; // null: free
+    linklistelem* place;
 } cell;
 
 // What colls of one name share, with an index of the rows by their keys: open addressing, at most
@@ -34,10 +35,6 @@ static zubclass* coll_class;
 
 // --- The rows. Call all of these with the lock held.
 
-static collrow* row_of(cell* c) {
-    return c->row ? c->row->thing : NULL;
-}
-
 static long row_kind(const atom* key) {
     return key->type == ATYPE_SYM ? COLLROW_SYMBOL : COLLROW_LONG;
 }
@@ -49,8 +46,7 @@ static uint64_t row_word(const collrow* r) {
 // The key's cell, or the free one where it belongs.
 static cell* rows_find(rows* x, long kind, uint64_t key) {
     uint64_t i = key * 0x9e3779b97f4a7c15 >> x->shift;
-    while (x->cells[i].row &&
-           (x->cells[i].key != key || ((collrow*)x->cells[i].row->thing)->kind != kind))
+    while (x->cells[i].row && (x->cells[i].key != key || x->cells[i].row->kind != kind))
         i = (i + 1) & x->mask;
     return x->cells + i;
 }
@@ -73,7 +69,7 @@ static bool rows_grow(rows* x) {
     x->shift = 64 - (uint64_t)__builtin_ctzll(size);
     for (linklistelem* e = x->data.rows->head; e; e = e->next) {
         collrow* r = e->thing;
-        *rows_find(x, r->kind, row_word(r)) = (cell){row_word(r), e};
+        *rows_find(x, r->kind, row_word(r)) = (cell){row_word(r), r, e};
     }
     return true;
 }
@@ -91,8 +87,8 @@ static bool rows_store(rows* x, const atom* key, long count, const atom* values)
 
     cell* c = rows_findatom(x, key);
     if (c->row) {
-        sysmem_freeptr(c->row->thing);
-        c->row->thing = r;
+        sysmem_freeptr(c->row);
+        c->row = c->place->thing = r;
         return true;
     }
     if (2 * ((uint64_t)x->data.rows->count + 1) > x->mask && !rows_grow(x)) {
@@ -103,7 +99,7 @@ static bool rows_store(rows* x, const atom* key, long count, const atom* values)
         sysmem_freeptr(r);
         return false;
     }
-    *rows_findatom(x, key) = (cell){row_word(r), x->data.rows->tail};
+    *rows_findatom(x, key) = (cell){row_word(r), r, x->data.rows->tail};
     return true;
 }
 
@@ -111,8 +107,8 @@ static bool rows_remove(rows* x, const atom* key) {
     cell* c = rows_findatom(x, key);
     if (!c->row)
         return false;
-    sysmem_freeptr(c->row->thing);
-    linklist_chuckptr(x->data.rows, c->row);
+    sysmem_freeptr(c->row);
+    linklist_chuckptr(x->data.rows, c->place);
     // What stands behind and would be found through this cell moves up.
     uint64_t hole = (uint64_t)(c - x->cells);
     for (uint64_t i = (hole + 1) & x->mask; x->cells[i].row; i = (i + 1) & x->mask) {
@@ -248,7 +244,7 @@ static void coll_send(coll* x, atom* key) {
     atom few[32], *values = NULL;
     long count = 0;
     systhread_mutex_lock(x->rows->data.lock);
-    collrow* r = row_of(rows_findatom(x->rows, key));
+    collrow* r = rows_findatom(x->rows, key)->row;
     if (r && (values = atom_dynamic_start(few, 32, r->count))) {
         count = r->count;
         memcpy(values, r->atoms, (size_t)count * sizeof(atom));
@@ -430,6 +426,7 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
         object_free(x);
         return NULL;
     }
+    x->contents.embed = &x->embed;
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays.
@@ -441,6 +438,7 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     strncpy_zero(filename, name->name, sizeof filename);
     if (!locatefile_extended(filename, &path, &type, &type, 1))
         contents_read(&x->contents, name);
+    contents_ready(&x->contents);
     return x;
 }
 
