@@ -1,5 +1,6 @@
 // The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
@@ -24,7 +25,7 @@ class Everyday : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name : {"attrui", "fpic", "panel", "slider", "toggle", "umenu"})
+        for (const char* name : {"attrui", "fpic", "panel", "slider", "table", "toggle", "umenu"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -123,6 +124,11 @@ TEST_F(Everyday, ChooseFromAMenu) {
         EXPECT_EQ(sent(), c.answers);
     }
     _jbox* box = make("umenu", items);
+    send_text(box, 0, "set 2");
+    send_text(box, 0, "items other , last"); // there is no third one any more
+    send_text(box, 0, "bang");
+    EXPECT_EQ(sent(), "1: other, 0: int 0");
+    box = make("umenu", items);
     send_text(box, 0, "append six seven");
     send_text(box, 0, "set 3");
     box = reload(box);
@@ -220,8 +226,21 @@ TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
     object_free(other);
     send_text(control, 0, "bang");
     EXPECT_EQ(sent(), "");
-    object_free(control);
     object_free(slider);
+
+    // Another object is typed over it: the cord stays, and so does what it leads to.
+    _jbox* typed = new_box(patcher, "newobj", R"({"text": "table @size 30"})");
+    connect(control, 0, typed, 0);
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "table @size 40");
+    jnewobj_enter((_jnewobj*)typed);
+    typed = jpatcher_getboxfromid(patcher, id);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "heard: size 40");
+    object_free(typed);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "");
+    object_free(control);
 }
 
 TEST_F(Everyday, ShowAndChangeASettingByHand) {
