@@ -87,9 +87,7 @@ static void install(itmclock* c, itm* x, symbol* eventlist) {
     c->transport = x;
     c->whilerunning = itm_getstate(x) > 0;
     put_in(c, t.regular);
-    // Behind another one, which has its time already.
-    if (t.regular.begin()->second == c || !clock_isset_nolock(t.tick))
-        itm_poke(x, t.regular.begin()->first.first);
+    itm_poke(x, t.regular.begin()->first.first);
 }
 
 void itmclock_unset(itmclock* c) {
