@@ -72,6 +72,7 @@
 #include "zub/random.h"
 #include "zub/registry.h"
 #include "zub/semver.h"
+#include "zub/saving.h"
 #include "zub/setclock.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"

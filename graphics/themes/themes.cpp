@@ -136,7 +136,7 @@ static long colortheme_get(void*, void*, long* count, atom** atoms) {
 // Windows are drawn anew when they hear of the colours.
 static long colortheme_set(void*, void*, long count, atom* atoms) {
     symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
-    if (name == ps_ || name == s_current)
+    if (name == ps_)
         return KERR_NONE;
     s_current = name;
     for (const theme& t : s_themes)

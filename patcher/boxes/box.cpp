@@ -328,8 +328,8 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         place.before == ps_ ? nullptr : jpatcher_getboxfromid(patcher, place.before);
     if (above && above != x)
         jbox_orderbefore(x, above);
-    else if (place.front)
-        jbox_bringtofront(x);
+    else if (place.front) // also above boxes that the background would lie below
+        jbox_orderafter(x, (_jbox*)patcher->boxes->tail->thing);
     g_zub_newest = newest;
     register_box(x);
     s_count.add(1, (long)object_class(x)->size);

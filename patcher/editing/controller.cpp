@@ -163,8 +163,11 @@ static void free_command(undoable_command*& command) {
         object_free(std::exchange(command, nullptr));
 }
 
-static void forget_transaction(jpatchercontroller* x) {
+// With `undone`, a step that the transaction continued goes, too.
+static void forget_transaction(jpatchercontroller* x, bool undone) {
     delete std::exchange(x->corners, nullptr);
+    if (x->continued && !undone)
+        undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
     free_command(x->command);
     jpatcher_notifyendtransaction(x->patcher, x->view);
 }
@@ -191,6 +194,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
         x->command = undoable_command_new(name);
     if (!x->command)
         return KERR_OUT_OF_MEMORY;
+    x->continued = x->command->changes;
     x->corners = new KeptCorners(x);
     x->depth = 1;
     jpatcher_notifybegintransaction(x->patcher, x->view);
@@ -245,18 +249,19 @@ long jpatchercontroller_endtransaction(void* controller) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
-    if (x->command->do_list->count)
+    const auto recorded = [x] { return x->command->changes > x->continued; };
+    if (recorded() || x->corners->wanted())
         x->corners->record(x);
-    delete std::exchange(x->corners, nullptr);
-    undoable_command* command = std::exchange(x->command, nullptr);
-    if (command->do_list->count) {
-        undoable_command_endmerging(command);
-        undomanager_pushundoablecommand(x->undo, command);
-        x->endtime = systimer_gettime();
-        jpatcher_updatedirty(x->patcher);
-    } else {
-        free_command(command);
+    if (!recorded()) {
+        forget_transaction(x, false);
+        return KERR_NONE;
     }
+    delete std::exchange(x->corners, nullptr);
+    undoable_command* const command = std::exchange(x->command, nullptr);
+    undoable_command_endmerging(command);
+    undomanager_pushundoablecommand(x->undo, command);
+    x->endtime = systimer_gettime();
+    jpatcher_updatedirty(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     return KERR_NONE;
 }
@@ -273,7 +278,7 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         undoable_command_undo(x->command);
         --x->undo->insideundo;
     }
-    forget_transaction(x);
+    forget_transaction(x, true);
     return KERR_NONE;
 }
 
@@ -290,7 +295,7 @@ long jpatchercontroller_wrapper_end(void* controller, long drop) {
     if (!drop)
         jpatchercontroller_endtransaction(x);
     else if (x->depth > 0 && --x->depth == 0)
-        forget_transaction(x);
+        forget_transaction(x, false);
     return KERR_NONE;
 }
 

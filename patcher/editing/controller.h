@@ -32,6 +32,7 @@ struct jpatchercontroller {
     undomanager* undo;
     undoable_command* command;  // of the open transaction, or null
     KeptCorners* corners;       // when it began
+    long continued;             // changes of the step that the transaction continues; or 0
     long depth;                 // of transactions
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
@@ -42,6 +43,7 @@ struct jpatchercontroller {
     long selectedlinecount;
     atom* selectedlines;
     void* view; // from which the edit comes, or null
+    bool contentschanged; // objects have told since the last save that what they keep differs
     _pt pasteoffset;
     long offsetdisabled;
     long autoeditnextbox;

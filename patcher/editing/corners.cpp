@@ -17,21 +17,33 @@ bool KeptCorners::corners::operator==(const corners& other) const {
                       [](const _pt& a, const _pt& b) { return a.x == b.x && a.y == b.y; });
 }
 
-static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatcher* patcher) {
+static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatcher* patcher,
+                                                                    bool straightones) {
     std::map<KeptCorners::cord, KeptCorners::corners> found;
     for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next) {
         const auto* const line = (const _jpatchline*)e->thing;
-        if (line && line->box1 && line->box2 && line->trail && line->trail->count)
-            found[{line->box1->id, line->outletnum, line->box2->id, line->inletnum}] = {
-                line->straightstart,
-                line->straightend,
-                {line->trail->points, line->trail->points + line->trail->count}};
+        if (!line || !line->box1 || !line->box2 || !line->trail)
+            continue;
+        const KeptCorners::cord cord{line->box1->id, line->outletnum, line->box2->id,
+                                     line->inletnum};
+        if (line->trail->count)
+            found[cord] = {line->straightstart,
+                           line->straightend,
+                           {line->trail->points, line->trail->points + line->trail->count}};
+        else if (straightones)
+            found[cord] = {};
     }
     return found;
 }
 
 KeptCorners::KeptCorners(const jpatchercontroller* x)
-    : before(corners_of(x->patcher)), recorded(x->command->undo_list->count) {
+    : before(corners_of(x->patcher, false)), recorded(x->command->undo_list->count) {
+}
+
+void KeptCorners::want(const jpatchercontroller* x) {
+    if (!edited)
+        before.merge(corners_of(x->patcher, true)); // those that are known stay
+    edited = true;
 }
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
@@ -56,19 +68,26 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
 
 void KeptCorners::record(jpatchercontroller* x) {
     undoable_command* const command = x->command;
-    const auto now = corners_of(x->patcher);
-    for (const auto& [cord, corners] : before) {
-        const auto found = now.find(cord);
-        if (found == now.end() || !(found->second == corners))
-            undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
-                                                    put_back(x, cord, corners));
-    }
-    for (const auto& [cord, corners] : now) {
-        const auto found = before.find(cord);
-        if (found == before.end() || !(found->second == corners))
-            undoable_command_add_do_invocation(command, put_back(x, cord, corners), nullptr,
-                                               nullptr);
-    }
+    const auto now = corners_of(x->patcher, edited);
+    const corners straight{};
+    const auto at = [&straight](const auto& all, const cord& which) -> const corners& {
+        const auto found = all.find(which);
+        return found == all.end() ? straight : found->second;
+    };
+    const auto changed = [&](const cord& which) {
+        const corners &old = at(before, which), &current = at(now, which);
+        // One that is gone may have got corners before it went.
+        if (old == current && now.contains(which))
+            return;
+        undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
+                                                put_back(x, which, old));
+        undoable_command_add_do_invocation(command, put_back(x, which, current), nullptr, nullptr);
+    };
+    for (const auto& each : before)
+        changed(each.first);
+    for (const auto& each : now)
+        if (!before.contains(each.first))
+            changed(each.first);
 }
 
 static long setcorners(jpatchercontroller* x, symbol*, long count, atom* atoms) {

@@ -10,6 +10,9 @@
 class KeptCorners {
 public:
     explicit KeptCorners(const jpatchercontroller* x);
+    // Before corners are edited: then they are recorded even when nothing else is.
+    void want(const jpatchercontroller* x);
+    bool wanted() const { return edited; }
     void record(jpatchercontroller* x); // what changed since, in the open transaction
 
     struct corners {
@@ -22,5 +25,6 @@ public:
 
 private:
     std::map<cord, corners> before;
+    bool edited = false;
     long recorded; // for undo, by a step that the transaction continues
 };

@@ -87,6 +87,7 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
         return nullptr;
     dictionary_getlong(d, "serialnumber"_sym, &x->serialnumber);
     read_invocations(d, "do_invocations"_sym, x, x->do_list, receiver);
+    x->changes = x->do_list->count;
     read_invocations(d, "undo_invocations"_sym, x, x->undo_list, receiver);
     return x;
 }

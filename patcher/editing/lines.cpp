@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/editing/controller.h"
+#include "patcher/editing/corners.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -149,41 +149,39 @@ long jpatchercontroller_connectobjects(void* controller, void* from, long outlet
 
 // --- Corners
 
-long jpatchercontroller_savelinemidpoints(void* controller, long which, long count,
-                                          const atom* lines) {
-    const Transaction step(self(controller), jpatchercontroller_begintransaction_localized,
-                           "movelines"_sym);
-    return jpatchercontroller_saveattr(controller, which, count, lines, "midpoints"_sym);
+// A transaction records all corners that changed in it, so there is nothing to do but to ask for
+// it.
+long jpatchercontroller_savelinemidpoints(void* controller, long, long, const atom*) {
+    jpatchercontroller* const x = self(controller);
+    const Transaction step(x, jpatchercontroller_begintransaction_localized, "movelines"_sym);
+    if (step && x->corners)
+        x->corners->want(x);
+    return KERR_NONE;
 }
 
 // Records the corners of cords before and after a change, in one step.
 class RecordedCorners {
 public:
-    RecordedCorners(jpatchercontroller* x, bool record, long count, const atom* lines)
-        : controller(record && !is_replaying(x) ? x : nullptr), count(count), lines(lines) {
-        if (!controller)
-            return;
-        jpatchercontroller_begintransaction_localized(x, "movelines"_sym);
-        jpatchercontroller_savelinemidpoints(x, 0, count, lines);
+    RecordedCorners(jpatchercontroller* x, bool record) : controller(record ? x : nullptr) {
+        if (controller) {
+            jpatchercontroller_wrapper_begin(x, "movelines"_sym);
+            jpatchercontroller_savelinemidpoints(x, 0, 0, nullptr);
+        }
     }
     ~RecordedCorners() {
-        if (!controller)
-            return;
-        jpatchercontroller_savelinemidpoints(controller, 1, count, lines);
-        jpatchercontroller_endtransaction(controller);
+        if (controller)
+            jpatchercontroller_wrapper_end(controller, 0);
     }
     RecordedCorners(const RecordedCorners&) = delete;
 
 private:
     jpatchercontroller* controller;
-    long count;
-    const atom* lines;
 };
 
 // "alignlines" and "route": the cords do it, and what comes out is recorded.
 static long reshape(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    const RecordedCorners corners(x, true, count, atoms);
+    const RecordedCorners corners(x, true);
     for (long i = 0; i < count; ++i)
         if (_jpatchline* const line = line_from(x, atoms + i); line && zgetfn(line, message))
             object_method(line, message);
@@ -197,7 +195,7 @@ static long alignlines(jpatchercontroller* x, symbol*, long count, atom* atoms) 
 long jpatchercontroller_movelines(void* controller, long record, long count, const atom* lines,
                                   double dx, double dy) {
     jpatchercontroller* const x = self(controller);
-    const RecordedCorners corners(x, record, count, lines);
+    const RecordedCorners corners(x, record);
     for (long i = 0; i < count; ++i)
         if (_jpatchline* const line = line_from(x, lines + i))
             jpatchline_offsetmidpoints(line, dx, dy);
@@ -206,8 +204,7 @@ long jpatchercontroller_movelines(void* controller, long record, long count, con
 
 long jpatchercontroller_movesegment(void* controller, void* line, long record, long segment,
                                     double x, double y) {
-    const atom one = atom_of((_jpatchline*)line);
-    const RecordedCorners corners(self(controller), record, 1, &one);
+    const RecordedCorners corners(self(controller), record);
     atom atoms[3], result{};
     atom_setlong(atoms, segment);
     atom_setfloat(atoms + 1, x);
@@ -221,8 +218,7 @@ long jpatchercontroller_removesegment(void* controller, void* line, long segment
     if (!x || !line)
         return KERR_GENERIC;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, "removesegment"_sym);
-    const atom one = atom_of((_jpatchline*)line);
-    const RecordedCorners corners(x, true, 1, &one);
+    const RecordedCorners corners(x, true);
     jpatchline_removesegment((_jpatchline*)line, segment);
     return KERR_NONE;
 }

@@ -89,7 +89,10 @@ static long setzorder(jpatchercontroller* x, symbol*, long count, atom* pairs) {
             _jbox* const wanted = jpatcher_boxfromatom(x->patcher, pairs + i + 1);
             if (!box || above(x, box) == wanted)
                 continue;
-            object_method(box, "orderbefore"_sym, wanted);
+            if (wanted) // the background counts for neither
+                jbox_orderbefore(box, wanted);
+            else
+                jbox_orderafter(box, (_jbox*)x->patcher->boxes->tail->thing);
             changed = true;
         }
     }

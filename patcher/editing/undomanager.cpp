@@ -124,6 +124,7 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
     if (!added)
         return;
     const bool redo = list == x->do_list;
+    x->changes += redo;
     mergetable*& table = redo ? x->do_merge : x->undo_merge;
     // Boxes that are made or replaced get values of their own: from here on, new ones come after
     // it.
@@ -226,6 +227,10 @@ static undoable_command* pop(_linklist* stack) {
 
 undoable_command* undomanager_popundoablecommand(undomanager* x) {
     return pop(x->undostack);
+}
+
+void undomanager_putbackundoablecommand(undomanager* x, undoable_command* command) {
+    linklist_insertindex(x->undostack, command, 0);
 }
 
 // A log needs the steps that the saved patcher holds until it is saved again.

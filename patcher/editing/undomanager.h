@@ -32,6 +32,7 @@ struct undoable_command {
     object ob;
     char* name;
     long serialnumber;
+    long changes; // how often something was recorded for redo
     _linklist* do_list;
     _linklist* undo_list; // what was recorded last comes first
     mergetable* do_merge; // only while it is recorded, as the next one
@@ -96,7 +97,8 @@ undomanager* undomanager_new(void* owner);
 void undomanager_free(undomanager* x);
 void undomanager_pushundoablecommand(undomanager* x, undoable_command* command);
 undoable_command* undomanager_popundoablecommand(undomanager* x); // to continue it; or null
-void undomanager_abandonredo(undomanager* x);                     // empties the redo stack
+void undomanager_putbackundoablecommand(undomanager* x, undoable_command* command); // unchanged
+void undomanager_abandonredo(undomanager* x); // empties the redo stack
 long undomanager_undo(undomanager* x);
 long undomanager_redo(undomanager* x);
 long undomanager_canundo(const undomanager* x);

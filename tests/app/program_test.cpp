@@ -160,7 +160,8 @@ TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
 TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     const fs::path file =
         fs::temp_directory_path() / ("zub_ticks" + std::to_string(getpid()) + ".zubpat");
-    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
+    std::ofstream(file)
+        << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "metro 20"}},
         {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print tick"}},

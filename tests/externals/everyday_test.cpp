@@ -1,5 +1,6 @@
 // The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
@@ -14,6 +15,7 @@
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
@@ -425,19 +427,36 @@ TEST_F(Everyday, NameFilesByWhereTheyLieFromThePatcher) {
     write("three.svg", picture);
     std::filesystem::copy(folder / "three.svg", home + "/pictures/four.svg",
                           std::filesystem::copy_options::overwrite_existing);
-    jpatcher_filename(patcher, "test.zubpat", id("works"));
     const struct {
-        std::string file, saved;
+        std::string file, saved, savedabove;
     } cases[] = {
-        {folder.string() + "/works/one.svg", "one.svg"},
-        {folder.string() + "/works/sub/two.svg", "sub/two.svg"},
-        {folder.string() + "/three.svg", folder.string() + "/three.svg"},
-        {home + "/pictures/four.svg", "~/pictures/four.svg"},
+        {folder.string() + "/works/one.svg", "one.svg", "works/one.svg"},
+        {folder.string() + "/works/sub/two.svg", "sub/two.svg", "works/sub/two.svg"},
+        {"sub/two.svg", "sub/two.svg", "works/sub/two.svg"},
+        {folder.string() + "/three.svg", folder.string() + "/three.svg", "three.svg"},
+        {home + "/pictures/four.svg", "~/pictures/four.svg", "~/pictures/four.svg"},
     };
+    const auto in_file = [&](const char* where) {
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "test.zubpat", id(where), 0), 0);
+        const std::string file = read(std::string(where) + "/test.zubpat");
+        const std::string key = "\"pic\" : \"";
+        const size_t at = file.find(key);
+        return at == std::string::npos
+                   ? file
+                   : file.substr(at + key.size(),
+                                 file.find('"', at + key.size()) - at - key.size());
+    };
+    const t_pathid before = path_getdefault();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
+        path_setdefault(id("works"), 0); // as while its patcher is opened
         _jbox* const box = make("fpic", R"({"pic": ")" + c.file + "\"}");
-        EXPECT_EQ(saved(box, "pic"_sym), c.saved);
+        path_setdefault(before, 0);
+        // A copy may go to another patcher.
+        EXPECT_EQ(saved(box, "pic"_sym),
+                  c.file[0] == '/' ? c.file : folder.string() + "/works/" + c.file);
+        EXPECT_EQ(in_file("works"), c.saved);
+        EXPECT_EQ(in_file("."), c.savedabove);
         object_free(box);
     }
 }

@@ -7,6 +7,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -126,6 +127,27 @@ TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
     EXPECT_EQ(described("plain", "label"), "sPlain");
     EXPECT_EQ(described("plain", "invisible"), "l1");
     EXPECT_EQ(value("plain"), "sx");
+}
+
+TEST_F(Preferences, LetTheUserChooseATheme) {
+    for (const auto& [name, blue] : {std::pair{"default", "255"}, std::pair{"dusk", "51"}})
+        write(std::string("themes/") + name + ".zubtheme",
+              std::string(R"({"styledefaults": {}, "colors": [{"id": "sky", "oncolor": [0, 0, )") +
+                  blue + "]}]}");
+    jcolor_initthemes(id());
+    const auto sky = [] {
+        _jrgba color{};
+        jcolor_getcolor("sky"_sym, &color, nullptr);
+        return color.blue;
+    };
+    EXPECT_EQ(sky(), 1);
+    preferences_setsym("colortheme", "dusk"_sym);
+    EXPECT_EQ(sky(), 0.2);
+    // Another one was loaded by a message: then the chosen one can be chosen again.
+    jcolor_loadtheme("default.zubtheme", id("themes"), 0);
+    preferences_setsym("colortheme", "dusk"_sym);
+    EXPECT_EQ(sky(), 0.2);
+    EXPECT_EQ(value("colortheme"), "sdusk");
 }
 
 TEST_F(Preferences, GiveARestoredOptionToTheByteThatIsDeclaredLater) {

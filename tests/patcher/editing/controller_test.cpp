@@ -123,6 +123,21 @@ TEST_F(Editing, TakesBackWhatIsCancelled) {
     }
 }
 
+TEST_F(Editing, LeavesTheStepBeforeAloneWhenNothingIsAddedToIt) {
+    begin("drag");
+    move(a, 40);
+    end();
+    const long serial = jpatchercontroller_topserialnumber(x);
+    begin("drag"); // at once
+    end();
+    begin("drag");
+    jpatchercontroller_wrapper_end(x, 1); // an edit that failed
+    EXPECT_EQ(steps(), "drag|");
+    EXPECT_EQ(jpatchercontroller_topserialnumber(x), serial);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(a->patching_rect.x, 3);
+}
+
 TEST_F(Editing, MakesThePatcherDirtyUntilItIsAsItWasSaved) {
     const auto edit = [&](double place) {
         wait();

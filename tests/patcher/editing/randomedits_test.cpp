@@ -294,6 +294,9 @@ protected:
         forget_entries((_dictionary*)patcher, {"boxgroups"_sym});
         jpatcher_sortdictionary(d);
         std::string text = ::json(d);
+        // Inlets that lie at one place have no order.
+        for (size_t at; (at = text.find("\"index\":")) != std::string::npos;)
+            text.erase(at, text.find(',', at) - at + 1);
         // What comes out of an inlet's box is what goes in first, so it depends on the cords'
         // order.
         for (size_t at; (at = text.find("\"outlettype\":")) != std::string::npos;)
