@@ -187,13 +187,9 @@ static void fpic_assist(fpic* x, void* box, long kind, long index, char* text) {
 
 static void fpic_jsave(fpic* x, _dictionary* d) {
     if (*x->pic->name)
-<<<<<<< HEAD
-        dictionary_appendsym(d, gensym("pic"), places_tosave(x, x->pic));
+        dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
     else
         dictionary_deleteentry(d, gensym("pic"));
-=======
-        dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
->>>>>>> main
     char* text;
     int32_t length;
     if (!x->embed || !x->data ||
