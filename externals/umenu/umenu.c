@@ -443,6 +443,8 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
         dictionary_appendlong(d, common_sym(value), x->value);
     if (*x->prefix->name)
         dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
+    else
+        dictionary_deleteentry(d, gensym("prefix"));
     if (x->autopopulate || !x->list.count)
         dictionary_deleteentry(d, common_sym(items));
 }

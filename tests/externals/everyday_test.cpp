@@ -12,6 +12,8 @@
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -98,6 +100,77 @@ protected:
 
     _jpatcher* patcher = nullptr;
 };
+
+// What a file would hold of a box, but for its name and place.
+static std::string record_of(_jbox* box) {
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(box, d);
+    for (symbol* key : {"id"_sym, "patching_rect"_sym})
+        dictionary_deleteentry(d, key);
+    jsonwriter* const writer = jsonwriter_new();
+    object_method(writer, "writedictionary"_sym, d);
+    const std::string text = *writer->output;
+    object_free(writer);
+    object_free(d);
+    return text;
+}
+
+TEST_F(Everyday, OutliveUndoAndAreCopiedWhole) {
+    for (const char* name : {"coll", "table", "text"})
+        load_external(name);
+    const struct {
+        const char* name;
+        const char* json;
+        const char* message;
+        const char* holds; // in its record
+    } cases[] = {
+        {"umenu", R"({"items": ["a", ",", "b"]})", "set b", R"("value" : 1)"},
+        {"attrui", R"({"attr": "size"})", "", R"("attr" : "size")"},
+        {"fpic", R"({"pic": "", "autofit": 1})", "", R"("autofit" : 1)"},
+        {"panel", R"({"border": 3})", "", R"("border" : 3.0)"},
+        {"newobj", R"({"text": "coll"})", "store 1 a b", R"("rows")"},
+        {"newobj", R"({"text": "table"})", "5 77", "77"},
+        {"newobj", R"({"text": "text"})", "append words", "words"},
+    };
+    void* const controller = jpatcher_get_controller(patcher);
+    show(patcher);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + c.json);
+        jsonreader* const reader = jsonreader_new();
+        atom read;
+        ASSERT_EQ(jsonreader_parse(reader, c.json, &read), 0);
+        object_free(reader);
+        auto* const d = (_dictionary*)read.value.as_obj;
+        dictionary_appendsym(d, "zubclass"_sym, gensym(c.name));
+        auto* box = (_jbox*)jpatchercontroller_createobject(controller, d, 0);
+        object_free(d);
+        ASSERT_TRUE(box);
+        if (*c.message)
+            send_text(box->firstin, 0, c.message);
+        symbol* const id = box->id;
+        const std::string record = record_of(box);
+        EXPECT_NE(record.find(c.holds), std::string::npos) << record;
+        atom a;
+        atom_setobj(&a, box);
+        jpatchercontroller_removeobjects(controller, 1, &a);
+        ASSERT_FALSE(jpatcher_getboxfromid(patcher, id));
+        jpatchercontroller_undo(controller);
+        box = jpatcher_getboxfromid(patcher, id);
+        ASSERT_TRUE(box);
+        EXPECT_EQ(record_of(box), record);
+
+        atom_setobj(&a, box);
+        const long before = jpatcher_get_count(patcher);
+        jpatchercontroller_duplicateboxes(controller, 1, &a);
+        ASSERT_EQ(jpatcher_get_count(patcher), before + 1);
+        long same = 0;
+        for (_jbox* each = jpatcher_get_firstobject(patcher); each;
+             each = jbox_get_nextobject(each))
+            same += record_of(each) == record;
+        EXPECT_EQ(same, 2);
+    }
+    sent();
+}
 
 // --- umenu
 
