@@ -33,7 +33,8 @@ static void* comment_reader() {
         zubclass* const c =
             class_new("commentreader", nullptr, nullptr, sizeof(object), nullptr, 0);
         for (const char* message : {"bang", "int", "float", "list", "anything"})
-            class_addmethod(c, (method) + [] {}, message, ATYPE_GIMME, 0);
+            class_addmethod(
+                c, (method) + [] {}, message, ATYPE_GIMME, 0);
         return object_alloc(c);
     }();
     return reader;

@@ -1,5 +1,5 @@
-// A patcher whose box or cord goes. Whoever hears of that may free the patcher, and those around it:
-// they stay until the box or cord is gone. Main thread.
+// A patcher whose box or cord goes. Whoever hears of that may free the patcher, and those around
+// it: they stay until the box or cord is gone. Main thread.
 #pragma once
 
 #include "patcher/patcher.h"

@@ -6,6 +6,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
 #include "patcher/obtrusiveerrors.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
@@ -55,6 +56,7 @@ static void dopatchernotify(_jpatcher* x, symbol* what, void* patcher) {
 }
 
 static void dolinenotify(_jpatcher* x, symbol* what, void* line) {
+    const KeptPatcher kept(what == "free"_sym ? x : nullptr);
     tell_views(x, "linenotify"_sym, what, line);
     if (what == "free"_sym)
         patcher_forget(line);
@@ -82,6 +84,7 @@ static void unset_name(_jpatcher* x, _jbox* box) {
 
 static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     const bool gone = what == "free"_sym;
+    const KeptPatcher kept(gone ? x : nullptr);
     if (gone && x->newobjectslog)
         linklist_chuckobject(x->newobjectslog, box);
     if (gone || what == "varname_unset"_sym)
@@ -299,8 +302,7 @@ static void hear_defaults(_jpatcher* x, symbol* message, void* sender, void* dat
     if (own == sender)
         own = nullptr;
     if (message == "defaultupdatetransaction"_sym) {
-        if (own ||
-            !update_patcher(x, [=] { defaults_update_transaction_object_apply(sender, x); }))
+        if (own || !update_patcher(x, [=] { defaults_update_transaction_object_apply(sender, x); }))
             return;
         jpatcher_iterate(
             x,

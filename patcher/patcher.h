@@ -223,10 +223,10 @@ _jpatcher* jpatcher_new(symbol* name, long argc, atom* argv);
 void jpatcher_free(_jpatcher* x);
 void jpatcher_initdefaults(_jpatcher* x);
 void jpatcher_each(const std::function<void(_jpatcher*)>& visit); // which may free any of them
-// When the program ends: what objects do in their free functions must not be lost. Patchers that are
-// left when the time is over stay.
+// When the program ends: what objects do in their free functions must not be lost. Patchers that
+// are left when the time is over stay.
 void patcher_freeall(double milliseconds);
-void jpatcher_initids();                                          // the table of patcher ids
+void jpatcher_initids(); // the table of patcher ids
 void jpatcher_registerid(_jpatcher* x);
 void jpatcher_unregisterid(_jpatcher* x);
 _hashtab* jpatcher_globalnames(); // null once the application quits

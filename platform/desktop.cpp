@@ -27,9 +27,8 @@ static long s_changes;
 static long get_copied(sysmem_handle text) {
     if (!s_changes)
         return -1;
-    return text && !s_copied.empty()
-               ? sysmem_ptrandhand(s_copied.data(), text, s_copied.size())
-               : 0;
+    return text && !s_copied.empty() ? sysmem_ptrandhand(s_copied.data(), text, s_copied.size())
+                                     : 0;
 }
 
 static long put_copied(const char* text, long length) {

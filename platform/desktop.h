@@ -27,7 +27,7 @@ struct desktop_calls {
     long (*keydown)(long code); // 1 or 0, by virtual key code
     // The virtual key code of a key that the framework calls so; -1: it has none.
     long (*keycode)(long pressed);
-    long (*cmdperioddown)();    // only while the application is in front
+    long (*cmdperioddown)(); // only while the application is in front
 
     // The clipboard: UTF-8, and the file of a picture. 0, or -1 when it holds none; a null handle
     // only asks. Without a display the text stays in the program.

@@ -273,9 +273,11 @@ static void attrui_choosesetting(attrui* x, void* view) {
                                NULL, owners[o] == x->owner && names[o][i] == x->setting, 0, NULL);
     }
     long chosen = attrui_popup(x, view, menu) - 1;
-    if (chosen >= 0 && chosen < counts[0] + counts[1])
+    if (chosen >= 0 && chosen < counts[0] + counts[1]) {
         object_attr_setsym(x, gensym("attr"),
                            chosen < counts[0] ? names[0][chosen] : names[1][chosen - counts[0]]);
+        jpatcher_set_dirty(x->box.patcher, 1);
+    }
     jpopupmenu_destroy(menu);
     for (int o = 0; o < 2; ++o)
         if (names[o])

@@ -18,6 +18,7 @@ typedef struct umenu {
     long value;
     qelem* changed;
     symbol* prefix; // the folder, as it was named
+    symbol* place;  // the name that also holds elsewhere
     long autopopulate;
     long depth; // levels of folders that are read
     filewatcher* watcher;
@@ -158,8 +159,10 @@ static void umenu_populate(umenu* x) {
     symbol* chosen = x->value < x->count ? x->items[x->value] : NULL;
     x->count = 0;
     bool found = places_findfolder(x->prefix->name, &folder);
-    if (found)
+    if (found) {
+        x->place = places_lasting(x->prefix, folder, "", PLACES_FOLDER);
         umenu_readfolder(x, folder, "", x->depth);
+    }
     long index = chosen ? umenu_find(x, chosen) : -1;
     if (chosen)
         x->value = index < 0 ? 0 : index;
@@ -192,7 +195,7 @@ static void umenu_newfolder(umenu* x, symbol* selector, long argc, atom* argv) {
 }
 
 static long umenu_setprefix(umenu* x, void* attribute, long count, atom* atoms) {
-    x->prefix = count > 0 ? atom_getsym(atoms) : gensym("");
+    x->prefix = x->place = count > 0 ? atom_getsym(atoms) : gensym("");
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);
     return KERR_NONE;
 }
@@ -224,12 +227,11 @@ static void umenu_change(umenu* x, long index) {
 
 // The path name of a file, as "read" takes it; else the words of the item.
 static void umenu_sendtext(umenu* x, symbol* item) {
-    if (*x->prefix->name) {
-        char path[PATH_NAME_SIZE];
-        size_t length = strlen(x->prefix->name);
-        char last = x->prefix->name[length - 1];
-        snprintf_zero(path, sizeof path, "%s%s%s", x->prefix->name,
-                      last == '/' || last == ':' ? "" : "/", item->name);
+    const char* folder = x->place->name;
+    if (*folder) {
+        char path[PATH_NAME_SIZE], last = folder[strlen(folder) - 1];
+        snprintf_zero(path, sizeof path, "%s%s%s", folder, last == '/' || last == ':' ? "" : "/",
+                      item->name);
         outlet_anything(x->text, gensym(path), 0, NULL);
         return;
     }
@@ -430,7 +432,9 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
     if (x->value)
         dictionary_appendlong(d, common_sym(value), x->value);
     if (*x->prefix->name)
-        dictionary_appendsym(d, gensym("prefix"), places_tosave(x, x->prefix));
+        dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
+    else
+        dictionary_deleteentry(d, gensym("prefix"));
     if (x->autopopulate || !x->count)
         dictionary_deleteentry(d, common_sym(items));
 }
@@ -468,7 +472,7 @@ static void* umenu_new(symbol* name, long argc, atom* argv) {
         return NULL;
     x->text = outlet_new(x, NULL);
     x->index = intout(x);
-    x->prefix = gensym("");
+    x->prefix = x->place = gensym("");
     x->depth = 1;
     x->changed = qelem_new(x, (method)umenu_tellchange);
     systhread_mutex_new(&x->lock, 0);

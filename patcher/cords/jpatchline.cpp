@@ -128,9 +128,8 @@ static void restore_order(outlet* from, const std::vector<_jpatchline*>& lines) 
         connections.push_back(c);
     if (connections.size() != orders.size())
         return;
-    std::stable_sort(connections.begin(), connections.end(), [&orders](dll* a, dll* b) {
-        return orders[a->target] < orders[b->target];
-    });
+    std::stable_sort(connections.begin(), connections.end(),
+                     [&orders](dll* a, dll* b) { return orders[a->target] < orders[b->target]; });
     outlet_reorder(from, (long)connections.size(), connections.data());
 }
 

@@ -43,6 +43,7 @@ struct jpatchercontroller {
     long selectedlinecount;
     atom* selectedlines;
     void* view; // from which the edit comes, or null
+    bool contentschanged; // objects have told since the last save that what they keep differs
     _pt pasteoffset;
     long offsetdisabled;
     long autoeditnextbox;

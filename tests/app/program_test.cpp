@@ -104,6 +104,17 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
     }
 }
 
+TEST_F(ProgramTest, TakesBoxesFromAnother) {
+    Program source({example("counter")});
+    ASSERT_TRUE(source.logs("count: 8\n")) << source.log;
+    ASSERT_TRUE(
+        source.play("counter", "mousemove 350 10 click 1 key ctrl+e key ctrl+a key ctrl+c"));
+    Program zub({});
+    ASSERT_TRUE(zub.play("Untitled1", "mousemove 350 10 click 1 key ctrl+v key ctrl+e"));
+    ASSERT_TRUE(zub.play("\\*Untitled1", "mousemove 52 146 click 1")); // the toggle
+    EXPECT_TRUE(zub.logs("count: 1\n")) << zub.log;
+}
+
 TEST_F(ProgramTest, QuitsWithItsLastWindow) {
     Program untitled({});
     ASSERT_TRUE(untitled.close("Untitled1"));
@@ -160,7 +171,8 @@ TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
 TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     const fs::path file =
         fs::temp_directory_path() / ("zub_ticks" + std::to_string(getpid()) + ".zubpat");
-    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
+    std::ofstream(file)
+        << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "metro 20"}},
         {"box": {"zubclass": "newobj", "id": "obj-3", "text": "print tick"}},

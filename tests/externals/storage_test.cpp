@@ -1,5 +1,7 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -172,6 +174,37 @@ TEST_F(Storage, ReadsAndWritesFiles) {
     EXPECT_EQ(posted(), "can't find the file nowhere.txt");
 }
 
+// Closing a patcher asks about what it would lose.
+TEST_F(Storage, MakeTheirPatcherUnsavedWithWhatItKeeps) {
+    write("poem.txt", "one\n");
+    const std::string poem = R"(text \")" + folder.string() + R"(/poem.txt\")";
+    const struct {
+        std::string text;
+        const char* message;
+        int dirty;
+    } cases[] = {
+        {"coll", "store 1 a", 1}, {"coll @embed 0", "store 1 a", 0}, {"coll", "1", 0},
+        {"table", "1 7", 1},      {"text", "append a", 1},           {poem, "append a", 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text + ": " + c.message);
+        "#P"_sym->thing = patcher; // as while it is opened
+        _jbox* const box = object_box(c.text);
+        send(box, c.message);
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), c.dirty);
+        jpatcher_marksaved(patcher);
+        _jbox* const again = reload(box); // to open it is no change
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), 0);
+        object_free(again);
+        "#P"_sym->thing = nullptr;
+        sent();
+    }
+}
+
 // "text FILE" keeps nothing in the patcher but what was changed since.
 TEST_F(Storage, ReadsTheFileThatATextNames) {
     write("poem.txt", "one\ntwo\n");
@@ -186,6 +219,35 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     box = reload(box);
     send(box, "bang");
     EXPECT_EQ(sent(), "0: three, 0: four");
+    object_free(box);
+
+    // A file that is missing today is read when it is there again, and so is one that was chosen
+    // by message.
+    box = object_box(name);
+    send(box, "read \"" + folder.string() + "/later.txt\"");
+    posted();
+    write("later.txt", "six\n");
+    send(box, "read \"" + folder.string() + "/later.txt\"");
+    std::filesystem::remove(folder / "later.txt");
+    box = reload(box);
+    EXPECT_NE(posted(), "");
+    box = reload(box);
+    EXPECT_NE(posted(), "");
+    write("later.txt", "seven\n");
+    box = reload(box);
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: seven");
+    object_free(box);
+
+    // Typed behind "text", the name brings the file.
+    box = object_box("text");
+    symbol* const id = box->id;
+    object_method(box->textfield, "settext"_sym,
+                  ("text \"" + folder.string() + "/poem.txt\"").c_str());
+    jnewobj_enter((_jnewobj*)box);
+    box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: five");
 }
 
 TEST_F(Storage, SharesByName) {
@@ -216,6 +278,21 @@ TEST_F(Storage, SharesByName) {
     object_free(one);
     send(again, "k");
     EXPECT_EQ(sent(), "1: k, 0: int 3");
+
+    // Nor does it take numbers away.
+    _jbox* const small = object_box("table long @size 10");
+    _jbox* const saved = object_box("table long");
+    send(small, "9 8");
+    object_attr_setlong(small->firstin, "size"_sym, 300);
+    send(small, "299 7");
+    object_free(object_box("table long @size 5"));
+    send(saved, "9; 299");
+    EXPECT_EQ(sent(), "0: int 8, 0: int 7");
+    object_attr_setlong(saved->firstin, "size"_sym, 10);
+    send(small, "299");
+    EXPECT_EQ(sent(), "0: int 8");
+    object_free(small);
+    object_free(saved);
     object_free(again);
     EXPECT_EQ("shared"_sym->thing, nullptr);
 

@@ -707,10 +707,11 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
 
 TEST_F(PatcherView, MayLoseAllPatchersAroundABoxThatGoes) {
     for (const bool deleted : {false, true}) {
-        _jpatcher* const outer = new_patcher();
+        _jpatcher* const outer = new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj",
+            "id": "holder", "text": "p inside", "patcher": {"fileversion": 1, "boxes": []}}}]})");
         symbol* const id = outer->patcherid;
-        auto* const inner =
-            (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p inside"})"));
+        auto* const inner = (_jpatcher*)jbox_get_object(box_named(outer, "holder"));
+        ASSERT_TRUE(jpatcher_is_patcher(inner));
         _jbox* const box = add(inner, "a", 10, 10);
         _patcherview* const view = show(inner);
         patcherview_set_locked(view, 0);

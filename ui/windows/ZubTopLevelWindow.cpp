@@ -262,6 +262,7 @@ void ZubTopLevelWindow::comeBack() {
     const juce::Point<int> there = *std::exchange(hiddenPlace, {});
     setTopLeftPosition(there.translated(1, 0)); // or the framework asks for no change
     setTopLeftPosition(there);
+    returning = true;
 }
 
 void ZubTopLevelWindow::makeInvisible() {
@@ -307,7 +308,8 @@ void ZubTopLevelWindow::takeFirstPlace() {
             if (self)
                 self->takeFirstPlace();
         });
-    else if (getPosition() == firstPlace + juce::Point<int>(frame.getLeft(), frame.getTop()))
+    else if (std::exchange(returning, false) || // the window manager took another place
+             getPosition() == firstPlace + juce::Point<int>(frame.getLeft(), frame.getTop()))
         setTopLeftPosition(firstPlace);
 }
 

@@ -103,9 +103,9 @@ private:
     object* owner; // null once it is gone
     PatcherBoundsConstrainer constrainer;
     int cascadeSlot = noSlot;
-    juce::Point<int> firstPlace; // where it was shown
+    juce::Point<int> firstPlace;                 // where it was shown
     std::optional<juce::Point<int>> hiddenPlace; // where it is to appear again
-    juce::uint32 shownAt = 0;    // milliseconds
+    juce::uint32 shownAt = 0;                    // milliseconds
     bool editedMark = false;
     bool floating = false;
     bool plainBorder = false;
@@ -114,7 +114,8 @@ private:
     bool hasZoomButton = true, hasCloseButton = true, hasMinimiseButton = true;
     bool recreatePending = false;
     bool recreateDisabled = false;
-    bool ready = false; // the constructor has run
+    bool returning = false; // it was hidden, and is to appear where it was
+    bool ready = false;     // the constructor has run
     int savedTitleBarHeight;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubTopLevelWindow)
