@@ -512,6 +512,8 @@ static void attrui_paintvalue(attrui* x, t_jgraphics* g, double left, double wid
     } else {
         char* text = NULL;
         long size = 0;
+        if (count == 2 && atom_getsym(atoms + 1) == gensym("notevalues"))
+            count = 1; // "8n" says it
         if (count)
             atom_gettext(count, atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
         const char* shown = x->edit.typed[0] ? x->edit.typed : text ? text : "";
