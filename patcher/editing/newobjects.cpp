@@ -78,6 +78,9 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
         linecount ? describe_lines(x, linecount, lines).send_to(x, "newlines"_sym) : nullptr;
     // The boxes are there before their cords: undo begins with what is added last.
     const bool undo = list == command->undo_list;
+    if (undo)
+        for (Arguments& outside : describe_outer_cords(x, count, boxes))
+            add(outside.send_to(x, "newoutercords"_sym));
     add(undo ? cords : made);
     add(undo ? made : cords);
     if (lines)

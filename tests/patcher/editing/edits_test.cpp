@@ -71,6 +71,32 @@ TEST_F(Edits, KeepWhatWasChangedInsideABoxThatGoesAgain) {
     EXPECT_EQ(boxes_of(inside()), "new");
 }
 
+TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 30, 30]}},
+            {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 30, 30]}},
+            {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [10, 90, 30, 30]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    connect(box("a"), 0, box("s"), 0);
+    connect(box("a"), 1, box("s"), 1);
+    connect(box("s"), 0, box("a"), 1);
+    void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+    const atom ports[] = {symbol_atom("i"), symbol_atom("o")};
+    jpatchercontroller_removeobjects(inside, 2, ports);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords_of(p), "a:1-s:0"); // the other inlet is the first now
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 3);
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("s"), 0));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 1, box("s"), 1));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("s"), 0, box("a"), 1));
+        jpatchercontroller_redo(inside);
+    }
+}
+
 TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
     make({"a", "b", "c"});
     atom boxes[3], lines[2];
