@@ -4,6 +4,7 @@
 // Main thread, but for contents_changed.
 #pragma once
 
+#include "places.h"
 #include "zub.h"
 
 #include <stdbool.h>
@@ -14,7 +15,10 @@ typedef struct contents {
     // The text is a new handle for the caller, or null.
     sysmem_handle (*gettext)(void* owner);
     void (*settext)(void* owner, const char* text, long length);
+    const char* embed; // 0: the patcher doesn't keep them. Null: it does
+    symbol* place;     // the name of the last file that was read, which also holds elsewhere
     void* editor;
+    sysmem_handle shown; // what the editor began with
     qelem* changed;
 } contents;
 
@@ -24,15 +28,21 @@ static inline void contents_tellchange(contents* c) {
     void* patcher = NULL;
     object_notify(c->owner, common_sym(modified), NULL);
     object_obex_lookup(c->owner, gensym("#P"), &patcher);
-    if (patcher)
+    if (patcher && (!c->embed || *c->embed))
         jpatcher_set_dirty(patcher, 1);
 }
 
 // False when memory runs out.
 static inline bool contents_init(contents* c, void* owner, sysmem_handle (*gettext)(void*),
                                  void (*settext)(void*, const char*, long)) {
-    *c = (contents){owner, gettext, settext, NULL, qelem_new(c, (method)contents_tellchange)};
+    *c = (contents){.owner = owner, .gettext = gettext, .settext = settext};
+    c->changed = qelem_new(c, (method)contents_tellchange);
     return c->changed;
+}
+
+// At the end of the constructor: what the object begins with is no change.
+static inline void contents_ready(contents* c) {
+    qelem_unset(c->changed);
 }
 
 static inline void contents_free(contents* c) {
@@ -40,6 +50,8 @@ static inline void contents_free(contents* c) {
     c->editor = NULL;
     if (editor)
         freeobject(editor);
+    if (c->shown)
+        sysmem_freehandle(c->shown);
     if (c->changed)
         qelem_free(c->changed);
 }
@@ -70,6 +82,10 @@ static inline bool contents_read(contents* c, symbol* name) {
     long size;
     if (readtohandle(filename, path, &text, &size))
         return false;
+    char whole[PATH_NAME_SIZE];
+    c->place = name && *name->name                       ? places_lasting(name, path, filename, 0)
+               : !path_topathname(path, filename, whole) ? gensym(whole)
+                                                         : NULL;
     c->settext(c->owner, *text, size);
     sysmem_freehandle(text);
     return true;
@@ -112,19 +128,20 @@ static inline void contents_edit(contents* c, const char* title) {
     if (text) {
         sysmem_nullterminatehandle(text);
         object_method(c->editor, gensym("settext"), *text, gensym("utf-8"));
-        sysmem_freehandle(text);
+        c->shown = text;
     }
     object_method(c->editor, gensym("openwindow"));
 }
 
-// For "edclose". Contents that nobody edited keep what their text leaves out, such as the last
-// digits of numbers.
+// For "edclose". Contents that nobody edited keep what came in the meantime, and what their text
+// leaves out, such as the last digits of numbers.
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
+    sysmem_handle old = c->shown;
     c->editor = NULL;
-    sysmem_handle old = c->gettext(c->owner);
-    bool same = old && (long)sysmem_handlesize(old) == length && !memcmp(*old, *text, length);
+    c->shown = NULL;
+    bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
     if (old)
         sysmem_freehandle(old);
     if (!same)

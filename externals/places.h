@@ -22,24 +22,49 @@ static inline bool places_findfolder(const char* name, t_pathid* id) {
            !path_getpath(around, found, id);
 }
 
-// How a patcher saves a path name, so that it holds on other machines, too: what lies in the
-// patcher's folder is named from there, what lies in the user's home folder begins with "~/". Other
-// names stay as they are.
-static inline symbol* places_tosave(void* box, symbol* name) {
-    char file[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
+// Whether the path name `whole` lies in the folder, and then the name from there.
+static inline const char* places_within(t_pathid folder, const char* whole) {
+    char around[PATH_NAME_SIZE];
+    if (!folder || path_topathname(folder, "", around))
+        return NULL;
+    size_t length = strlen(around);
+    if (length && around[length - 1] == '/')
+        --length;
+    return !strncmp(whole, around, length) && whole[length] == '/' && whole[length + 1]
+               ? whole + length + 1
+               : NULL;
+}
+
+// A name that still leads there from other patchers, for what was found in `folder`: whole when it
+// lies beside this patcher, else the same. `type`: PLACES_FOLDER, or 0 for files.
+static inline symbol* places_lasting(symbol* name, t_pathid folder, const char* file,
+                                     uint32_t type) {
+    char found[PATH_NAME_SIZE], whole[PATH_NAME_SIZE];
     t_pathid id;
-    if (path_frompathname(name->name, &id, file) || path_topathname(id, file, whole))
+    uint32_t any;
+    if (strchr("/~", *name->name) || strchr(name->name, ':') ||
+        path_topathname(folder, file, found) ||
+        path_nameconform(found, whole, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
         return name;
-    symbol* folder = jpatcher_getpathname(jpatcher_get_toppatcher(jbox_get_patcher(box)));
-    size_t length = strlen(folder->name);
-    if (length && !path_frompathname(folder->name, &id, file) &&
-        !path_topathname(id, file, around)) {
-        length = strlen(around);
-        if (length && around[length - 1] == '/')
-            --length;
-        if (!strncmp(whole, around, length) && whole[length] == '/' && whole[length + 1])
-            return gensym(whole + length + 1);
-    }
+    bool beside = places_within(path_getdefault(), found);
+    strncpy_zero(found, name->name, sizeof found);
+    return !beside &&
+                   !locatefile_extended_flags(found, &id, &any, &type, type != 0, LOCATE_NO_DEFAULT)
+               ? name // along the search path
+               : gensym(whole);
+}
+
+// How a patcher saves such a name, so that it holds on other machines, too: what lies in the folder
+// of the patcher's file is named from there, what lies in the user's home folder begins with "~/".
+// Copies, which may go to another patcher, and names that are no path names stay as they are.
+static inline symbol* places_tosave(symbol* name) {
+    char file[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
+    t_pathid id, folder = jpatcher_getsavefolder();
+    if (!folder || path_frompathname(name->name, &id, file) || path_topathname(id, file, whole))
+        return name;
+    const char* inside = places_within(folder, whole);
+    if (inside)
+        return gensym(inside);
     return path_nameconform(whole, around, PATH_STYLE_SLASH, PATH_TYPE_TILDE) || !*around
                ? name
                : gensym(around);

@@ -465,7 +465,9 @@ _jpatcher* jpatcher_get_hubholder(void* patcher) {
 // Unsaved edits.
 
 static long is_dirty(_jpatcher* x) {
-    return x->controller && jpatchercontroller_topserialnumber(x->controller) != x->savedserial;
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    return controller && (controller->contentschanged ||
+                          jpatchercontroller_topserialnumber(x->controller) != x->savedserial);
 }
 
 long jpatcher_getdirty(void* patcher) {

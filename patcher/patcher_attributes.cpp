@@ -9,6 +9,7 @@
 #include "parameters/parameters.h"
 #include "patcher/attributetable.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "ui/toolbars/jtoolbar.h"
@@ -162,8 +163,15 @@ static long jpatcher_attrsetcollective(_jpatcher* x, void*, long count, atom* at
     return KERR_NONE;
 }
 
-static long jpatcher_attrsetdirty(_jpatcher*, void*, long, atom*) {
-    return KERR_NONE; // worked out from the edits
+// Edits count by themselves, and only saving undoes this. Objects set it when texts, lists or
+// numbers that they save with the patcher have changed.
+static long jpatcher_attrsetdirty(_jpatcher* x, void*, long count, atom* atoms) {
+    auto* const controller = (jpatchercontroller*)x->controller;
+    if (controller && !controller->contentschanged && count > 0 && atom_getlong(atoms)) {
+        controller->contentschanged = true;
+        jpatcher_updatedirty(x);
+    }
+    return KERR_NONE;
 }
 
 // For flags that are announced under their own name, or not at all.

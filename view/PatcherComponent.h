@@ -5,6 +5,7 @@
 // while something is dragged.
 #pragma once
 
+#include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
@@ -24,7 +25,7 @@ class BoxComponent;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 
-class PatcherComponent : public juce::Component, private juce::AsyncUpdater {
+class PatcherComponent : public juce::Component, public DragRecipient, private juce::AsyncUpdater {
 public:
     explicit PatcherComponent(_patcherview* patcherview);
     ~PatcherComponent() override;
@@ -108,6 +109,8 @@ public:
     void setFocusBox(_jbox* box);
     void grabKeyboardFocus();
 
+    bool isInterestedInFileDrag(const juce::StringArray& files) override;
+
     void sizeToView(); // where no window does it
     void resized() override;
     void paint(juce::Graphics&) override {}
@@ -132,7 +135,13 @@ private:
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
     void handleAsyncUpdate() override { contentBoundsChanged(); } // after boxes went
-    Target targetAt(const juce::MouseEvent& event);
+    Target targetAt(const juce::Component& c, juce::Point<float> position);
+    Target targetAt(const juce::MouseEvent& event) {
+        return targetAt(*event.eventComponent, event.position);
+    }
+    void* getDragReceiver(_jdrag* drag, juce::Point<int> point) override;
+    void* getDragReference() override;
+    juce::Point<int> getDragPoint(juce::Point<int> point) override;
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event);
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event) const;
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event);
@@ -171,7 +180,7 @@ private:
     PatchlineComponent* nearLine = nullptr;
     bool gesture = false;
     bool pointerHidden = false;
-    juce::MouseCursor pointerBefore; // which the box under it has chosen
+    juce::MouseCursor pointerBefore;            // which the box under it has chosen
     std::optional<juce::Point<float>> sentBack; // the edge from where the hidden pointer comes
     juce::Point<float> beyondScreen;            // how far it would be from where it is
     std::vector<std::pair<int, struct typedkey>> heldKeys;

@@ -426,6 +426,7 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
         object_free(x);
         return NULL;
     }
+    x->contents.embed = &x->embed;
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays.
@@ -437,6 +438,7 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     strncpy_zero(filename, name->name, sizeof filename);
     if (!locatefile_extended(filename, &path, &type, &type, 1))
         contents_read(&x->contents, name);
+    contents_ready(&x->contents);
     return x;
 }
 

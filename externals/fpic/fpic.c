@@ -9,6 +9,7 @@
 typedef struct fpic {
     _jbox box;
     symbol* pic;        // as it was named
+    symbol* place;      // the name that also holds elsewhere
     long autofit;       // scaled to the box
     long forceaspect;   // the box keeps the picture's proportions
     long embed;         // saved with the patcher
@@ -64,6 +65,7 @@ static void fpic_load(fpic* x) {
     sysfile* file = NULL;
     sysmem_handle data = NULL;
     fpic_forget(x);
+    x->place = x->pic;
     if (*x->pic->name) {
         strncpy_zero(name, x->pic->name, sizeof name);
         if (locatefile_extended(name, &path, &type, NULL, 0))
@@ -71,8 +73,11 @@ static void fpic_load(fpic* x) {
         else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
                  sysfile_readtohandle(file, &data))
             object_error(x, "can't read the picture %s", x->pic->name);
-        else if (!fpic_take(x, data))
-            object_error(x, "%s is no picture", x->pic->name);
+        else {
+            x->place = places_lasting(x->pic, path, name, 0);
+            if (!fpic_take(x, data))
+                object_error(x, "%s is no picture", x->pic->name);
+        }
         if (file)
             sysfile_close(file);
     }
@@ -106,6 +111,7 @@ static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
         if (!eventcontext_unwatch() || cancelled || path_topathname(path, file, whole))
             return;
         name = gensym(whole);
+        jpatcher_set_dirty(x->box.patcher, 1);
     }
     object_attr_setsym(x, gensym("pic"), name);
 }
@@ -182,7 +188,9 @@ static void fpic_assist(fpic* x, void* box, long kind, long index, char* text) {
 
 static void fpic_jsave(fpic* x, _dictionary* d) {
     if (*x->pic->name)
-        dictionary_appendsym(d, gensym("pic"), places_tosave(x, x->pic));
+        dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
+    else
+        dictionary_deleteentry(d, gensym("pic"));
     char* text;
     int32_t length;
     if (!x->embed || !x->data ||
@@ -228,6 +236,7 @@ static void* fpic_new(symbol* name, long argc, atom* argv) {
     x->pic = gensym("");
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
+    x->place = x->pic;
     if (!fpic_restore(x, d))
         fpic_load(x);
     jbox_ready(&x->box);

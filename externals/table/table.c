@@ -29,6 +29,7 @@ typedef struct table {
     object ob;
     outlet* out;
     tabledata* data;
+    bool joined; // others had the numbers already
     contents contents;
 } table;
 
@@ -197,8 +198,13 @@ static long table_getsize(table* x, void* attribute, long* count, atom** atoms) 
     return atom_setformat(count, atoms, "x", (int64_t)x->data->size);
 }
 
+// A patcher that is opened takes no numbers away from those that share them.
 static void table_dosetsize(table* x, symbol* selector, long argc, atom* argv) {
-    if (!tabledata_resize(x->data, atom_getlong(argv)))
+    long size = atom_getlong(argv);
+    bool opens = gensym("#D")->thing;
+    if (opens && x->joined && size < x->data->size)
+        return;
+    if (!tabledata_resize(x->data, size))
         object_error(x, "out of memory");
 }
 
@@ -246,11 +252,14 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     // What others have under this name already stays.
-    _dictionary* d = x->data == made ? contents_saved("table") : NULL;
+    x->joined = x->data != made;
+    _dictionary* d = x->joined ? NULL : contents_saved("table");
     long count = 0;
     atom* numbers = NULL;
     if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
         table_put(x, count, numbers);
+    if (!x->joined)
+        qelem_unset(x->data->changed); // nobody has heard of other numbers
     attr_args_process(x, (short)argc, argv);
     return x;
 }

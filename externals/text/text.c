@@ -110,8 +110,8 @@ static void text_bang(text* x) {
 // --- Files
 
 static void text_doread(text* x, symbol* name, long argc, atom* argv) {
-    if (contents_read(&x->contents, name) && name && *name->name)
-        x->file = name;
+    if (contents_read(&x->contents, name))
+        x->file = x->contents.place;
 }
 
 static void text_read(text* x, symbol* name) {
@@ -136,7 +136,7 @@ static void text_edclose(text* x, char** characters, long length, void* editor) 
 
 static void text_appendtodictionary(text* x, _dictionary* d) {
     if (x->file) {
-        dictionary_appendsym(d, gensym("file"), x->file);
+        dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
         return;
     }
     sysmem_handle lines = text_gettext(x);
@@ -181,10 +181,18 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         dictionary_getstring(d, gensym("lines"), &lines);
         dictionary_getsym(d, gensym("file"), &saved);
     }
-    if (lines)
+    // Whoever types a file's name behind "text" wants that file.
+    bool typed = gensym("__newobj_old_object__")->thing;
+    if (lines && (*lines || !typed || !file)) {
         text_settext(x, lines, (long)strlen(lines));
-    else if (file || saved)
-        text_doread(x, file ? file : saved, 0, NULL);
+    } else {
+        symbol* name = saved && (!typed || !file) ? saved : file;
+        if (name && *name->name) {
+            x->file = name; // also when it is missing today
+            text_doread(x, name, 0, NULL);
+        }
+    }
+    contents_ready(&x->contents);
     return x;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -306,6 +307,7 @@ std::string with_names(std::string text, std::initializer_list<std::string_view>
 
 void jdrag_clearactions(_jdrag* x) {
     x->actions->clear();
+    x->forcemenu &= ~MENU_FOR_THESE;
 }
 
 void jdrag_add(_jdrag* x, void* target, symbol* message, const char* label, void* argument) {
@@ -391,6 +393,11 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         return;
     const dropaction action = (*x->actions)[(size_t)index]; // what follows may start a new drag
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
+    // What becomes of several items is one step.
+    auto* const patcher = count > 1 && view ? (_jpatcher*)patcherview_get_patcher(view) : nullptr;
+    symbol* const id = patcher ? patcher->patcherid : nullptr;
+    if (patcher)
+        jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
     for (long i = 0; i < count; ++i) {
         x->selectdropped = 1;
         if (object* const first = item_at(x, 0))
@@ -399,6 +406,8 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         if (const method act = zgetfn(receiver, action.message))
             act(receiver, x, i, view, action.argument);
     }
+    if (patcher && jpatcher_frompatcherid(id) == patcher)
+        jpatchercontroller_endtransaction(patcher->controller);
 }
 
 void jdrag_getlocation(_jdrag* x, void*, double* left, double* top) {

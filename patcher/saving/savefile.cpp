@@ -28,6 +28,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/saving.h"
 #include "zub/stringutil.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
@@ -35,6 +36,7 @@
 
 #include <cstring>
 #include <string>
+#include <utility>
 
 // Names and places.
 
@@ -208,6 +210,7 @@ void jpatcher_marksaved(_jpatcher* x) {
             return 1; // has a file of its own
         if (auto* const controller = (jpatchercontroller*)inner->controller) {
             inner->savedserial = jpatchercontroller_topserialnumber(controller);
+            controller->contentschanged = false;
             undomanager_updatelogfile(controller->undo); // which tells what this file lacks
         }
         return 0;
@@ -237,11 +240,19 @@ static long build_content(_jpatcher* x, short path, uint32_t type, sysmem_handle
     return append_frozen_device(x, content);
 }
 
+static t_pathid s_savefolder; // while the content of a file is made
+
+t_pathid jpatcher_getsavefolder() {
+    return s_savefolder;
+}
+
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
     const uint32_t type = jpatcher_filetype(x);
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
+    const t_pathid around = std::exchange(s_savefolder, path);
     long result = build_content(x, path, type, content);
+    s_savefolder = around;
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
     if (!result)

@@ -1,5 +1,7 @@
 // The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
@@ -10,8 +12,11 @@
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
@@ -22,7 +27,7 @@ class Everyday : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name : {"attrui", "fpic", "panel", "slider", "toggle", "umenu"})
+        for (const char* name : {"attrui", "fpic", "panel", "slider", "table", "toggle", "umenu"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -96,6 +101,77 @@ protected:
     _jpatcher* patcher = nullptr;
 };
 
+// What a file would hold of a box, but for its name and place.
+static std::string record_of(_jbox* box) {
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(box, d);
+    for (symbol* key : {"id"_sym, "patching_rect"_sym})
+        dictionary_deleteentry(d, key);
+    jsonwriter* const writer = jsonwriter_new();
+    object_method(writer, "writedictionary"_sym, d);
+    const std::string text = *writer->output;
+    object_free(writer);
+    object_free(d);
+    return text;
+}
+
+TEST_F(Everyday, OutliveUndoAndAreCopiedWhole) {
+    for (const char* name : {"coll", "table", "text"})
+        load_external(name);
+    const struct {
+        const char* name;
+        const char* json;
+        const char* message;
+        const char* holds; // in its record
+    } cases[] = {
+        {"umenu", R"({"items": ["a", ",", "b"]})", "set b", R"("value" : 1)"},
+        {"attrui", R"({"attr": "size"})", "", R"("attr" : "size")"},
+        {"fpic", R"({"pic": "", "autofit": 1})", "", R"("autofit" : 1)"},
+        {"panel", R"({"border": 3})", "", R"("border" : 3.0)"},
+        {"newobj", R"({"text": "coll"})", "store 1 a b", R"("rows")"},
+        {"newobj", R"({"text": "table"})", "5 77", "77"},
+        {"newobj", R"({"text": "text"})", "append words", "words"},
+    };
+    void* const controller = jpatcher_get_controller(patcher);
+    show(patcher);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + c.json);
+        jsonreader* const reader = jsonreader_new();
+        atom read;
+        ASSERT_EQ(jsonreader_parse(reader, c.json, &read), 0);
+        object_free(reader);
+        auto* const d = (_dictionary*)read.value.as_obj;
+        dictionary_appendsym(d, "zubclass"_sym, gensym(c.name));
+        auto* box = (_jbox*)jpatchercontroller_createobject(controller, d, 0);
+        object_free(d);
+        ASSERT_TRUE(box);
+        if (*c.message)
+            send_text(box->firstin, 0, c.message);
+        symbol* const id = box->id;
+        const std::string record = record_of(box);
+        EXPECT_NE(record.find(c.holds), std::string::npos) << record;
+        atom a;
+        atom_setobj(&a, box);
+        jpatchercontroller_removeobjects(controller, 1, &a);
+        ASSERT_FALSE(jpatcher_getboxfromid(patcher, id));
+        jpatchercontroller_undo(controller);
+        box = jpatcher_getboxfromid(patcher, id);
+        ASSERT_TRUE(box);
+        EXPECT_EQ(record_of(box), record);
+
+        atom_setobj(&a, box);
+        const long before = jpatcher_get_count(patcher);
+        jpatchercontroller_duplicateboxes(controller, 1, &a);
+        ASSERT_EQ(jpatcher_get_count(patcher), before + 1);
+        long same = 0;
+        for (_jbox* each = jpatcher_get_firstobject(patcher); each;
+             each = jbox_get_nextobject(each))
+            same += record_of(each) == record;
+        EXPECT_EQ(same, 2);
+    }
+    sent();
+}
+
 // --- umenu
 
 TEST_F(Everyday, ChooseFromAMenu) {
@@ -121,6 +197,11 @@ TEST_F(Everyday, ChooseFromAMenu) {
         EXPECT_EQ(sent(), c.answers);
     }
     _jbox* box = make("umenu", items);
+    send_text(box, 0, "set 2");
+    send_text(box, 0, "items other , last"); // there is no third one any more
+    send_text(box, 0, "bang");
+    EXPECT_EQ(sent(), "1: other, 0: int 0");
+    box = make("umenu", items);
     send_text(box, 0, "append six seven");
     send_text(box, 0, "set 3");
     box = reload(box);
@@ -218,8 +299,21 @@ TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
     object_free(other);
     send_text(control, 0, "bang");
     EXPECT_EQ(sent(), "");
-    object_free(control);
     object_free(slider);
+
+    // Another object is typed over it: the cord stays, and so does what it leads to.
+    _jbox* typed = new_box(patcher, "newobj", R"({"text": "table @size 30"})");
+    connect(control, 0, typed, 0);
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "table @size 40");
+    jnewobj_enter((_jnewobj*)typed);
+    typed = jpatcher_getboxfromid(patcher, id);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "heard: size 40");
+    object_free(typed);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "");
+    object_free(control);
 }
 
 TEST_F(Everyday, ShowAndChangeASettingByHand) {
@@ -352,19 +446,36 @@ TEST_F(Everyday, NameFilesByWhereTheyLieFromThePatcher) {
     write("three.svg", picture);
     std::filesystem::copy(folder / "three.svg", home + "/pictures/four.svg",
                           std::filesystem::copy_options::overwrite_existing);
-    jpatcher_filename(patcher, "test.zubpat", id("works"));
     const struct {
-        std::string file, saved;
+        std::string file, saved, savedabove;
     } cases[] = {
-        {folder.string() + "/works/one.svg", "one.svg"},
-        {folder.string() + "/works/sub/two.svg", "sub/two.svg"},
-        {folder.string() + "/three.svg", folder.string() + "/three.svg"},
-        {home + "/pictures/four.svg", "~/pictures/four.svg"},
+        {folder.string() + "/works/one.svg", "one.svg", "works/one.svg"},
+        {folder.string() + "/works/sub/two.svg", "sub/two.svg", "works/sub/two.svg"},
+        {"sub/two.svg", "sub/two.svg", "works/sub/two.svg"},
+        {folder.string() + "/three.svg", folder.string() + "/three.svg", "three.svg"},
+        {home + "/pictures/four.svg", "~/pictures/four.svg", "~/pictures/four.svg"},
     };
+    const auto in_file = [&](const char* where) {
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "test.zubpat", id(where), 0), 0);
+        const std::string file = read(std::string(where) + "/test.zubpat");
+        const std::string key = "\"pic\" : \"";
+        const size_t at = file.find(key);
+        return at == std::string::npos
+                   ? file
+                   : file.substr(at + key.size(),
+                                 file.find('"', at + key.size()) - at - key.size());
+    };
+    const t_pathid before = path_getdefault();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
+        path_setdefault(id("works"), 0); // as while its patcher is opened
         _jbox* const box = make("fpic", R"({"pic": ")" + c.file + "\"}");
-        EXPECT_EQ(saved(box, "pic"_sym), c.saved);
+        path_setdefault(before, 0);
+        // A copy may go to another patcher.
+        EXPECT_EQ(saved(box, "pic"_sym),
+                  c.file[0] == '/' ? c.file : folder.string() + "/works/" + c.file);
+        EXPECT_EQ(in_file("works"), c.saved);
+        EXPECT_EQ(in_file("."), c.savedabove);
         object_free(box);
     }
 }

@@ -1,5 +1,7 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -172,6 +174,37 @@ TEST_F(Storage, ReadsAndWritesFiles) {
     EXPECT_EQ(posted(), "can't find the file nowhere.txt");
 }
 
+// Closing a patcher asks about what it would lose.
+TEST_F(Storage, MakeTheirPatcherUnsavedWithWhatItKeeps) {
+    write("poem.txt", "one\n");
+    const std::string poem = R"(text \")" + folder.string() + R"(/poem.txt\")";
+    const struct {
+        std::string text;
+        const char* message;
+        int dirty;
+    } cases[] = {
+        {"coll", "store 1 a", 1}, {"coll @embed 0", "store 1 a", 0}, {"coll", "1", 0},
+        {"table", "1 7", 1},      {"text", "append a", 1},           {poem, "append a", 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text + ": " + c.message);
+        "#P"_sym->thing = patcher; // as while it is opened
+        _jbox* const box = object_box(c.text);
+        send(box, c.message);
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), c.dirty);
+        jpatcher_marksaved(patcher);
+        _jbox* const again = reload(box); // to open it is no change
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), 0);
+        object_free(again);
+        "#P"_sym->thing = nullptr;
+        sent();
+    }
+}
+
 // "text FILE" keeps nothing in the patcher but what was changed since.
 TEST_F(Storage, ReadsTheFileThatATextNames) {
     write("poem.txt", "one\ntwo\n");
@@ -186,6 +219,35 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     box = reload(box);
     send(box, "bang");
     EXPECT_EQ(sent(), "0: three, 0: four");
+    object_free(box);
+
+    // A file that is missing today is read when it is there again, and so is one that was chosen
+    // by message.
+    box = object_box(name);
+    send(box, "read \"" + folder.string() + "/later.txt\"");
+    posted();
+    write("later.txt", "six\n");
+    send(box, "read \"" + folder.string() + "/later.txt\"");
+    std::filesystem::remove(folder / "later.txt");
+    box = reload(box);
+    EXPECT_NE(posted(), "");
+    box = reload(box);
+    EXPECT_NE(posted(), "");
+    write("later.txt", "seven\n");
+    box = reload(box);
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: seven");
+    object_free(box);
+
+    // Typed behind "text", the name brings the file.
+    box = object_box("text");
+    symbol* const id = box->id;
+    object_method(box->textfield, "settext"_sym,
+                  ("text \"" + folder.string() + "/poem.txt\"").c_str());
+    jnewobj_enter((_jnewobj*)box);
+    box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
+    send(box, "bang");
+    EXPECT_EQ(sent(), "0: five");
 }
 
 TEST_F(Storage, SharesByName) {
@@ -216,6 +278,21 @@ TEST_F(Storage, SharesByName) {
     object_free(one);
     send(again, "k");
     EXPECT_EQ(sent(), "1: k, 0: int 3");
+
+    // Nor does it take numbers away.
+    _jbox* const small = object_box("table long @size 10");
+    _jbox* const saved = object_box("table long");
+    send(small, "9 8");
+    object_attr_setlong(small->firstin, "size"_sym, 300);
+    send(small, "299 7");
+    object_free(object_box("table long @size 5"));
+    send(saved, "9; 299");
+    EXPECT_EQ(sent(), "0: int 8, 0: int 7");
+    object_attr_setlong(saved->firstin, "size"_sym, 10);
+    send(small, "299");
+    EXPECT_EQ(sent(), "0: int 8");
+    object_free(small);
+    object_free(saved);
     object_free(again);
     EXPECT_EQ("shared"_sym->thing, nullptr);
 
@@ -238,6 +315,51 @@ TEST_F(Storage, IsReadAndWrittenByExpressions) {
     send(expression, "3");
     send(other, "5");
     EXPECT_EQ(sent(), "0: int 49, 0: int 9");
+}
+
+struct standineditor {
+    object ob;
+    symbol* title;
+    char scratch;
+};
+
+// What comes while the text editor is open isn't undone by closing it, unless the user edited.
+TEST_F(Storage, KeepWhatComesWhileTheirTextIsOpen) {
+    static zubclass* editors;
+    static bool open; // other tests know of no editor
+    if (!editors)
+        ASSERT_EQ(class_findbyname("nobox"_sym, "jed"_sym), nullptr) << "use the real one here";
+    const auto make = +[](void*, long) { return open ? object_alloc(editors) : nullptr; };
+    static std::string shown;
+    const auto settext = +[](void*, const char* text, symbol*) { shown = text; };
+    const auto openwindow = +[](void*) {};
+    if (!editors) {
+        editors = class_new("jed", (method)make, nullptr, sizeof(standineditor), nullptr,
+                            ATYPE_CANT, ATYPE_NOTHING);
+        class_addattr(editors, attr_offset_new("title", "symbol"_sym, 0, nullptr, nullptr,
+                                               offsetof(standineditor, title)));
+        class_addattr(editors, attr_offset_new("scratch", "char"_sym, 0, nullptr, nullptr,
+                                               offsetof(standineditor, scratch)));
+        class_addmethod(editors, (method)settext, "settext", ATYPE_CANT, 0);
+        class_addmethod(editors, (method)openwindow, "openwindow", ATYPE_CANT, 0);
+        class_register("nobox"_sym, editors);
+    }
+
+    open = true;
+    _jbox* const box = object_box("coll");
+    send(box, "store 1 a");
+    for (const bool edits : {false, true}) {
+        object_method(box->firstin, "dblclick"_sym);
+        send(box, "store 2 b");
+        if (edits)
+            shown = "1, c;";
+        char* text = shown.data();
+        object_method(box->firstin, "edclose"_sym, &text, (long)shown.size(), nullptr);
+        send(box, "dump");
+        EXPECT_EQ(sent(), edits ? "1: int 1, 0: c" : "1: int 1, 0: a, 1: int 2, 0: b");
+    }
+    object_free(box);
+    open = false;
 }
 
 struct changelistener {

@@ -53,7 +53,9 @@ TEST_F(PatcherAttributes, ReadBackWhatTheyAccept) {
         {"enablehscroll", "7", 0, "l1"},
         {"enablehscroll", "", -1, "l1"},
         {"locked", "0", 0, "l1"},
-        {"dirty", "1", 0, "l0"},
+        {"dirty", "0", 0, "l0"},
+        {"dirty", "1", 0, "l1"},
+        {"dirty", "0", 0, "l1"}, // only saving does that
         {"openrect", "1 2 3", -1, "f0 f0 f0 f0"},
         {"openrect", "1 2 300 400", 0, "f1 f2 f300 f400"},
         {"devicewidth", "", -1, "f300"}, // taken from openrect

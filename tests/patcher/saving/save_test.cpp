@@ -284,6 +284,12 @@ TEST_F(Saving, MakesThePatcherClean) {
     EXPECT_EQ(jpatcher_saveto(inner, nullptr, "verse.zubpat", id, SAVETO_OWNFILE), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
     EXPECT_NE(read("verse.zubpat").find("warpslider"), std::string::npos);
+
+    // An object says that what it keeps has changed.
+    jpatcher_set_dirty(inner, 1);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
     posted();
 }
 
