@@ -3,6 +3,7 @@
 #include "app/applicationobject.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
+#include "platform/desktop.h"
 #include "patcher/patcher.h"
 #include "web/cweb.h"
 #include "zub/jpatcher.h"
@@ -119,6 +120,7 @@ void ZubApplication::shutdown() {
         freeobject(s_the_app);
         s_the_app = nullptr;
     }
+    g_desktop.handoverclipboard();
     if (startupBegun)
         zub_shutdown();
 }

@@ -15,4 +15,5 @@ void desktop_init() {
     g_desktop.cmdperioddown = cmdperiod_down;
     desktopkeys_init();
     desktopdialogs_init();
+    desktopclipboard_init();
 }

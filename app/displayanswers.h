@@ -3,4 +3,5 @@
 
 void desktop_init();
 void desktopkeys_init();
+void desktopclipboard_init();
 void desktopdialogs_init();

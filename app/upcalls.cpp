@@ -2,6 +2,8 @@
 
 #include "app/overdrive.h"
 #include "app/startup.h"
+#include "packages/packages.h"
+#include "zub/filedialog.h"
 #include "zub/keys.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
@@ -14,6 +16,9 @@ void fill_upcalls() {
     g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
+    g_upcalls.packages_createsubpathlist = [](const char* name, long extra) {
+        return packages_createsubpathlist(name, g_zub_safemode ? 0 : extra);
+    };
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
 }

@@ -66,7 +66,7 @@ target_link_libraries(juce_settings INTERFACE pthread dl rt)
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(juce_graphics_needs REQUIRED IMPORTED_TARGET freetype2 libpng libjpeg)
-pkg_check_modules(juce_gui_needs REQUIRED IMPORTED_TARGET x11 xext xinerama xrandr xcursor)
+pkg_check_modules(juce_gui_needs REQUIRED IMPORTED_TARGET x11 xext xinerama xrandr xcursor xfixes)
 pkg_check_modules(juce_audio_needs REQUIRED IMPORTED_TARGET alsa flac vorbis vorbisfile vorbisenc ogg)
 
 function(add_juce_module name)

@@ -187,10 +187,10 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type) {
     case filetype("zb@c"):
         g_upcalls.xpcoll_open(name, path, type, 1, 0, nullptr);
         break;
-    default:
+    default: // a second window of a file would overwrite what is saved from the first
         if (type == filetype("mLsn") || strstr(name, ".zublesson"))
             g_upcalls.lesson_open(name, path, 1);
-        else if (void* patcher = fileload(name, path))
+        else if (void* patcher = fileload_unique(name, path, 0, 1))
             object_method(patcher, "vis"_sym);
     }
     return systime_seconds();

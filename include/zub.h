@@ -76,6 +76,7 @@
 #include "zub/semver.h"
 #include "zub/saving.h"
 #include "zub/setclock.h"
+#include "zub/soundfile.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/symbol.h"

@@ -118,6 +118,15 @@
     X(setassoc, jpatcher_setassoc, ATYPE_CANT)                                                     \
     X(subpatcher, jpatcher_subpatcher, ATYPE_CANT)                                                 \
     X(extension, jpatcher_extension, ATYPE_CANT)                                                   \
+    X(acceptsdrag, jpatcher_acceptsdrag, ATYPE_CANT)                                               \
+    X(couldacceptdrag, jpatcher_couldacceptdrag, ATYPE_CANT)                                       \
+    X(dragenter, jpatcher_dragenter, ATYPE_CANT)                                                   \
+    X(dragmove, jpatcher_dragmove, ATYPE_CANT)                                                     \
+    X(dragexit, jpatcher_dragexit, ATYPE_CANT)                                                     \
+    X(dragdrop, jpatcher_dragdrop, ATYPE_CANT)                                                     \
+    X(dragfail, jpatcher_dragfail, ATYPE_CANT)                                                     \
+    X(insertdrag, jpatcher_insertdrag, ATYPE_CANT)                                                 \
+    X(isindrop, jpatcher_isindrop, ATYPE_CANT)                                                     \
     X(notify, jpatcher_notify, ATYPE_CANT)                                                         \
     X(patchernotify, jpatcher_patchernotify, ATYPE_CANT)                                           \
     X(getboxnames, jpatcher_getboxnames, ATYPE_CANT)                                               \
@@ -134,6 +143,53 @@
     X(opentoppatcher, jpatcher_opentoppatcher, ATYPE_CANT)                                         \
     X(getnthview, jpatcher_getnthview, 0)                                                          \
     X(selectbox, jpatcher_selectbox, ATYPE_GIMME)                                                  \
+    X(drag_attr_dollarargs, jpatcher_drag_attr_dollarargs, ATYPE_CANT)                             \
+    X(drag_attr_noargs, jpatcher_drag_attr_noargs, ATYPE_CANT)                                     \
+    X(drag_attr_values, jpatcher_drag_attr_values, ATYPE_CANT)                                     \
+    X(drag_attr_attrui, jpatcher_drag_attr_attrui, ATYPE_CANT)                                     \
+    X(drag_message, jpatcher_drag_message, ATYPE_CANT)                                             \
+    X(drag_patcher_abstraction, jpatcher_drag_patcher_abstraction, ATYPE_CANT)                     \
+    X(drag_patcher_subpatcher, jpatcher_drag_patcher_subpatcher, ATYPE_CANT)                       \
+    X(drag_patcher_insert, jpatcher_drag_patcher_insert, ATYPE_CANT)                               \
+    X(drag_patcher_bpatcher, jpatcher_drag_patcher_bpatcher, ATYPE_CANT)                           \
+    X(drag_patcher_open, jpatcher_drag_patcher_open, ATYPE_CANT)                                   \
+    X(drag_object_new, jpatcher_drag_object_new, ATYPE_CANT)                                       \
+    X(drag_prototype, jpatcher_drag_prototype, ATYPE_CANT)                                         \
+    X(drag_snippet, jpatcher_drag_snippet, ATYPE_CANT)                                             \
+    X(drag_clipping_patcher, jpatcher_drag_clipping_patcher, ATYPE_CANT)                           \
+    X(drag_clipping_bpatcher, jpatcher_drag_clipping_bpatcher, ATYPE_CANT)                         \
+    X(drag_clipping_open, jpatcher_drag_clipping_open, ATYPE_CANT)                                 \
+    X(drag_file_message, jpatcher_drag_file_message, ATYPE_CANT)                                   \
+    X(drag_image_fpic, jpatcher_drag_image_fpic, ATYPE_CANT)                                       \
+    X(drag_image_embedded, jpatcher_drag_image_embedded, ATYPE_CANT)                               \
+    X(drag_audiofile_sound, jpatcher_drag_audiofile_sound, ATYPE_CANT)                             \
+    X(drag_movie_playlist, jpatcher_drag_movie_playlist, ATYPE_CANT)                               \
+    X(drag_dict_playlist, jpatcher_drag_dict_playlist, ATYPE_CANT)                                 \
+    X(drag_audiofile_sfplay, jpatcher_drag_audiofile_sfplay, ATYPE_CANT)                           \
+    X(drag_audiofile_buffer, jpatcher_drag_audiofile_buffer, ATYPE_CANT)                           \
+    X(drag_patcher_pfft, jpatcher_drag_patcher_pfft, ATYPE_CANT)                                   \
+    X(drag_patcher_poly, jpatcher_drag_patcher_poly, ATYPE_CANT)                                   \
+    X(drag_audioplugin_vst, jpatcher_drag_audioplugin_vst, ATYPE_CANT)                             \
+    X(drag_movie_imovie, jpatcher_drag_movie_imovie, ATYPE_CANT)                                   \
+    X(drag_movie_qtmovie, jpatcher_drag_movie_qtmovie, ATYPE_CANT)                                 \
+    X(drag_javascript_jsui, jpatcher_drag_javascript_jsui, ATYPE_CANT)                             \
+    X(drag_javascript_js, jpatcher_drag_javascript_js, ATYPE_CANT)                                 \
+    X(drag_text_text, jpatcher_drag_text_text, ATYPE_CANT)                                         \
+    X(drag_shader_shader, jpatcher_drag_shader_shader, ATYPE_CANT)                                 \
+    X(drag_shader_slab, jpatcher_drag_shader_slab, ATYPE_CANT)                                     \
+    X(drag_pass, jpatcher_drag_pass, ATYPE_CANT)                                                   \
+    X(drag_model, jpatcher_drag_model, ATYPE_CANT)                                                 \
+    X(drag_material, jpatcher_drag_material, ATYPE_CANT)                                           \
+    X(drag_fexodsp, jpatcher_drag_fexodsp, ATYPE_CANT)                                             \
+    X(drag_fexojit, jpatcher_drag_fexojit, ATYPE_CANT)                                             \
+    X(drag_webpage_rudi, jpatcher_drag_webpage_rudi, ATYPE_CANT)                                   \
+    X(drag_folder_umenu, jpatcher_drag_folder_umenu, ATYPE_CANT)                                   \
+    X(drag_folder_folder, jpatcher_drag_folder_folder, ATYPE_CANT)                                 \
+    X(drag_color_bg, jpatcher_drag_color_bg, ATYPE_CANT)                                           \
+    X(drag_color_editingbg, jpatcher_drag_color_editingbg, ATYPE_CANT)                             \
+    X(drag_zubforrondo_kdev, jpatcher_drag_zubforrondo_kdev, ATYPE_CANT)                           \
+    X(drag_zubforrondo, jpatcher_drag_zubforrondo, ATYPE_CANT)                                     \
+    X(drag_patcher_dictionary, jpatcher_drag_patcher_dictionary, ATYPE_CANT)                       \
     X(savetohandle, jpatcher_savetohandle, ATYPE_CANT)                                             \
     X(saverondodevicetohandle, jpatcher_saverondodevicetohandle, ATYPE_CANT)                       \
     X(buildtohandle, jpatcher_buildtohandle, ATYPE_CANT)                                           \
@@ -160,7 +216,7 @@
     X(isinzubtilde, jpatcher_is_in_zubtilde, ATYPE_CANT)                                           \
     X(startprogress, jpatcher_startprogress_forbox, ATYPE_CANT)                                    \
     X(stopprogress, jpatcher_stopprogress_forbox, ATYPE_CANT)                                      \
-    X(lockdown, jpatcher_lockdown, 0) \
+    X(lockdown, jpatcher_lockdown, 0)                                                              \
     X(newboxgroup, jpatcher_newboxgroup, ATYPE_GIMME)
 #define MESSAGES_AFTER_TRANSFORMS(X)                                                               \
     X(inletinfo, jpatcher_inletinfo, ATYPE_CANT)                                                   \

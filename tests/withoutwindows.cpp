@@ -21,6 +21,7 @@
 
 t_jgraphics* g_viewcanvas;
 int8_t g_zubapp_disablecrashrecovery;
+int g_chosenitem;
 
 extern "C" {
 void patcherview_initjuce() {
@@ -114,6 +115,6 @@ void jpopupmenu_setstandardstyle(t_jpopupmenu*, long, long, double) {
 void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int, t_jsurface*) {
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
-    return 0;
+    return g_chosenitem;
 }
 }

@@ -58,6 +58,7 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     for (auto line = cords.rbegin(); line != cords.rend(); ++line)
         addLine(*line);
     backgroundChanged();
+    setRecipientComponent(this);
 }
 
 PatcherComponent::~PatcherComponent() {
@@ -362,6 +363,7 @@ void PatcherComponent::removeBox(_jbox* box) {
     for (_jbox** kept : {&pressed, &hovered, &focused, &hot})
         if (*kept == box)
             *kept = nullptr;
+    receiverIsGone(box);
     if (view->editbox == box)
         view->editbox = nullptr;
     if (gesture)

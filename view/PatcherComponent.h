@@ -5,6 +5,7 @@
 // while something is dragged.
 #pragma once
 
+#include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
@@ -24,7 +25,7 @@ class Gesture;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 
-class PatcherComponent : public juce::Component, private juce::AsyncUpdater {
+class PatcherComponent : public juce::Component, public DragRecipient, private juce::AsyncUpdater {
 public:
     explicit PatcherComponent(_patcherview* patcherview);
     ~PatcherComponent() override;
@@ -127,6 +128,8 @@ public:
     void setFocusBox(_jbox* box);
     void grabKeyboardFocus();
 
+    bool isInterestedInFileDrag(const juce::StringArray& files) override;
+
     void sizeToView(); // where no window does it
     void resized() override;
     void paint(juce::Graphics&) override {}
@@ -151,7 +154,13 @@ private:
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
     void handleAsyncUpdate() override { contentBoundsChanged(); } // after boxes went
-    Target targetAt(const juce::MouseEvent& event);
+    Target targetAt(const juce::Component& c, juce::Point<float> position);
+    Target targetAt(const juce::MouseEvent& event) {
+        return targetAt(*event.eventComponent, event.position);
+    }
+    void* getDragReceiver(_jdrag* drag, juce::Point<int> point) override;
+    void* getDragReference() override;
+    juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
     void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void updateNearLine(const juce::MouseEvent& event, const Target& target);

@@ -136,9 +136,10 @@ std::unique_ptr<juce::Component> PatcherComponent::makeContent() {
 
 // --- Mouse
 
-PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& event) {
+PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
+                                                    juce::Point<float> position) {
     double x, y;
-    componentPositionToCanvas(*event.eventComponent, event.position.x, event.position.y, x, y);
+    componentPositionToCanvas(c, position.x, position.y, x, y);
     int32_t kind = 0;
     int64_t index = 0;
     if (getLocked() || view->unlockedinteraction) {
@@ -148,8 +149,7 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::MouseEvent& even
     }
     // While one edits, boxes that are hidden or let clicks pass are there, too. The margins and
     // ports of a box give way to another that lies under the mouse.
-    const juce::Point<int> place =
-        reference.getLocalPoint(event.eventComponent, event.position).toInt();
+    const juce::Point<int> place = reference.getLocalPoint(&c, position).toInt();
     Target beside;
     for (int i = boxLayer.getNumChildComponents(); --i >= 0;) {
         juce::Component* const child = boxLayer.getChildComponent(i);

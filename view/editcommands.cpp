@@ -1,6 +1,7 @@
 // Commands that edit the patcher, for what is selected in the view.
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxgroups.h"
 #include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
@@ -18,6 +19,7 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -257,6 +259,15 @@ static long would_change(_patcherview* x, const ViewCommand& c) {
     return enough_boxes(x, c) && has_box_with(x, operator""_sym<attribute>(), !value);
 }
 
+static long has_grouped_box(_patcherview* x, const ViewCommand& c) {
+    if (!enough_boxes(x, c))
+        return 0;
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    return std::any_of(boxes.begin(), boxes.end(), [](const atom& box) {
+        return jboxgroup_boxisgrouped((_jbox*)atom_getobj(&box)) != 0;
+    });
+}
+
 // --- New boxes
 
 // In the middle of what is seen.
@@ -426,9 +437,9 @@ std::span<const ViewCommand> edit_commands() {
         {"fixwidth", tell_rectangles, enough_boxes, "fixwidth", 1},
 
         {"boxgroup_create", tell_boxes, enough_boxes, "boxgroup_create", 2},
-        {"boxgroup_delete", tell_boxes, enough_boxes, "boxgroup_delete", 1},
-        {"boxgroup_append", tell_boxes, enough_boxes, "boxgroup_append", 2},
-        {"boxgroup_remove", tell_boxes, enough_boxes, "boxgroup_remove", 1},
+        {"boxgroup_delete", tell_boxes, has_grouped_box, "boxgroup_delete", 1},
+        {"boxgroup_append", tell_boxes, has_grouped_box, "boxgroup_append", 2},
+        {"boxgroup_remove", tell_boxes, has_grouped_box, "boxgroup_remove", 1},
 
         {"bfront", tell_boxes, enough_boxes, "bringtofront", 1},
         {"forward", tell_boxes, enough_boxes, "bringforward", 1},

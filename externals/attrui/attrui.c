@@ -218,10 +218,10 @@ static void attrui_anything(attrui* x, symbol* selector, long argc, atom* argv) 
 
 // --- Menus
 
-// 0 also when the box is gone.
-static long attrui_popup(attrui* x, void* view, t_jpopupmenu* menu) {
+// `now` is the item to begin at. 0 also when the box is gone.
+static long attrui_popup(attrui* x, void* view, t_jpopupmenu* menu, long now) {
     eventcontext_watch(x);
-    int chosen = jpopupmenu_popup_nearbox(menu, x, view, 0);
+    int chosen = jpopupmenu_popup_nearbox(menu, x, view, (int)now);
     return eventcontext_unwatch() ? chosen : 0;
 }
 
@@ -262,17 +262,21 @@ static void attrui_choosesetting(attrui* x, void* view) {
         return;
     object* owners[] = {x->target, x->targetbox ? &x->targetbox->header : NULL};
     symbol** names[2] = {NULL, NULL};
-    long counts[2] = {0, 0};
+    long counts[2] = {0, 0}, now = 0;
     t_jpopupmenu* menu = jpopupmenu_create();
     for (int o = 0; o < 2 && owners[o] && (o == 0 || owners[1] != owners[0]); ++o) {
         counts[o] = list_settings(owners[o], &names[o]);
         if (o && counts[0] && counts[1])
             jpopupmenu_addseparator(menu);
-        for (long i = 0; i < counts[o]; ++i)
-            jpopupmenu_additem(menu, (int)(1 + i + o * counts[0]), label_of(owners[o], names[o][i]),
-                               NULL, owners[o] == x->owner && names[o][i] == x->setting, 0, NULL);
+        for (long i = 0; i < counts[o]; ++i) {
+            long item = 1 + i + o * counts[0];
+            bool is = owners[o] == x->owner && names[o][i] == x->setting;
+            now = is ? item : now;
+            jpopupmenu_additem(menu, (int)item, label_of(owners[o], names[o][i]), NULL, is, 0,
+                               NULL);
+        }
     }
-    long chosen = attrui_popup(x, view, menu) - 1;
+    long chosen = attrui_popup(x, view, menu, now) - 1;
     if (chosen >= 0 && chosen < counts[0] + counts[1]) {
         object_attr_setsym(x, gensym("attr"),
                            chosen < counts[0] ? names[0][chosen] : names[1][chosen - counts[0]]);
@@ -313,7 +317,7 @@ static void attrui_chooseword(attrui* x, void* view, style kind) {
     t_jpopupmenu* menu = jpopupmenu_create();
     for (long i = 0; i < count; ++i)
         jpopupmenu_additem(menu, (int)i + 1, atom_string(words + i), NULL, i == now, 0, NULL);
-    long chosen = count ? attrui_popup(x, view, menu) - 1 : -1;
+    long chosen = count ? attrui_popup(x, view, menu, now + 1) - 1 : -1;
     if (chosen >= 0 && kind == STYLE_ENUMINDEX)
         attrui_int(x, chosen);
     else if (chosen >= 0)
@@ -508,6 +512,8 @@ static void attrui_paintvalue(attrui* x, t_jgraphics* g, double left, double wid
     } else {
         char* text = NULL;
         long size = 0;
+        if (count == 2 && atom_getsym(atoms + 1) == gensym("notevalues"))
+            count = 1; // "8n" says it
         if (count)
             atom_gettext(count, atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
         const char* shown = x->edit.typed[0] ? x->edit.typed : text ? text : "";

@@ -111,6 +111,7 @@ static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
         if (!eventcontext_unwatch() || cancelled || path_topathname(path, file, whole))
             return;
         name = gensym(whole);
+        jpatcher_set_dirty(x->box.patcher, 1);
     }
     object_attr_setsym(x, gensym("pic"), name);
 }
@@ -188,6 +189,8 @@ static void fpic_assist(fpic* x, void* box, long kind, long index, char* text) {
 static void fpic_jsave(fpic* x, _dictionary* d) {
     if (*x->pic->name)
         dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
+    else
+        dictionary_deleteentry(d, gensym("pic"));
     char* text;
     int32_t length;
     if (!x->embed || !x->data ||

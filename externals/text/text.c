@@ -174,22 +174,23 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     symbol *file = NULL, *saved = NULL;
-    const char* lines = NULL;
+    const char *lines = NULL, *name = NULL;
     atom_arg_getsym(&file, 0, argc, argv);
     _dictionary* d = contents_saved("text");
     if (d) {
         dictionary_getstring(d, gensym("lines"), &lines);
-        dictionary_getsym(d, gensym("file"), &saved);
+        if (!dictionary_getstring(d, gensym("file"), &name)) // "$1" would be no symbol
+            saved = gensym(name);
     }
     // Whoever types a file's name behind "text" wants that file.
     bool typed = gensym("__newobj_old_object__")->thing;
     if (lines && (*lines || !typed || !file)) {
         text_settext(x, lines, (long)strlen(lines));
     } else {
-        symbol* name = saved && (!typed || !file) ? saved : file;
-        if (name && *name->name) {
-            x->file = name; // also when it is missing today
-            text_doread(x, name, 0, NULL);
+        symbol* wanted = saved && (!typed || !file) ? saved : file;
+        if (wanted && *wanted->name) {
+            x->file = wanted; // also when it is missing today
+            text_doread(x, wanted, 0, NULL);
         }
     }
     contents_ready(&x->contents);

@@ -8,13 +8,17 @@
 #include <stdbool.h>
 #include <string.h>
 
+typedef struct itemlist {
+    symbol** items;
+    long count;
+} itemlist;
+
 typedef struct umenu {
     _jbox box;
     outlet* index;
     outlet* text;
     systhread_mutex* lock; // guards the items and the value
-    symbol** items;
-    long count;
+    itemlist list;
     long value;
     qelem* changed;
     symbol* prefix; // the folder, as it was named
@@ -48,36 +52,36 @@ static void umenu_changed(umenu* x) {
         qelem_set(x->changed);
 }
 
-// With the lock held.
-static void umenu_add(umenu* x, symbol* item) {
-    if (x->count >= UMENU_MOST)
+static void list_add(itemlist* l, symbol* item) {
+    if (l->count >= UMENU_MOST)
         return;
-    if (!(x->count & (x->count + 1))) { // room for one less than a power of two is used up
-        symbol** more = sysmem_newptr((uint64_t)(2 * x->count + 1) * sizeof(symbol*));
+    if (!(l->count & (l->count + 1))) { // room for one less than a power of two is used up
+        symbol** more = sysmem_newptr((uint64_t)(2 * l->count + 1) * sizeof(symbol*));
         if (!more)
             return;
-        if (x->items) {
-            memcpy(more, x->items, (size_t)x->count * sizeof(symbol*));
-            sysmem_freeptr(x->items);
+        if (l->items) {
+            memcpy(more, l->items, (size_t)l->count * sizeof(symbol*));
+            sysmem_freeptr(l->items);
         }
-        x->items = more;
+        l->items = more;
     }
-    x->items[x->count++] = item;
+    l->items[l->count++] = item;
 }
 
+// With the lock held.
 static void umenu_addatoms(umenu* x, long argc, atom* argv) {
     long size = 0;
     char* text = NULL;
     if (argc < 1 ||
         atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
         return;
-    umenu_add(x, gensym(text));
+    list_add(&x->list, gensym(text));
     sysmem_freeptr(text);
 }
 
 static long umenu_find(umenu* x, symbol* item) {
-    for (long i = 0; i < x->count; ++i)
-        if (x->items[i] == item)
+    for (long i = 0; i < x->list.count; ++i)
+        if (x->list.items[i] == item)
             return i;
     return -1;
 }
@@ -91,7 +95,7 @@ static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
 
 static void umenu_clear(umenu* x) {
     systhread_mutex_lock(x->lock);
-    x->count = x->value = 0;
+    x->list.count = x->value = 0;
     systhread_mutex_unlock(x->lock);
     umenu_changed(x);
 }
@@ -102,12 +106,14 @@ static bool is_comma(const atom* a) {
 
 static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
     systhread_mutex_lock(x->lock);
-    x->count = 0;
+    x->list.count = 0;
     for (long start = 0, i = 0; i <= count; ++i)
         if (i == count || is_comma(atoms + i)) {
             umenu_addatoms(x, i - start, atoms + start);
             start = i + 1;
         }
+    if (x->value >= x->list.count)
+        x->value = 0;
     systhread_mutex_unlock(x->lock);
     umenu_changed(x);
     return KERR_NONE;
@@ -117,12 +123,12 @@ static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
 static long umenu_getitems(umenu* x, void* attribute, long* count, atom** atoms) {
     char made = 0;
     systhread_mutex_lock(x->lock);
-    long wanted = x->count ? 2 * x->count - 1 : 0;
+    long wanted = x->list.count ? 2 * x->list.count - 1 : 0;
     long result = atom_alloc_array(wanted ? wanted : 1, count, atoms, &made);
     if (!result) {
         *count = wanted < *count ? wanted : *count;
         for (long i = 0; i < *count; ++i)
-            atom_setsym(*atoms + i, i % 2 ? gensym(",") : x->items[i / 2]);
+            atom_setsym(*atoms + i, i % 2 ? gensym(",") : x->list.items[i / 2]);
     }
     systhread_mutex_unlock(x->lock);
     return result;
@@ -131,19 +137,19 @@ static long umenu_getitems(umenu* x, void* attribute, long* count, atom** atoms)
 // --- Files as items
 
 // Adds the names of a folder's files, each behind the names of the folders that lead there.
-static void umenu_readfolder(umenu* x, t_pathid folder, const char* way, long depth) {
+static void list_addfolder(itemlist* l, t_pathid folder, const char* way, long depth) {
     folderstate* state = path_openfolder(folder);
     uint32_t type;
     char name[FILE_NAME_SIZE], item[PATH_NAME_SIZE];
-    while (state && path_foldernextfile(state, &type, name, 0)) {
+    while (state && l->count < UMENU_MOST && path_foldernextfile(state, &type, name, 0)) {
         t_pathid inner;
         if (snprintf_zero(item, sizeof item, "%s%s", way, name) >= (int)sizeof item - 1)
             continue;
         if (type != PLACES_FOLDER) {
-            umenu_add(x, gensym(item));
+            list_add(l, gensym(item));
         } else if (depth > 1 && !path_getpath(folder, name, &inner)) {
             strncat_zero(item, "/", sizeof item);
-            umenu_readfolder(x, inner, item, depth - 1);
+            list_addfolder(l, inner, item, depth - 1);
         }
     }
     if (state)
@@ -155,18 +161,22 @@ static void umenu_populate(umenu* x) {
     t_pathid folder;
     if (!x->autopopulate)
         return;
-    systhread_mutex_lock(x->lock);
-    symbol* chosen = x->value < x->count ? x->items[x->value] : NULL;
-    x->count = 0;
+    itemlist files = {NULL, 0}; // read without the lock: other threads don't wait for the disk
     bool found = places_findfolder(x->prefix->name, &folder);
     if (found) {
         x->place = places_lasting(x->prefix, folder, "", PLACES_FOLDER);
-        umenu_readfolder(x, folder, "", x->depth);
+        list_addfolder(&files, folder, "", x->depth);
     }
+    systhread_mutex_lock(x->lock);
+    symbol* chosen = x->value < x->list.count ? x->list.items[x->value] : NULL;
+    itemlist old = x->list;
+    x->list = files;
     long index = chosen ? umenu_find(x, chosen) : -1;
     if (chosen)
         x->value = index < 0 ? 0 : index;
     systhread_mutex_unlock(x->lock);
+    if (old.items)
+        sysmem_freeptr(old.items);
     if (!found && *x->prefix->name)
         object_error(x, "can't find the folder %s", x->prefix->name);
     umenu_changed(x);
@@ -217,7 +227,7 @@ static long umenu_setdepth(umenu* x, void* attribute, long count, atom* atoms) {
 
 static void umenu_change(umenu* x, long index) {
     systhread_mutex_lock(x->lock);
-    bool changes = index >= 0 && index < x->count && index != x->value;
+    bool changes = index >= 0 && index < x->list.count && index != x->value;
     if (changes)
         x->value = index;
     systhread_mutex_unlock(x->lock);
@@ -247,7 +257,7 @@ static void umenu_sendtext(umenu* x, symbol* item) {
 static void umenu_bang(umenu* x) {
     systhread_mutex_lock(x->lock);
     long index = x->value;
-    symbol* item = index < x->count ? x->items[index] : NULL;
+    symbol* item = index < x->list.count ? x->list.items[index] : NULL;
     systhread_mutex_unlock(x->lock);
     if (!item)
         return;
@@ -260,7 +270,7 @@ static void umenu_bang(umenu* x) {
 }
 
 static void umenu_int(umenu* x, long index) {
-    if (index < 0 || index >= x->count)
+    if (index < 0 || index >= x->list.count)
         return;
     umenu_change(x, index);
     umenu_bang(x);
@@ -342,10 +352,10 @@ static long umenu_fill(t_jpopupmenu* menu, symbol** items, long first, long coun
 
 static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
     systhread_mutex_lock(x->lock);
-    long count = x->count, value = x->value;
+    long count = x->list.count, value = x->value;
     symbol** items = sysmem_newptr((uint64_t)(count + 1) * sizeof(symbol*));
     if (items && count)
-        memcpy(items, x->items, (size_t)count * sizeof(symbol*));
+        memcpy(items, x->list.items, (size_t)count * sizeof(symbol*));
     systhread_mutex_unlock(x->lock);
     if (!items || !count) {
         if (items)
@@ -367,7 +377,7 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
         x->open = false;
         jbox_redraw(&x->box);
         // The items may have moved meanwhile.
-        if (chosen > 0 && chosen <= x->count && x->items[chosen - 1] == items[chosen - 1])
+        if (chosen > 0 && chosen <= x->list.count && x->list.items[chosen - 1] == items[chosen - 1])
             umenu_int(x, chosen - 1);
         else if (chosen > 0)
             umenu_symbol(x, items[chosen - 1]);
@@ -401,7 +411,7 @@ static void umenu_paint(umenu* x, void* view) {
     jgraphics_fill(g);
 
     systhread_mutex_lock(x->lock);
-    symbol* item = x->value < x->count ? x->items[x->value] : gensym("");
+    symbol* item = x->value < x->list.count ? x->list.items[x->value] : gensym("");
     systhread_mutex_unlock(x->lock);
     const char* slash = x->autopopulate ? strrchr(item->name, '/') : NULL;
     t_jfont* font = jbox_createfont(x);
@@ -433,7 +443,9 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
         dictionary_appendlong(d, common_sym(value), x->value);
     if (*x->prefix->name)
         dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
-    if (x->autopopulate || !x->count)
+    else
+        dictionary_deleteentry(d, gensym("prefix"));
+    if (x->autopopulate || !x->list.count)
         dictionary_deleteentry(d, common_sym(items));
 }
 
@@ -458,8 +470,8 @@ static void umenu_free(umenu* x) {
     jbox_free(&x->box);
     if (x->changed)
         qelem_free(x->changed);
-    if (x->items)
-        sysmem_freeptr(x->items);
+    if (x->list.items)
+        sysmem_freeptr(x->list.items);
     if (x->lock)
         systhread_mutex_free(x->lock);
 }

@@ -140,6 +140,8 @@ long jpatchercontroller_entertext(void* controller, void* box, long fixwidth, co
 // By copies of the first box in a dictionary with "boxes". They take over id, place and cords.
 long jpatchercontroller_replaceboxes(void* controller, struct _dictionary* d, long count,
                                      const atom* boxes, long bits);
+// By the prototype of that name of the box's class, if there is one. Always -1.
+long jpatchercontroller_applyboxprototype(void* controller, void* box, symbol* name, long bits);
 
 // --- Attributes of boxes and cords. `inherited` tells whether the attribute follows the style from
 // now on; -1 leaves that alone.

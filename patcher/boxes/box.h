@@ -112,5 +112,24 @@ void jbox_dump(_jbox* box);
 void jbox_startprogress(_jbox* box, void* argument);
 void jbox_stopprogress(_jbox* box);
 void jbox_swapme(_jbox* box, void* replacement);
+
+// Things that are dragged over the box, and the actions that it offers for them.
+long jbox_acceptsdrag(_jbox* box, struct _jdrag* drag, void* view);
+void jbox_dragenter(_jbox* box);
+void jbox_dragexit(_jbox* box);
+void jbox_dragmove(_jbox* box);
+void jbox_dragdrop(_jbox* box, struct _jdrag* drag, void* view, void* source, long x, long y);
+void jbox_drag_attr_connectmessage(_jbox* box, struct _jdrag* drag, long index, void* view);
+void jbox_drag_connectmessage(_jbox* box, struct _jdrag* drag, long index, void* view);
+void jbox_drag_generic_connectmessage(_jbox* box, struct _jdrag* drag, long index, void* view,
+                                      symbol* message, long count, atom* atoms);
+void jbox_drag_applyprototype(_jbox* box, struct _jdrag* drag, long index, void* view);
+void jbox_drag_jbox_message(_jbox* box, struct _jdrag* drag, long index, void* view,
+                            symbol* message);
+void jbox_drag_jbox_connect(_jbox* box, struct _jdrag* drag, long index, void* view,
+                            symbol* message);
+void jbox_drag_applycolor(_jbox* box, struct _jdrag* drag, long index, void* view,
+                          symbol* attribute);
+
 void jbox_legacycolormessage(_jbox* box, symbol* selector, long argc, atom* argv);
 }

@@ -11,6 +11,7 @@ struct binbuf;
 extern "C" {
 void prototype_init5(); // reads the folders, once
 
+long prototype_exists(symbol* classname, symbol* name);
 // New ones, for the caller. A null class stands for any. -1 when there is no such prototype; old
 // prototypes are messages, not dictionaries.
 long prototype_getdictionary(symbol* classname, symbol* name, _dictionary** d);

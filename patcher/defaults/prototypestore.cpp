@@ -54,15 +54,20 @@ static const prototype* prototype_getnamed(symbol* classname, symbol* name) {
 
 // Reading the folders.
 
+constexpr char own_suffix[] = ".zubproto";
+
 static void scan(protoclassrec& c, t_pathid folder, const std::vector<uint32_t>& types, int depth) {
     each_entry(folder, [&](const char* file, uint32_t type, t_pathid inner) {
-        if (inner && depth < 16)
-            return scan(c, inner, types, depth + 1);
-        if (inner || std::find(types.begin(), types.end(), type) == types.end())
-            return;
+        if (inner)
+            return depth < 16 ? scan(c, inner, types, depth + 1) : void();
         char name[PATH_NAME_SIZE];
         strcpy(name, file);
-        fileformat_stripsuffix(name, types.data(), (short)types.size());
+        if (char* const suffix = strstr(name, own_suffix))
+            *suffix = 0;
+        else if (std::find(types.begin(), types.end(), type) != types.end())
+            fileformat_stripsuffix(name, types.data(), (short)types.size());
+        else
+            return;
         if (!find_prototype(c, gensym(name)))
             c.prototypes.push_back({gensym(file), gensym(name), folder});
     });
@@ -113,12 +118,16 @@ void prototype_init5() {
     }
 }
 
+long prototype_exists(symbol* classname, symbol* name) {
+    return prototype_getnamed(classname, name) != nullptr;
+}
+
 // Their files.
 
 long prototype_getdictionary(symbol* classname, symbol* name, _dictionary** d) {
     *d = nullptr;
     const prototype* const found = prototype_getnamed(classname, name);
-    if (!found || !strstr(found->file->name, ".zubproto") ||
+    if (!found || !strstr(found->file->name, own_suffix) ||
         !path_exists(found->folder, found->file->name))
         return KERR_GENERIC;
     return dictionary_read(found->file->name, found->folder, d);

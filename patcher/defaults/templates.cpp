@@ -9,6 +9,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
@@ -41,14 +42,25 @@ void templates_setdefaultname(symbol* name, symbol* key) {
     s_defaults[key] = name == none() ? ps_ : name;
 }
 
+// The user's own come last.
+static std::vector<t_pathid> find_folders() {
+    std::vector<t_pathid> folders = package_folders("templates", 0);
+    const t_pathid user = path_userzubfolder();
+    t_pathid own = 0;
+    if (user && !path_getpath(user, "Templates", &own) && own &&
+        std::find(folders.begin(), folders.end(), own) == folders.end())
+        folders.push_back(own);
+    return folders;
+}
+
 static const std::vector<t_pathid>& template_folders() {
     if (s_folders.empty())
-        s_folders = package_folders("templates", 0);
+        s_folders = find_folders();
     return s_folders;
 }
 
 void templates_enumerate(void* menu, void* command) {
-    s_folders = package_folders("templates", 0);
+    s_folders = find_folders();
     if (s_folders.empty())
         return;
     if (s_items)
@@ -210,8 +222,10 @@ void* templates_loaddefault(symbol* key) {
 // Saving.
 
 t_pathid templates_getlibrarypath() {
-    t_pathid folder = 0;
-    const t_pathid user = path_userzubfolder();
+    t_pathid folder = 0, user = path_userzubfolder();
+    const t_pathid documents = path_userdocfolder();
+    if (!user && documents)
+        path_createfolder(documents, path_userzubfoldername(), &user);
     if (user && path_getpath(user, "Templates", &folder))
         path_createfolder(user, "Templates", &folder);
     return folder;
@@ -237,4 +251,5 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
         templates_setdefaultname(name, ((_jpatcher*)patcher)->classnamespace);
     sysmem_freehandle(text);
     s_folders.clear();
+    jmenu_command_invalidate("template"_sym, nullptr, nullptr);
 }

@@ -1,6 +1,7 @@
 #include "patcher/dragging/jdrag.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -307,6 +308,7 @@ std::string with_names(std::string text, std::initializer_list<std::string_view>
 
 void jdrag_clearactions(_jdrag* x) {
     x->actions->clear();
+    x->forcemenu &= ~MENU_FOR_THESE;
 }
 
 void jdrag_add(_jdrag* x, void* target, symbol* message, const char* label, void* argument) {
@@ -321,9 +323,8 @@ void jdrag_add_iterated(_jdrag* x, void* target, symbol* message, const char* la
 static void offer_connection(_jdrag* x, _jbox* box, symbol* message, const char* name) {
     if (!box || jpatcher_get_locked(box->patcher))
         return;
-    const std::string label =
-        with_names(str_tr("Connect a message box containing %s %s to this object"),
-                   {message->name, name});
+    const std::string label = with_names(
+        str_tr("Connect a message box containing %s %s to this object"), {message->name, name});
     jdrag_add(x, box, "drag_jbox_connect"_sym, label.c_str(), message);
 }
 
@@ -338,11 +339,11 @@ void jdrag_object_add(_jdrag* x, void* object, symbol* message) {
 
 void jdrag_box_add(_jdrag* x, void* box, symbol* message) {
     const std::string name = jdrag_getitemstring(x, 0, 0, 0);
-    jdrag_add(x, box, "drag_jbox_message"_sym,
-              with_names(str_tr("Read %s into this object (using message %s)"),
-                         {name, message->name})
-                  .c_str(),
-              message);
+    jdrag_add(
+        x, box, "drag_jbox_message"_sym,
+        with_names(str_tr("Read %s into this object (using message %s)"), {name, message->name})
+            .c_str(),
+        message);
     offer_connection(x, (_jbox*)box, message, name.c_str());
 }
 
@@ -372,8 +373,8 @@ static long choose(const _jdrag* x) {
     int id = 0;
     for (const dropaction& action : *x->actions) {
         icons.push_back(new_icon(action));
-        jpopupmenu_additem(menu, ++id, with_names(action.label, {name}).c_str(), nullptr,
-                                     0, 0, icons.back());
+        jpopupmenu_additem(menu, ++id, with_names(action.label, {name}).c_str(), nullptr, 0, 0,
+                           icons.back());
     }
     const int chosen = jpopupmenu_popup(menu, {double(x->globalx), double(x->globaly)}, 0);
     jpopupmenu_destroy(menu);
@@ -392,6 +393,11 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         return;
     const dropaction action = (*x->actions)[(size_t)index]; // what follows may start a new drag
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
+    // What becomes of several items is one step.
+    auto* const patcher = count > 1 && view ? (_jpatcher*)patcherview_get_patcher(view) : nullptr;
+    symbol* const id = patcher ? patcher->patcherid : nullptr;
+    if (patcher)
+        jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
     for (long i = 0; i < count; ++i) {
         x->selectdropped = 1;
         if (object* const first = item_at(x, 0))
@@ -400,6 +406,8 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         if (const method act = zgetfn(receiver, action.message))
             act(receiver, x, i, view, action.argument);
     }
+    if (patcher && jpatcher_frompatcherid(id) == patcher)
+        jpatchercontroller_endtransaction(patcher->controller);
 }
 
 void jdrag_getlocation(_jdrag* x, void*, double* left, double* top) {

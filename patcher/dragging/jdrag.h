@@ -37,6 +37,8 @@ struct _jdrag {
     char forcemenu;           // show the actions also without the Option key
 };
 
+constexpr char MENU_FOR_THESE = 2; // in forcemenu: until the actions are cleared
+
 extern "C" {
 void jdrag_initclass();
 
@@ -54,3 +56,6 @@ std::vector<symbol*> jdrag_getnames(_jdrag* drag);
 
 // A translated text with names in place of its "%s". These may hold anything.
 std::string with_names(std::string text, std::initializer_list<std::string_view> names);
+
+// The class of the boxes that an action of patchers makes; null when any will do.
+symbol* drop_classname(const symbol* action);

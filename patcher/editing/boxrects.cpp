@@ -158,6 +158,13 @@ long jpatchercontroller_setboxrect(void* controller, long bits, const atom* a, s
         forget_textinfo(box);
     if (is_replaying(x)) {
         select_touched(x, box);
+        // It was in the presentation when this was recorded. Where undo leads further back, or redo
+        // further on, it may not be.
+        if (!has_place(box, name)) {
+            if (!undomanager_insideundo(x->undo))
+                return KERR_NONE;
+            object_attr_setlong(box, "presentation"_sym, 1);
+        }
         jbox_putrect(box, name, *rect);
         return object_notify(box, "attr_modified"_sym, object_attr_get(box, name));
     }

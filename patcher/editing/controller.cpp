@@ -26,7 +26,7 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits, line_edits,      corner_edits,   box_edits,
+    boxrect_edits, line_edits,      corner_edits,   outercord_edits, box_edits,
     typing_edits,  attribute_edits, stacking_edits, copying_edits,
 };
 

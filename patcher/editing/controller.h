@@ -42,7 +42,7 @@ struct jpatchercontroller {
     atom* selectedboxes;
     long selectedlinecount;
     atom* selectedlines;
-    void* view; // from which the edit comes, or null
+    void* view;           // from which the edit comes, or null
     bool contentschanged; // objects have told since the last save that what they keep differs
     _pt pasteoffset;
     long offsetdisabled;
@@ -67,6 +67,7 @@ struct editmessage {
 extern const editmessage boxrect_edits[];
 extern const editmessage line_edits[];
 extern const editmessage corner_edits[];
+extern const editmessage outercord_edits[];
 extern const editmessage box_edits[];
 extern const editmessage typing_edits[];
 extern const editmessage attribute_edits[];
@@ -91,6 +92,7 @@ public:
     Arguments&& add_monikers(const jpatchercontroller* x, long count, const atom* objects);
 
     long count() const { return long(atoms.size()); }
+    const atom* data() const { return atoms.data(); }
     invocation* send_to(jpatchercontroller* x, symbol* message); // takes the arguments along
 
 private:

@@ -15,6 +15,7 @@
 #include "zub/typedmess.h"
 
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 static jpatchercontroller* self(void* controller) {
@@ -76,23 +77,47 @@ static long newlines(jpatchercontroller* x, symbol* message, long count, atom* a
     return KERR_NONE;
 }
 
+namespace {
+struct cordends {
+    symbol* from; // null where the cord is loose, as is `to`
+    long outlet;
+    symbol* to;
+    long inlet;
+};
+} // namespace
+
 static long removelines(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            count > 1 ? "removelines"_sym : "removeline"_sym);
     std::vector<atom> lines;
+    std::unordered_set<_jpatchline*> known;
     for (long i = 0; i < count; ++i)
-        if (_jpatchline* const line = line_from(x, atoms + i))
+        if (_jpatchline* const line = line_from(x, atoms + i); line && known.insert(line).second)
             lines.push_back(atom_of(line));
     const long size = long(lines.size());
     if (step && size) {
         append_do(x, message, Arguments().add_monikers(x, size, lines.data()));
         append_undo(x, "newlines"_sym, describe_lines(x, size, lines.data()));
     }
+    // By their ends: an object that hears of its outlet may take others along.
+    const auto id_of = [](const _jbox* box) { return box ? box->id : nullptr; };
+    std::vector<cordends> all;
     for (const atom& each : lines) {
-        auto* const line = (_jpatchline*)each.value.as_obj;
-        outlet* const from = line->box1 ? jbox_getoutlet(line->box1, line->outletnum) : nullptr;
+        const auto* const line = (const _jpatchline*)each.value.as_obj;
+        all.push_back({id_of(line->box1), line->outletnum, id_of(line->box2), line->inletnum});
+    }
+    for (const cordends& each : all) {
+        _jbox* const from = each.from ? jpatcher_getboxfromid(x->patcher, each.from) : nullptr;
+        _jbox* const to = each.to ? jpatcher_getboxfromid(x->patcher, each.to) : nullptr;
+        if (!from && !to)
+            continue;
+        _jpatchline* const line =
+            jpatcher_getpatchline(x->patcher, from, each.outlet, to, each.inlet);
+        if (!line)
+            continue;
         object_free(line);
-        outlet_notify(from);
+        if (from)
+            outlet_notify(jbox_getoutlet(from, each.outlet));
     }
     return KERR_NONE;
 }

@@ -78,6 +78,9 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
         linecount ? describe_lines(x, linecount, lines).send_to(x, "newlines"_sym) : nullptr;
     // The boxes are there before their cords: undo begins with what is added last.
     const bool undo = list == command->undo_list;
+    if (undo)
+        for (Arguments& outside : describe_outer_cords(x, count, boxes))
+            add(outside.send_to(x, "newoutercords"_sym));
     add(undo ? cords : made);
     add(undo ? made : cords);
     if (lines)
@@ -103,18 +106,29 @@ static bool make_the_same(const invocation* a, const invocation* b) {
     return true;
 }
 
-// The boxes may have changed since they were made, without a step of their own: redo brings them
-// back as they are now.
-static void refresh_boxes(jpatchercontroller* x, undoable_command* undone, long count,
+// The boxes may have changed since they were made, without a step of their own, as a subpatcher
+// does when it is edited: the other direction brings them back as they are now. Where boxes of the
+// same names go more than once in a step, redo can't tell which time this is.
+static void refresh_boxes(jpatchercontroller* x, undoable_command* running, long count,
                           const atom* boxes) {
+    const bool undo = undomanager_insideundo(x->undo);
     invocation* const now =
         describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
-    for (const linklistelem* e = now ? undone->do_list->head : nullptr; e; e = e->next)
+    invocation* known = nullptr;
+    const _linklist* const records = undo ? running->do_list : running->undo_list;
+    for (const linklistelem* e = now ? records->head : nullptr; e; e = e->next)
         if (auto* const old = (invocation*)e->thing; old && make_the_same(old, now)) {
-            std::swap(old->atoms, now->atoms);
-            break;
+            const bool first = !known;
+            known = first ? old : nullptr;
+            if (undo || !first)
+                break;
         }
-    object_free(now);
+    if (known) {
+        now->atoms[0] = known->atoms[0];
+        std::swap(known->atoms, now->atoms);
+    }
+    if (now)
+        object_free(now);
 }
 
 // The log of new boxes has one end for everybody, so only the first who began it ends it.
@@ -385,9 +399,9 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
             return KERR_GENERIC;
         }
         append_do(x, message, Arguments().add_monikers(x, count, atoms));
-    } else if (refresh && undomanager_insideundo(x->undo)) {
-        if (undoable_command* const undone = undomanager_currentcommand(x->undo))
-            refresh_boxes(x, undone, count, atoms);
+    } else if (refresh) {
+        if (undoable_command* const running = undomanager_currentcommand(x->undo))
+            refresh_boxes(x, running, count, atoms);
     }
     return jpatcher_remove(x->patcher, "remove"_sym, count, atoms);
 }

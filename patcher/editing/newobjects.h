@@ -26,6 +26,10 @@ private:
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes);
 
+// For the message "newoutercords": of each inlet and outlet among the boxes that has cords outside.
+std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
+                                            const atom* boxes);
+
 // To the box that was selected before, or into the cord.
 void connect_new_box(jpatchercontroller* x, _jbox* made);
 

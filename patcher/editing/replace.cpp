@@ -15,6 +15,7 @@
 #include "zub/sysmem.h"
 
 #include <initializer_list>
+#include <vector>
 
 _jpatchline* jpatcher_doconnectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet) {
     if (!from || !to || jpatcher_getpatchline(x, from, outlet, to, inlet))
@@ -81,8 +82,14 @@ extern "C" void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
 long jpatcher_remove(_jpatcher* x, symbol*, long count, atom* atoms) {
     if (count < 1 || !atoms || g_msg_debug_intraceloop)
         return KERR_GENERIC;
+    // By their ids: a box may be named twice, and one that goes may take others along.
+    std::vector<symbol*> ids;
     for (long i = 0; i < count; ++i)
-        if (_jbox* const box = jpatcher_boxfromatom(x, atoms + i))
+        if (_jbox* const box = jpatcher_boxfromatom(x, atoms + i);
+            box && (_jpatcher*)box->patcher == x)
+            ids.push_back(box->id);
+    for (symbol* id : ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x, id))
             jpatcher_deleteobj(x, box);
     return KERR_NONE;
 }

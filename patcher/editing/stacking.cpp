@@ -144,13 +144,16 @@ static long change_groups(jpatchercontroller* x, symbol* message, long count, at
 }
 
 static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    if (count < 2)
+    std::vector<atom> members;
+    for (long i = 0; i < count; ++i) {
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
+        if (box && std::none_of(members.begin(), members.end(),
+                                [box](const atom& a) { return a.value.as_obj == box; }))
+            atom_setobj(&members.emplace_back(), box);
+    }
+    if (members.size() < 2 && !is_replaying(x)) // a file may have groups of one
         return KERR_GENERIC;
-    return change_groups(x, message, count, boxes, [=](void* view) {
-        std::vector<atom> members;
-        for (long i = 0; i < count; ++i)
-            if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
-                atom_setobj(&members.emplace_back(), box);
+    return change_groups(x, message, count, boxes, [&](void* view) {
         return patcherview_creategroup_withboxes(view, (long)members.size(), members.data());
     });
 }

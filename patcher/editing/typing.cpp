@@ -1,17 +1,19 @@
 // Edits that turn a box into another one: typing a text into it, replacing it, and prototypes.
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxgroups.h"
+#include "patcher/defaults/prototypes.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -191,4 +193,45 @@ long jpatchercontroller_replaceboxes(void* controller, _dictionary* d, long coun
     return replace((jpatchercontroller*)controller, "replace"_sym, (long)atoms.size(),
                    atoms.data());
 }
+// Prototypes.
+
+// The boxes of an old prototype, which is a text of messages.
+static _dictionary* boxes_from_messages(symbol* classname, symbol* name) {
+    binbuf* messages = nullptr;
+    const long failed = prototype_getbinbuf(classname, name, &messages);
+    auto* const scratch =
+        failed ? nullptr : (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr);
+    _dictionary* const d = scratch ? new_record() : nullptr;
+    if (d) {
+        jpatcher_pastefrombinbuf(scratch, messages, 1);
+        atom first;
+        atom_setobj(&first, jpatcher_getnthobject(scratch, 0));
+        if (first.value.as_obj)
+            jpatcher_appendboxestodictionary(scratch, d, 1, &first);
+    }
+    for (void* x : {(void*)messages, (void*)scratch})
+        if (x)
+            object_free(x);
+    return d;
+}
+
+long jpatchercontroller_applyboxprototype(void* controller, void* box, symbol* name, long bits) {
+    symbol* const classname = object_classname(jbox_get_object(box));
+    _dictionary* d = nullptr;
+    if (prototype_getdictionary(classname, name, &d) || !d)
+        d = boxes_from_messages(classname, name);
+    if (!d)
+        return KERR_GENERIC;
+    const char* label = "";
+    g_upcalls.localize_lookupstring("transactions"_sym, "applyprototype"_sym, &label);
+    const std::string text = std::string(label) + " (" + name->name + ")";
+    atom a;
+    atom_setobj(&a, box);
+    jpatchercontroller_begintransaction(controller, text.c_str());
+    jpatchercontroller_replaceboxes(controller, d, 1, &a, bits);
+    jpatchercontroller_endtransaction(controller);
+    object_free(d);
+    return KERR_GENERIC;
+}
+
 const editmessage typing_edits[] = {{"entertext", entertext}, {"replace", replace}, {}};

@@ -282,7 +282,7 @@ static void setclock_reset(setclock* x, double time) {
 static void setclock_bang(setclock* x) {
     const setclock* const master = master_of(x);
     if (master->mode != NONE)
-        outlet_float(x->ob.outlets, setclock_fgettime((setclock*)master));
+        outlet_float(x->ob.outlets, master->time);
 }
 
 // Another time base for the tick, or the scheduler's.

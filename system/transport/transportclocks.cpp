@@ -87,9 +87,7 @@ static void install(itmclock* c, itm* x, symbol* eventlist) {
     c->transport = x;
     c->whilerunning = itm_getstate(x) > 0;
     put_in(c, t.regular);
-    // Behind another one, which has its time already.
-    if (t.regular.begin()->second == c || !clock_isset_nolock(t.tick))
-        itm_poke(x, t.regular.begin()->first.first);
+    itm_poke(x, t.regular.begin()->first.first);
 }
 
 void itmclock_unset(itmclock* c) {
@@ -103,16 +101,24 @@ void itmclock_unset(itmclock* c) {
     __atomic_store_n(&c->transport, (itm*)nullptr, __ATOMIC_RELEASE);
 }
 
+// With `x` held, on which the clock is to stand next.
+static void leave(itmclock* c, itm* x) {
+    if (c->transport == x)
+        take_out(c);
+    else
+        itmclock_unset(c);
+}
+
 void itmclock_set(itmclock* c, itm* x, symbol* eventlist, double ticks) {
-    itmclock_unset(c);
     const Hold hold(x);
+    leave(c, x);
     c->ticks = std::isnan(ticks) ? 0 : ticks;
     install(c, x, eventlist && eventlist != ps_ ? eventlist : nullptr);
 }
 
 void itmclock_delay(itmclock* c, itm* x, symbol* eventlist, long quantum, double ticks) {
-    itmclock_unset(c);
     const Hold hold(x);
+    leave(c, x);
     c->quantum = quantum;
     c->ticks = itm_getticks(x) + (std::isnan(ticks) ? 0 : ticks);
     install(c, x, eventlist && eventlist != ps_ ? eventlist : nullptr);

@@ -74,10 +74,11 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
         return;
     const struct {
         const char* third;
-        int pressed; // -1: the alert is closed
+        int pressed; // -1: the alert is closed, -2: by Return
         long result;
     } cases[] = {
-        {"Cancel", 0, 1}, {"Cancel", 1, 3}, {"Cancel", 2, 2}, {"Cancel", -1, 2}, {"", 2, 3},
+        {"Cancel", 0, 1},  {"Cancel", 1, 3}, {"Cancel", 2, 2},
+        {"Cancel", -1, 2}, {"", 2, 3},       {"Cancel", -2, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.third + std::to_string(c.pressed));
@@ -85,6 +86,10 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
             auto* const alert =
                 dynamic_cast<juce::AlertWindow*>(juce::Component::getCurrentlyModalComponent());
             ASSERT_NE(alert, nullptr);
+            if (c.pressed == -2) { // goes to the button with the focus
+                alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+                return;
+            }
             int button = 0;
             for (juce::Component* child : alert->getChildren())
                 if (auto* const one = dynamic_cast<juce::Button*>(child);

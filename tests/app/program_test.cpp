@@ -104,6 +104,17 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
     }
 }
 
+TEST_F(ProgramTest, TakesBoxesFromAnother) {
+    Program source({example("counter")});
+    ASSERT_TRUE(source.logs("count: 8\n")) << source.log;
+    ASSERT_TRUE(
+        source.play("counter", "mousemove 350 10 click 1 key ctrl+e key ctrl+a key ctrl+c"));
+    Program zub({});
+    ASSERT_TRUE(zub.play("Untitled1", "mousemove 350 10 click 1 key ctrl+v key ctrl+e"));
+    ASSERT_TRUE(zub.play("\\*Untitled1", "mousemove 52 146 click 1")); // the toggle
+    EXPECT_TRUE(zub.logs("count: 1\n")) << zub.log;
+}
+
 TEST_F(ProgramTest, QuitsWithItsLastWindow) {
     Program untitled({});
     ASSERT_TRUE(untitled.close("Untitled1"));

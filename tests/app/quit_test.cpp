@@ -5,6 +5,7 @@
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
+#include "ui/userinterface.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/obex.h"
@@ -53,12 +54,9 @@ TEST_F(Quitting, RunsTasksNewestFirstAndThoseInstalledMeanwhile) {
 }
 
 TEST_F(Quitting, IsCalledOffWhenAWindowRefuses) {
-    zubclass* windows = class_findbyname("nobox"_sym, "jwind"_sym);
-    const method usual = windows ? class_method(windows, "closeall"_sym) : (method)method_false;
-    if (!windows) {
-        windows = class_new("jwind", nullptr, nullptr, sizeof(object), nullptr, 0);
-        class_register("nobox"_sym, windows);
-    }
+    jwind_initclass();
+    zubclass* const windows = class_findbyname("nobox"_sym, "jwind"_sym);
+    const method usual = class_method(windows, "closeall"_sym);
     class_replacemethod(windows, (method)closeall, "closeall", ATYPE_CANT, 0);
     symbol* const name = "zubapplication"_sym;
     void* const before = name->thing;

@@ -1,5 +1,6 @@
 // The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
@@ -11,6 +12,8 @@
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -24,7 +27,7 @@ class Everyday : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name : {"attrui", "fpic", "panel", "slider", "toggle", "umenu"})
+        for (const char* name : {"attrui", "fpic", "panel", "slider", "table", "toggle", "umenu"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -98,6 +101,77 @@ protected:
     _jpatcher* patcher = nullptr;
 };
 
+// What a file would hold of a box, but for its name and place.
+static std::string record_of(_jbox* box) {
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(box, d);
+    for (symbol* key : {"id"_sym, "patching_rect"_sym})
+        dictionary_deleteentry(d, key);
+    jsonwriter* const writer = jsonwriter_new();
+    object_method(writer, "writedictionary"_sym, d);
+    const std::string text = *writer->output;
+    object_free(writer);
+    object_free(d);
+    return text;
+}
+
+TEST_F(Everyday, OutliveUndoAndAreCopiedWhole) {
+    for (const char* name : {"coll", "table", "text"})
+        load_external(name);
+    const struct {
+        const char* name;
+        const char* json;
+        const char* message;
+        const char* holds; // in its record
+    } cases[] = {
+        {"umenu", R"({"items": ["a", ",", "b"]})", "set b", R"("value" : 1)"},
+        {"attrui", R"({"attr": "size"})", "", R"("attr" : "size")"},
+        {"fpic", R"({"pic": "", "autofit": 1})", "", R"("autofit" : 1)"},
+        {"panel", R"({"border": 3})", "", R"("border" : 3.0)"},
+        {"newobj", R"({"text": "coll"})", "store 1 a b", R"("rows")"},
+        {"newobj", R"({"text": "table"})", "5 77", "77"},
+        {"newobj", R"({"text": "text"})", "append words", "words"},
+    };
+    void* const controller = jpatcher_get_controller(patcher);
+    show(patcher);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + c.json);
+        jsonreader* const reader = jsonreader_new();
+        atom read;
+        ASSERT_EQ(jsonreader_parse(reader, c.json, &read), 0);
+        object_free(reader);
+        auto* const d = (_dictionary*)read.value.as_obj;
+        dictionary_appendsym(d, "zubclass"_sym, gensym(c.name));
+        auto* box = (_jbox*)jpatchercontroller_createobject(controller, d, 0);
+        object_free(d);
+        ASSERT_TRUE(box);
+        if (*c.message)
+            send_text(box->firstin, 0, c.message);
+        symbol* const id = box->id;
+        const std::string record = record_of(box);
+        EXPECT_NE(record.find(c.holds), std::string::npos) << record;
+        atom a;
+        atom_setobj(&a, box);
+        jpatchercontroller_removeobjects(controller, 1, &a);
+        ASSERT_FALSE(jpatcher_getboxfromid(patcher, id));
+        jpatchercontroller_undo(controller);
+        box = jpatcher_getboxfromid(patcher, id);
+        ASSERT_TRUE(box);
+        EXPECT_EQ(record_of(box), record);
+
+        atom_setobj(&a, box);
+        const long before = jpatcher_get_count(patcher);
+        jpatchercontroller_duplicateboxes(controller, 1, &a);
+        ASSERT_EQ(jpatcher_get_count(patcher), before + 1);
+        long same = 0;
+        for (_jbox* each = jpatcher_get_firstobject(patcher); each;
+             each = jbox_get_nextobject(each))
+            same += record_of(each) == record;
+        EXPECT_EQ(same, 2);
+    }
+    sent();
+}
+
 // --- umenu
 
 TEST_F(Everyday, ChooseFromAMenu) {
@@ -123,6 +197,11 @@ TEST_F(Everyday, ChooseFromAMenu) {
         EXPECT_EQ(sent(), c.answers);
     }
     _jbox* box = make("umenu", items);
+    send_text(box, 0, "set 2");
+    send_text(box, 0, "items other , last"); // there is no third one any more
+    send_text(box, 0, "bang");
+    EXPECT_EQ(sent(), "1: other, 0: int 0");
+    box = make("umenu", items);
     send_text(box, 0, "append six seven");
     send_text(box, 0, "set 3");
     box = reload(box);
@@ -220,8 +299,21 @@ TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
     object_free(other);
     send_text(control, 0, "bang");
     EXPECT_EQ(sent(), "");
-    object_free(control);
     object_free(slider);
+
+    // Another object is typed over it: the cord stays, and so does what it leads to.
+    _jbox* typed = new_box(patcher, "newobj", R"({"text": "table @size 30"})");
+    connect(control, 0, typed, 0);
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "table @size 40");
+    jnewobj_enter((_jnewobj*)typed);
+    typed = jpatcher_getboxfromid(patcher, id);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "heard: size 40");
+    object_free(typed);
+    send_text(control, 0, "bang");
+    EXPECT_EQ(sent(), "");
+    object_free(control);
 }
 
 TEST_F(Everyday, ShowAndChangeASettingByHand) {

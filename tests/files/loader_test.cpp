@@ -155,6 +155,7 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
         object ob;
         symbol* filepath;
         void* patcher;
+        long raised;
     };
     static window* shown;
     static zubclass* const windows =
@@ -162,6 +163,8 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
     class_addmethod(
         windows, (method) + [](void*, method function, void* context) { function(shown, context); },
         "iterate", ATYPE_CANT, 0);
+    class_addmethod(
+        windows, (method) + [](window* x) { ++x->raised; }, "vis", ATYPE_CANT, 0);
     class_addattr(windows, attr_offset_new("filepath", gensym("symbol"), 0, nullptr, nullptr,
                                            offsetof(window, filepath)));
     class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
@@ -172,6 +175,8 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
     shown->patcher = shown;
     EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), shown);
     EXPECT_EQ(loader_findtoplevelwindow("other.zubpat", 0), nullptr);
+    recent_openfile("shown.zubpat", 0, type_code("JSON"));
+    EXPECT_EQ(shown->raised, 1); // rather than a second window of the file
     object_free(shown);
     // Other tests have no windows, or their own.
     hashtab_chuckkey(class_namespace_fromsym(gensym("nobox")), gensym("jwind"));

@@ -37,8 +37,9 @@ void QuestionWindow::layOut() {
     const int text = (int)std::ceil(textInWidth(width - 2 * margin).getHeight());
     const int buttonHeight = getLookAndFeel().getAlertWindowButtonHeight();
     centreAroundComponent(below, std::max(width, needed), 3 * margin + text + buttonHeight);
-    int right = getWidth() - margin;
+    int right = getWidth() - margin, order = 0;
     for (juce::Component* button : buttons) {
+        button->setExplicitFocusOrder(++order); // Return presses the one with the focus
         button->setTopLeftPosition(right - button->getWidth(), getHeight() - margin - buttonHeight);
         right = button->getX() - 8;
     }

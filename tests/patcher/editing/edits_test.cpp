@@ -1,113 +1,10 @@
-// Edits that make, change and remove boxes. What holds for all: undo leads back to the same file,
-// redo to the other one.
+// Edits that make, change and remove boxes.
 
 #include "kernel/messaging/debugger.h"
-#include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
-#include "patcher/editing/controller.h"
-#include "patcher/saving/patcherfile.h"
-#include "tests/patcher/support/records.h"
-#include "tests/patcher/support/textbox.h"
-#include "tests/support/atoms.h"
-#include "tests/support/objects.h"
-#include "zub/atom.h"
-#include "zub/class.h"
-#include "zub/dictionary.h"
-#include "zub/object.h"
+#include "tests/patcher/support/steps.h"
 #include "zub/object_attr.h"
 #include "zub/textfield.h"
-#include "zub/typedmess.h"
-
-#include <algorithm>
-#include <functional>
-#include <initializer_list>
-#include <string>
-#include <vector>
-
-using Names = std::vector<const char*>;
-
-class Edits : public CordTest {
-protected:
-    void SetUp() override {
-        CordTest::SetUp();
-        start_objects();
-        p = new_patcher();
-        view = show(p);
-        x = (jpatchercontroller*)p->controller;
-    }
-
-    _jbox* box(const char* id) const { return jpatcher_getboxfromid(p, gensym(id)); }
-
-    void make(const Names& ids) const {
-        for (const char* id : ids)
-            new_textbox(p, id, 10 * (id[0] - 'a'), 40 * (id[0] - 'a'));
-    }
-
-    // Calls a function of the controller with boxes.
-    template <class Function, class... More>
-    long call(Function function, const Names& ids, More... more) const {
-        std::vector<atom> atoms;
-        for (const char* id : ids)
-            atoms.push_back(symbol_atom(id));
-        return function(x, (long)atoms.size(), atoms.data(), more...);
-    }
-
-    // Sends the controller a message with boxes.
-    void send(const char* message, const Names& ids) const {
-        std::vector<atom> atoms;
-        for (const char* id : ids)
-            atoms.push_back(symbol_atom(id));
-        object_method_typed(x, gensym(message), (long)atoms.size(), atoms.data(), nullptr);
-    }
-
-    // The file, a line for each box. Cords and groups may come in any order.
-    std::string file() const {
-        _dictionary* const d = dictionary_new();
-        jpatcher_appendtodictionary(p, d);
-        void* patcher = nullptr;
-        dictionary_getdictionary(d, "patcher"_sym, &patcher);
-        std::string text;
-        for (symbol* key : {"boxes"_sym, "lines"_sym, "boxgroups"_sym}) {
-            std::vector<std::string> all;
-            long count = 0;
-            atom* atoms = nullptr;
-            dictionary_getatoms((_dictionary*)patcher, key, &count, &atoms);
-            for (long i = 0; i < count; ++i)
-                all.push_back(::json((_dictionary*)atoms[i].value.as_obj));
-            if (key != "boxes"_sym)
-                std::sort(all.begin(), all.end());
-            for (const std::string& each : all)
-                text += each + "\n";
-            forget_entries((_dictionary*)patcher, {key});
-        }
-        text += ::json(d);
-        object_free(d);
-        return text;
-    }
-
-    long steps() const { return x->undo->undostack->count; }
-
-    // Runs an edit that has to be one step, and goes back and forth. The patcher stays edited.
-    void expect_one_step(const std::function<void()>& edit) {
-        const std::string before = file();
-        const long count = steps();
-        edit();
-        const std::string after = file();
-        EXPECT_NE(after, before);
-        EXPECT_EQ(steps(), count + 1);
-        for (int i = 0; i < 2; ++i) {
-            EXPECT_EQ(jpatchercontroller_undo(x), 0);
-            EXPECT_EQ(file(), before);
-            EXPECT_EQ(jpatchercontroller_redo(x), 0);
-            EXPECT_EQ(file(), after);
-        }
-        EXPECT_FALSE(p->newobjectslog);
-    }
-
-    _jpatcher* p = nullptr;
-    void* view = nullptr;
-    jpatchercontroller* x = nullptr;
-};
 
 TEST_F(Edits, RemoveBoxesWithTheirCordsAndBringThemBack) {
     make({"a", "b", "c", "d", "e"});
@@ -157,6 +54,96 @@ TEST_F(Edits, RedoBoxesAsTheyWereWhenTheyWereUndone) {
     jpatchercontroller_redo(x);
     ASSERT_EQ(boxes_of(p), "a");
     EXPECT_STREQ(jbox_get_hintstring(box("a")), "new");
+}
+
+TEST_F(Edits, KeepWhatWasChangedInsideABoxThatGoesAgain) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto inside = [this] { return (_jpatcher*)jbox_get_object(box("s")); };
+    call(jpatchercontroller_removeobjects, {"s"});
+    jpatchercontroller_undo(x);
+    new_textbox(inside(), "new", 0, 0); // the step of another patcher
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(boxes_of(p), "a");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(inside()), "new");
+}
+
+TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 30, 30]}},
+            {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 30, 30]}},
+            {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [10, 90, 30, 30]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    connect(box("a"), 0, box("s"), 0);
+    connect(box("a"), 1, box("s"), 1);
+    connect(box("s"), 0, box("a"), 1);
+    void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+    const atom ports[] = {symbol_atom("i"), symbol_atom("o")};
+    jpatchercontroller_removeobjects(inside, 2, ports);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords_of(p), "a:1-s:0"); // the other inlet is the first now
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 3);
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("s"), 0));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 1, box("s"), 1));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("s"), 0, box("a"), 1));
+        jpatchercontroller_redo(inside);
+    }
+}
+
+// A new inlet goes before those at the same x. The cords outside know them by their numbers.
+TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
+    _dictionary* d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patcher": {"boxes": []}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto inside = [](const _jpatcher* around) {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid((void*)around, gensym("s")));
+    };
+    const auto numbers = [inside](const _jpatcher* around) {
+        std::string text;
+        for (const char* id : {"i", "j", "k"})
+            text += std::to_string((long)object_method(
+                jpatcher_getboxfromid(inside(around), gensym(id)), "getindex"_sym));
+        return text;
+    };
+    void* const controller = inside(p)->controller;
+    for (const char* id : {"i", "j", "k"}) {
+        d = parse(R"({"zubclass": "inlet", "patching_rect": [10, 10, 30, 30]})");
+        dictionary_appendsym(d, "id"_sym, gensym(id));
+        jpatchercontroller_createobject(controller, d, 0);
+        object_free(d);
+    }
+    EXPECT_EQ(numbers(p), "321");
+    d = dictionary_new();
+    jpatcher_appendtodictionary(p, d);
+    void* saved = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &saved);
+    EXPECT_EQ(numbers(new_patcher(::json((_dictionary*)saved).c_str())), "321");
+    object_free(d);
+    const atom middle = symbol_atom("j");
+    jpatchercontroller_removeobjects(controller, 1, &middle);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(numbers(p), "321");
+}
+
+TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
+    make({"a", "b", "c"});
+    atom boxes[3], lines[2];
+    atom_setobj(&boxes[0], box("a"));
+    atom_setobj(&boxes[1], box("b"));
+    atom_setobj(&boxes[2], box("a"));
+    atom_setobj(&lines[0], connect(box("b"), 0, box("c"), 0));
+    lines[1] = lines[0];
+    expect_one_step([&] { jpatchercontroller_removelines(x, 2, lines); });
+    expect_one_step([&] { jpatchercontroller_removeobjects(x, 3, boxes); });
+    EXPECT_EQ(boxes_of(p), "c");
 }
 
 TEST_F(Edits, LeaveBoxesThatTheDebuggerStepsThrough) {
@@ -254,6 +241,25 @@ TEST_F(Edits, SwitchBoxes) {
     }
 }
 
+TEST_F(Edits, BringBoxesBackToTheirPlaceInThePresentation) {
+    make({"a"});
+    send("addtopresentation", {"a"});
+    const _rect place{300, 200, 80, 20};
+    jbox_set_rect_for_sym(box("a"), "presentation_rect"_sym, &place);
+    const atom off = long_atom(0);
+    const auto remove = [&] {
+        call(jpatchercontroller_setattr, {"a"}, "presentation"_sym, -1L, 1L, &off);
+    };
+    expect_one_step(remove);
+    jpatchercontroller_undo(x);
+    expect_one_step([&] {
+        jpatchercontroller_begintransaction(x, "several");
+        send("addtopresentation", {"a"}); // is there already
+        send("removefrompresentation", {"a"});
+        jpatchercontroller_endtransaction(x);
+    });
+}
+
 TEST_F(Edits, SetThePatcher) {
     atom title = symbol_atom("Song");
     expect_one_step([&] { jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &title); });
@@ -289,6 +295,7 @@ TEST_F(Edits, OrderBoxes) {
 TEST_F(Edits, KeepGroupsWhole) {
     make({"a", "b", "c", "d", "e"});
     EXPECT_EQ(call(jpatchercontroller_jboxgroup_create, {"a"}), -1);
+    EXPECT_EQ(call(jpatchercontroller_jboxgroup_create, {"a", "a", "gone"}), -1);
     EXPECT_EQ(steps(), 0);
     const auto group = [&](const Names& ids) {
         expect_one_step([&] { call(jpatchercontroller_jboxgroup_create, ids); });

@@ -326,6 +326,8 @@ protected:
                 void* const object = atom_getobj(each->atoms + i);
                 if (!object)
                     text += std::string(" ") + atom_string(each->atoms + i);
+                else if (!atomisdictionary(each->atoms + i))
+                    text += " \"...\""; // what was typed
                 else if (dictionary_getsym((_dictionary*)object, "id"_sym, &id))
                     text += " {}";
                 else

@@ -233,3 +233,22 @@ TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
     for (const char* name : waiting_commands())
         EXPECT_NE(jcommand_lookup(gensym(name)), nullptr) << name;
 }
+
+TEST_F(OfferedMenus, UngroupOnlyWhatIsGrouped) {
+    _jpatcher* const patcher = new_patcher();
+    atom boxes[2];
+    for (int i = 0; i < 2; ++i)
+        atom_setobj(&boxes[i],
+                    new_box(patcher, "viewbox", R"({"patching_rect": [10, 10, 50, 20]})"));
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    view->canvas->setSelectedBoxes(2, boxes);
+    const auto offers = [view](const char* name) {
+        return jcommand_getenable(jcommand_lookup(gensym(name)), view);
+    };
+    EXPECT_EQ(offers("boxgroup_create"), 1);
+    EXPECT_EQ(offers("boxgroup_delete"), 0);
+    atom done;
+    object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
+    EXPECT_EQ(offers("boxgroup_delete"), 1);
+}

@@ -1,0 +1,95 @@
+// The cords at a patcher's own inlets and outlets, which lie in the patcher around it. They go with
+// the inlet's or outlet's box; when undo makes that box again, they come back too.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/newobjects.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchline.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+namespace {
+// A box "inlet" or "outlet", as the box that holds its patcher shows it.
+struct outerport {
+    _jbox* holder;
+    bool isinlet;
+    long index; // from 0; -1: it has none
+};
+} // namespace
+
+static outerport port_of(const jpatchercontroller* x, _jbox* box) {
+    const symbol* const name = object_classname(box);
+    const bool isinlet = name == "inlet"_sym;
+    _jbox* const holder = x->patcher->box;
+    if (!holder || !holder->patcher || (!isinlet && name != "outlet"_sym))
+        return {nullptr, false, -1};
+    return {holder, isinlet, (long)object_method(box, "getindex"_sym) - 1};
+}
+
+std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
+                                            const atom* boxes) {
+    std::vector<Arguments> all;
+    for (long i = 0; i < count; ++i) {
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
+        const outerport port = box ? port_of(x, box) : outerport{nullptr, false, -1};
+        if (port.index < 0)
+            continue;
+        struct {
+            const outerport& port;
+            std::vector<atom> lines;
+        } search{port, {}};
+        const auto collect = [](_jpatchline* line, decltype(search)* s) {
+            const outerport& p = s->port;
+            if (line->box1 && line->box2 &&
+                (p.isinlet ? line->box2 == p.holder && line->inletnum == p.index
+                           : line->box1 == p.holder && line->outletnum == p.index))
+                atom_setobj(&s->lines.emplace_back(), line);
+        };
+        jbox_applytolines(port.holder, (method) + collect, &search);
+        if (search.lines.empty())
+            continue;
+        const auto* const outer =
+            (const jpatchercontroller*)((_jpatcher*)port.holder->patcher)->controller;
+        Arguments cords = describe_lines(outer, (long)search.lines.size(), search.lines.data());
+        all.push_back(Arguments().add(box->id).add_copies(cords.count(), cords.data()));
+    }
+    return all;
+}
+
+// "newoutercords" box, cord... The port may have another number by now.
+static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    _jbox* const box = count < 2 ? nullptr : jpatcher_boxfromatom(x->patcher, atoms);
+    const outerport port = box ? port_of(x, box) : outerport{nullptr, false, -1};
+    if (port.index < 0)
+        return KERR_GENERIC;
+    void* const outer = port.holder->patcher;
+    atom end[2];
+    atom_setsym(end, port.holder->id);
+    atom_setlong(end + 1, port.index);
+    for (long i = 1; i < count; ++i) {
+        void* cord = nullptr;
+        long size = 0;
+        atom* other = nullptr;
+        if (!atomisdictionary(atoms + i) ||
+            dictionary_getdictionary((_dictionary*)atoms[i].value.as_obj, "patchline"_sym, &cord))
+            continue;
+        auto* const d = (_dictionary*)cord;
+        symbol *const here = port.isinlet ? "destination"_sym : "source"_sym,
+                      *const there = port.isinlet ? "source"_sym : "destination"_sym;
+        if (dictionary_getatoms(d, there, &size, &other) || size < 1 ||
+            !jpatcher_boxfromatom(outer, other)) // it has gone since
+            continue;
+        dictionary_appendatoms(d, here, 2, end);
+        atom line;
+        jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
+    }
+    return KERR_NONE;
+}
+
+const editmessage outercord_edits[] = {{"newoutercords", newoutercords}, {}};

@@ -1,0 +1,93 @@
+// Where new patchers and boxes take their settings from: templates and prototypes.
+
+#include "kernel/upcalls.h"
+#include "patcher/defaults/prototypes.h"
+#include "patcher/defaults/templates.h"
+#include "tests/patcher/support/steps.h"
+#include "tests/support/folder.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/sysmem.h"
+
+class Settings : public Edits, public TestFolder {
+protected:
+    void SetUp() override {
+        Edits::SetUp();
+        first = id("first");
+        second = id("second");
+        g_upcalls.packages_createsubpathlist = [](const char*, long) {
+            _linklist* const folders = linklist_new();
+            linklist_flags(folders, KFLAG_DATA);
+            for (const t_pathid folder : {first, second})
+                linklist_append(folders, (void*)(intptr_t)folder);
+            return folders;
+        };
+        templates_enumerate(nullptr, nullptr); // looks for the folders again
+    }
+
+    void TearDown() override {
+        g_upcalls.packages_createsubpathlist = before;
+        templates_enumerate(nullptr, nullptr);
+        Edits::TearDown();
+    }
+
+    static inline t_pathid first, second;
+    const decltype(g_upcalls.packages_createsubpathlist) before =
+        g_upcalls.packages_createsubpathlist;
+};
+
+TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
+    const char* const file = R"({"patcher": {"gridsize": [%s, 8], "title": "Template",
+        "boxes": [{"box": {"zubclass": "textbox", "id": "t"}}]}})";
+    const auto with = [&](const char* size) {
+        return std::string(file).replace(std::string(file).find("%s"), 2, size);
+    };
+    write("first/Stage.zubpat", with("7"));
+    write("second/Stage.zubpat", with("9"));
+    write("second/Desk.zubpat", with("5"));
+    write("second/notes.doc", "");
+    symbol* stage = "Stage"_sym;
+    templates_applyattributes(p, &stage);
+    EXPECT_EQ(p->gridsize[0], 7);
+    EXPECT_EQ(boxes_of(p), "");
+    symbol* none = "None"_sym;
+    templates_applyattributes(p, &none);
+    EXPECT_EQ(p->gridsize[0], 7);
+
+    long count = 0;
+    symbol** names = nullptr;
+    templates_getfilenames(&count, &names);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        all += std::string(names[i]->name) + " ";
+    sysmem_freeptr(names);
+    EXPECT_EQ(all, "<none> Desk Stage Stage ");
+
+    templates_setdefaultname("Desk"_sym, "box"_sym);
+    auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
+    templates_setdefaultname(ps_, "box"_sym);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(boxes_of(made), "t"); // the whole of it
+    EXPECT_EQ(made->gridsize[0], 5);
+    object_free(made);
+    EXPECT_FALSE(templates_loaddefault("box"_sym));
+}
+
+TEST_F(Settings, OfBoxesComeFromTheFirstPrototypeOfAName) {
+    const auto file = [](const char* hint) {
+        return std::string(R"({"boxes": [{"box": {"zubclass": "textbox", "hint": ")") + hint +
+               R"("}}]})";
+    };
+    write("first/textbox/Loud.zubproto", file("first"));
+    write("second/textbox/Loud.zubproto", file("second"));
+    write("second/textbox/soft/Quiet.zubproto", file("quiet"));
+    prototype_update("textbox"_sym, id("first/textbox"));
+    prototype_update("textbox"_sym, id("second/textbox"));
+    EXPECT_TRUE(prototype_exists("textbox"_sym, "Quiet"_sym));
+    EXPECT_TRUE(prototype_exists(nullptr, "Quiet"_sym));
+    EXPECT_FALSE(prototype_exists("comment"_sym, "Quiet"_sym));
+    make({"a", "b"});
+    connect(box("a"), 0, box("b"), 0);
+    expect_one_step([&] { jpatchercontroller_applyboxprototype(x, box("b"), "Loud"_sym, 0); });
+    EXPECT_STREQ(jbox_get_hintstring(box("b")), "first");
+    EXPECT_EQ(cords_of(p), "a:0-b:0");
+}

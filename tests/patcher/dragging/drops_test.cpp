@@ -1,0 +1,140 @@
+// Things that are dropped onto patchers and boxes.
+
+#include "patcher/dragging/jdrag.h"
+#include "tests/patcher/support/steps.h"
+#include "tests/withoutwindows.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object_attr.h"
+
+#include <cmath>
+
+class Drops : public Edits {
+protected:
+    void SetUp() override {
+        Edits::SetUp();
+        p->locked = 0;
+        object_attr_setlong(view, "locked"_sym, 0);
+    }
+
+    void TearDown() override {
+        g_chosenitem = 0;
+        Edits::TearDown();
+    }
+
+    static _jdrag* drag_files(const Names& files, const char* role) {
+        _jdrag* const drag = jdrag_new();
+        for (const char* file : files)
+            jdrag_additem(drag, filedrag_new(drag->identity, gensym(file), gensym(role)));
+        return drag;
+    }
+
+    // The labels, one a line. The receiver is the patcher or a box.
+    std::string offered(void* receiver, _jdrag* drag) const {
+        jdrag_clearactions(drag);
+        const bool accepted = object_method(receiver, "acceptsdrag"_sym, drag, view) != nullptr;
+        EXPECT_EQ(accepted, !drag->actions->empty());
+        std::string labels;
+        for (const dropaction& action : *drag->actions)
+            labels += action.label + "\n";
+        return labels;
+    }
+
+    std::string drop(void* receiver, _jdrag* drag, long left, long top) const {
+        const long before = linklist_getsize(p->boxes);
+        object_method(receiver, "dragdrop"_sym, drag, view, nullptr, left, top);
+        std::string texts;
+        for (long i = before; i < linklist_getsize(p->boxes); ++i) {
+            auto* const made = (_jbox*)linklist_getindex(p->boxes, i);
+            texts += saved_box(made, "text") + " " +
+                     std::to_string(std::lround(made->patching_rect.x)) + "\n";
+        }
+        return texts;
+    }
+};
+
+static void* player_new(symbol* name, long, atom*) {
+    return object_alloc(class_findbyname("box"_sym, name));
+}
+
+TEST_F(Drops, MakePlayersOfSounds) {
+    _jdrag* const drag = drag_files({"a.wav", "my song.wav", "c.wav"}, "audiofile");
+    EXPECT_EQ(offered(p, drag), ""); // nothing here can play them
+    for (const char* name : {"playlist~", "sfplay~"})
+        class_register("box"_sym, class_new(name, (method)player_new, nullptr, sizeof(object),
+                                            nullptr, ATYPE_GIMME, 0));
+    EXPECT_EQ(offered(p, drag), "Create a playlist~ object with a.wav\n"
+                                "Create an sfplay~ object with a.wav\n");
+    expect_one_step([&] {
+        EXPECT_EQ(drop(p, drag, 100, 50), R"("playlist~ @autochan 1 @sources a.wav )"
+                                          R"(\"my song.wav\" c.wav" 100)"
+                                          "\n");
+    });
+    // The user takes the second.
+    drag->forcemenu = 1;
+    g_chosenitem = 2;
+    expect_one_step([&] {
+        EXPECT_EQ(drop(p, drag, 100, 50), "\"sfplay~ 2 @audiofile a.wav\" 100\n"
+                                          "\"sfplay~ 2 @audiofile \\\"my song.wav\\\"\" 125\n"
+                                          "\"sfplay~ 2 @audiofile c.wav\" 150\n");
+    });
+    g_chosenitem = 0;
+    EXPECT_EQ(drop(p, drag, 100, 50), "");
+}
+
+TEST_F(Drops, AreOfferedByWhatTheyAre) {
+    const struct {
+        const char *role, *labels;
+    } cases[] = {
+        {"patcher", "Create an instance of 50%s.zubpat as an abstraction\n"
+                    "Create a subpatcher with the contents of 50%s.zubpat\n"
+                    "Insert the contents of 50%s.zubpat into the patcher\n"
+                    "Open 50%s.zubpat in a new window\n"},
+        {"clipping", "Insert the contents of 50%s.zubpat into the patcher\n"},
+        {"module", ""}, // only locked patchers take it
+        {"nothing known", ""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.role);
+        EXPECT_EQ(offered(p, drag_files({"50%s.zubpat"}, each.role)), each.labels);
+    }
+    _jdrag* const drag = drag_files({"a.zubpat"}, "patcher");
+    EXPECT_FALSE(object_method(p, "couldacceptdrag"_sym, drag));
+    p->locked = 1;
+    EXPECT_TRUE(object_method(p, "couldacceptdrag"_sym, drag));
+    EXPECT_TRUE(drag->actions->empty()); // it was only asked
+    EXPECT_TRUE(p->locked);
+    p->locked = 0;
+}
+
+TEST_F(Drops, ColorPatchersAndBoxes) {
+    make({"a"});
+    _jdrag* const drag = jdrag_fromstring(jdrag_color_tostring("textcolor"_sym, 1, 0.2, 0, 1));
+    ASSERT_TRUE(drag);
+    EXPECT_EQ(offered(p, drag), "Set the background color\nSet the editing background color\n");
+    drop(p, drag, 0, 0);
+    EXPECT_EQ(p->lockedbgcolor.green, 0.2);
+    EXPECT_EQ(jpatchercontroller_undo(x), 0);
+    EXPECT_NE(p->lockedbgcolor.green, 0.2);
+    EXPECT_NE(offered(box("a"), drag), "");
+    drop(box("a"), drag, 0, 0);
+    // The attribute that is named like the colour comes first.
+    _jrgba color{};
+    object_attr_getcolor(box("a"), "textcolor"_sym, &color);
+    EXPECT_EQ(color.red, 1);
+}
+
+TEST_F(Drops, StandForThemselvesInTexts) {
+    _jdrag* const drag = jdrag_new();
+    EXPECT_EQ(jdrag_fromstring(jdrag_tostring(drag)), drag);
+    for (const char* text : {"", "0x1234", "some row of a list"})
+        EXPECT_FALSE(jdrag_fromstring(text)) << text;
+    EXPECT_FALSE(jdrag_fromstring(nullptr));
+    bool fresh = false;
+    jdrag_newhash("one"_sym, &fresh);
+    EXPECT_TRUE(fresh);
+    jdrag_newhash("one"_sym, &fresh);
+    EXPECT_FALSE(fresh);
+    jdrag_newhash("two"_sym, &fresh);
+    EXPECT_TRUE(fresh);
+}

@@ -1,0 +1,181 @@
+// Copying, pasting, duplicating and what comes in from elsewhere.
+
+#include "patcher/boxgroups.h"
+#include "patcher/clipboard.h"
+#include "platform/desktop.h"
+#include "tests/patcher/support/steps.h"
+#include "zub/compression.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/sysmem.h"
+#include "zub/systemclip.h"
+
+#include <cmath>
+#include <cstring>
+
+class Copying : public Edits {
+protected:
+    void TearDown() override {
+        g_desktop = desktop;
+        Edits::TearDown();
+    }
+
+    long copy(const Names& ids) { return call(jpatchercontroller_copyboxes, ids, 0L); }
+
+    // Of the boxes above the first ones, the lowest first.
+    static std::string places(const _jpatcher* patcher, long from = 0) {
+        std::string text;
+        for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
+            if (from-- <= 0) {
+                const _rect& r = ((const _jbox*)e->thing)->patching_rect;
+                text += (text.empty() ? "" : " ") + std::to_string(std::lround(r.x)) + "," +
+                        std::to_string(std::lround(r.y));
+            }
+        return text;
+    }
+
+    const desktop_calls desktop = g_desktop;
+};
+
+TEST_F(Copying, LandsFurtherAwayEachTime) {
+    make({"a", "b"});
+    connect(box("a"), 0, box("b"), 1);
+    call(jpatchercontroller_jboxgroup_create, {"a", "b"});
+    ASSERT_EQ(places(p), "10,40 0,0");
+    EXPECT_EQ(copy({"a", "b"}), 0);
+    _jpatcher* const other = new_patcher();
+    for (const char* expected : {"25,55 15,15", "40,70 30,30", "55,85 45,45"}) {
+        expect_one_step([&] { EXPECT_EQ(jpatchercontroller_paste(x), 0); });
+        EXPECT_EQ(places(p, linklist_getsize(p->boxes) - 2), expected);
+    }
+    EXPECT_EQ(linklist_getsize(p->lines), 4);
+    EXPECT_TRUE(jboxgroup_boxisgrouped((_jbox*)p->boxes->tail->thing));
+    // Another patcher counts by itself.
+    jpatchercontroller_paste(other->controller);
+    jpatchercontroller_paste(other->controller);
+    EXPECT_EQ(places(other), "10,40 0,0 25,55 15,15");
+}
+
+TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
+    make({"a", "b"});
+    expect_one_step([&] { EXPECT_EQ(call(jpatchercontroller_cutboxes, {"b"}), 0); });
+    EXPECT_EQ(boxes_of(p), "a");
+    expect_one_step([&] { jpatchercontroller_paste(x); });
+    EXPECT_EQ(places(p), "0,0 10,40");
+    g_desktop.putclipboardtext = [](const char*, long) { return -1L; };
+    EXPECT_NE(call(jpatchercontroller_cutboxes, {"a"}), 0);
+    EXPECT_EQ(places(p), "0,0 10,40"); // it would be lost
+}
+
+TEST_F(Copying, DuplicatesWithoutTheClipboard) {
+    make({"a", "b", "c"});
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("a"), 0, box("c"), 0);
+    systemclip_puttext("mine", 4);
+    expect_one_step([&] { call(jpatchercontroller_duplicateboxes, {"a", "b"}); });
+    EXPECT_EQ(places(p, 3), "25,55 15,15");
+    EXPECT_EQ(linklist_getsize(p->lines), 3); // only what lies between them
+    EXPECT_EQ(jclipboard_datatypes(), CLIPBOARD_TEXT);
+}
+
+TEST_F(Copying, PastesAtAPoint) {
+    make({"b"});
+    copy({"b"});
+    expect_one_step([&] {
+        jpatchercontroller_setpatcherview(x, view);
+        jpatchercontroller_pasteat(x, 100, 200);
+        jpatchercontroller_setpatcherview(x, nullptr);
+    });
+    EXPECT_EQ(places(p, 1), "100,200");
+    new_textbox(p, "c", 7, 8); // goes where it says
+    EXPECT_EQ(box("c")->patching_rect.x, 7);
+}
+
+// --- What the clipboard holds
+
+static std::string packed(const char* json) {
+    const sysmem_handle text = sysmem_newhandle(0);
+    compression_compressjson(json, (long)strlen(json), text);
+    std::string result = *text;
+    sysmem_freehandle(text);
+    return result;
+}
+
+TEST_F(Copying, TakesBoxesFromAnyText) {
+    const char* const json =
+        R"({"boxes": [{"box": {"zubclass": "textbox", "patching_rect": [1, 2, 60, 20]}}]})";
+    std::string forum = packed(json);
+    for (size_t place = 0; (place = forum.find('\r', place)) != forum.npos;)
+        forum.replace(place, 1, "\n> ");
+    const struct {
+        std::string text;
+        long types, made;
+    } cases[] = {
+        {json, CLIPBOARD_TEXT | CLIPBOARD_DICTIONARY, 1},
+        {std::string(" \r\n\t") + json + "\n\n", CLIPBOARD_TEXT | CLIPBOARD_DICTIONARY, 1},
+        {forum, CLIPBOARD_TEXT | CLIPBOARD_DICTIONARY, 1},
+        {"#P newex 10 20 50 9109513 int 5;\r#P newex 10 50 50 9109513 int;\r#P connect 0 0 1 0;\r",
+         CLIPBOARD_TEXT | CLIPBOARD_BINBUF, 2},
+        {"{\"attributes\": {\"fontsize\": 9}}", CLIPBOARD_TEXT | CLIPBOARD_ATTRIBUTES, 0},
+        {"{\"boxes\": [{\"box\": ", CLIPBOARD_TEXT | CLIPBOARD_DICTIONARY, 0}, // cut off
+        {"Dear boxes", CLIPBOARD_TEXT, 0},
+        {"", CLIPBOARD_TEXT, 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        systemclip_puttext(each.text.data(), (long)each.text.size());
+        EXPECT_EQ(jclipboard_datatypes(), each.types);
+        const long before = steps(), boxes = linklist_getsize(p->boxes);
+        jpatchercontroller_paste(x);
+        EXPECT_EQ(linklist_getsize(p->boxes) - boxes, each.made);
+        EXPECT_EQ(steps() - before, each.made > 0);
+        jpatchercontroller_begintransaction(x, "between"); // steps in quick succession become one
+        jpatchercontroller_endtransaction(x);
+        while (!jpatchercontroller_undo(x)) {
+        }
+        EXPECT_EQ(linklist_getsize(p->boxes), boxes);
+    }
+}
+
+TEST_F(Copying, ReadsTheClipboardOnceAfterEachChange) {
+    static long reads;
+    static decltype(g_desktop.getclipboardtext) read;
+    read = g_desktop.getclipboardtext;
+    g_desktop.getclipboardtext = [](sysmem_handle text) {
+        reads += text != nullptr;
+        return read(text);
+    };
+    make({"a", "b"});
+    for (const Names& ids : {Names{"a"}, Names{"a", "b"}, Names{"b"}}) {
+        copy(ids);
+        reads = 0;
+        for (int i = 0; i < 10; ++i) {
+            EXPECT_TRUE(clipboard_hasdatatype(nullptr, CLIPBOARD_DICTIONARY));
+            EXPECT_EQ(clipboard_objectcount(nullptr), (long)ids.size());
+        }
+        EXPECT_LE(reads, 2); // for the kind, and for the count
+    }
+}
+
+// --- Where new boxes go
+
+TEST_F(Copying, MovesNewBoxesBesideOthers) {
+    const auto moved = [&](const char* id) {
+        call(
+            [&](auto* x, long n, atom* boxes) {
+                return jpatchercontroller_movetoavoidcollision(x, n, boxes, view);
+            },
+            {id});
+        return std::lround(box(id)->patching_rect.x);
+    };
+    for (int i = 0; i < 3; ++i)
+        new_textbox(p, ("r" + std::to_string(i)).c_str(), 62 * i, 0);
+    new_textbox(p, "new", 10, 5);
+    EXPECT_GT(moved("new"), 62 * 2 + 60);
+    EXPECT_LT(box("new")->patching_rect.x, 62 * 2 + 60 + 10);
+    new_textbox(p, "far", 10, 40);
+    EXPECT_EQ(moved("far"), 10);
+    for (int i = 3; i < 12; ++i)
+        new_textbox(p, ("r" + std::to_string(i)).c_str(), 62 * i, 0);
+    new_textbox(p, "last", 10, 5);
+    EXPECT_EQ(moved("last"), 10); // too far: it stays
+}

@@ -1,0 +1,193 @@
+// What is dropped onto canvases and other components.
+
+#include "files/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
+#include "patcher/editing/controller.h"
+#include "tests/support/folder.h"
+#include "tests/view/support/view.h"
+#include "view/DragRecipient.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/path.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+// Writes down what a drag tells it, and offers one action for things with the role it likes.
+namespace {
+struct receiver {
+    object header;
+    symbol* likes;
+    bool again; // asks to be asked again
+};
+
+std::string s_heard;
+
+template <symbol_text name> void hear(receiver*, _jdrag*, void*, void*, long x, long y) {
+    s_heard += std::string(name.text) + " " + std::to_string(x) + "," + std::to_string(y) + "\n";
+}
+
+void hear_move(receiver* r, _jdrag*, void*, void*, long, long, long* again) {
+    *again = r->again;
+}
+
+_jdrag* s_drag; // the last one
+
+long accept(receiver* r, _jdrag* drag, void*) {
+    s_drag = drag;
+    s_heard += "asked\n";
+    if (!jdrag_matchdragrole(drag, r->likes, 0))
+        return 0;
+    jdrag_add(drag, r, "act"_sym, "Act", nullptr);
+    return 1;
+}
+
+receiver* new_receiver(const char* likes) {
+    static zubclass* const c = [] {
+        zubclass* const c =
+            class_new("dropreceiver", nullptr, nullptr, sizeof(receiver), nullptr, 0);
+        class_addmethod(c, (method)accept, "acceptsdrag", ATYPE_CANT, 0);
+        class_addmethod(c, (method)hear<"dragenter">, "dragenter", ATYPE_CANT, 0);
+        class_addmethod(c, (method)hear<"dragdrop">, "dragdrop", ATYPE_CANT, 0);
+        class_addmethod(c, (method)hear_move, "dragmove", ATYPE_CANT, 0);
+        class_addmethod(
+            c, (method) + [](receiver*) { s_heard += "dragexit\n"; }, "dragexit", ATYPE_CANT, 0);
+        class_addmethod(
+            c, (method) + [](receiver*) { s_heard += "dragfail\n"; }, "dragfail", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    auto* const r = (receiver*)object_alloc(c);
+    r->likes = gensym(likes);
+    return r;
+}
+
+struct Target : juce::Component, DragRecipient {
+    explicit Target(const char* likes) : r(new_receiver(likes)) { setRecipientComponent(this); }
+    ~Target() override { object_free(r); }
+    void* getDragReceiver(_jdrag*, juce::Point<int>) override { return r; }
+    void* getDragReference() override { return nullptr; }
+
+    receiver* r;
+};
+} // namespace
+
+class CanvasDrops : public ViewTest, public TestFolder {
+protected:
+    static std::string told() { return std::exchange(s_heard, {}); }
+};
+
+TEST_F(CanvasDrops, ReachTheReceiverInOrder) {
+    write("a.txt", "a");
+    write("b.txt", "b");
+    const std::string place = folder.string();
+    const juce::StringArray files{place + "/a.txt", place + "/b.txt"};
+    Target target("textfile"), other("textfile"), refuses("color");
+    EXPECT_TRUE(target.isInterestedInFileDrag(files));
+    _jdrag* const drag = s_drag;
+    void* const item = jdrag_getobject(drag, 0);
+    EXPECT_TRUE(other.isInterestedInFileDrag(files));
+    EXPECT_EQ(jdrag_getobject(drag, 0), item); // looked at once
+    EXPECT_EQ(jdrag_itemcount(drag), 2);
+    EXPECT_FALSE(refuses.isInterestedInFileDrag(files));
+    EXPECT_EQ(drag->actions->size(), 1u); // those of the one before
+    told();
+
+    other.fileDragEnter(files, 5, 6);
+    other.fileDragMove(files, 6, 7);
+    other.r->again = true;
+    other.fileDragMove(files, 7, 8);
+    other.filesDropped(files, 8, 9);
+    EXPECT_EQ(told(), "dragenter 5,6\nasked\ndragdrop 8,9\ndragexit\n");
+    refuses.fileDragEnter(files, 1, 1);
+    EXPECT_TRUE(refuses.isTimerRunning()); // keys may change its mind
+    refuses.filesDropped(files, 1, 1);
+    EXPECT_FALSE(refuses.isTimerRunning());
+    EXPECT_EQ(told(), "asked\ndragenter 1,1\ndragfail\n");
+    EXPECT_TRUE(target.isInterestedInFileDrag({files[1], files[0]}));
+    EXPECT_NE(std::string(jdrag_getitemstring(drag, 0, 0, 0)).find("b.txt"), std::string::npos);
+    told();
+
+    EXPECT_TRUE(refuses.isInterestedInTextDrag("color: 80ff0000"));
+    EXPECT_FALSE(refuses.isInterestedInTextDrag("colour"));
+    EXPECT_FALSE(target.isInterestedInDragSource({"row 5", nullptr, {}}));
+    told();
+}
+
+static std::string text_of(const _jbox* box) {
+    return (const char*)object_method(box->textfield, "getptr"_sym);
+}
+
+TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
+    write("found/Echo.zubpat", R"({"patcher": {"boxes": [], "lines": []}})");
+    write("hidden/Other one.zubpat", R"({"patcher": {"boxes": [], "lines": []}})");
+    if (!path_getcache())
+        path_buildcache();
+    path_build(&s_pathlist_search, id("found"), 1);
+    _jpatcher* const p = new_patcher(R"({"rect": [0, 0, 400, 300]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    view->canvas->zoomTo(2);
+    const auto drop = [&](const std::string& name, double x, double y) {
+        const juce::StringArray files{(folder / name).string()};
+        view->canvas->isInterestedInFileDrag(files);
+        const juce::Point<int> place =
+            view->canvas->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
+        view->canvas->fileDragEnter(files, place.x, place.y);
+        view->canvas->filesDropped(files, place.x, place.y);
+        return (_jbox*)linklist_getindex(p->boxes, linklist_getsize(p->boxes) - 1);
+    };
+    _jbox* made = drop("found/Echo.zubpat", 60, 40);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(text_of(made), "Echo.zubpat");
+    EXPECT_EQ(made->patching_rect.x, 60);
+    EXPECT_EQ(made->patching_rect.y, 40);
+    made = drop("hidden/Other one.zubpat", 10, 90);
+    EXPECT_NE(text_of(made).find("hidden/Other one.zubpat"), std::string::npos);
+    path_remove(&s_pathlist_search, id("found"), 1);
+    EXPECT_EQ(jpatchercontroller_undo(p->controller), 0);
+}
+
+// --- New boxes on cords
+
+TEST_F(CanvasDrops, SpliceNewBoxesIntoTheSelectedCord) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const above = new_box(p, "viewbox", R"({"id": "a", "patching_rect": [10, 10, 50, 20]})");
+    _jbox* const below =
+        new_box(p, "viewbox", R"({"id": "b", "patching_rect": [10, 110, 50, 20]})");
+    _jpatchline* const cord = connect(above, 1, below, 0);
+    const _jrgba red{1, 0, 0, 1};
+    jpatchline_set_color(cord, &red);
+    _patcherview* const view = show(p);
+    atom selected;
+    atom_setobj(&selected, cord);
+    view->canvas->setSelectedLines(1, &selected);
+    _dictionary* const d = dictionary_sprintf("@zubclass viewbox @id c @patching_rect 200 5 50 20");
+    jpatchercontroller_setpatcherview(p->controller, view);
+    auto* const made =
+        (_jbox*)jpatchercontroller_createobject(p->controller, d, NEWOBJECTS_CONNECT);
+    jpatchercontroller_setpatcherview(p->controller, nullptr);
+    object_free(d);
+    ASSERT_TRUE(made);
+    const auto joins = [&](_jbox* from, long outlet, _jbox* to) {
+        for (const linklistelem* e = p->lines->head; e; e = e->next)
+            if (auto* const line = (_jpatchline*)e->thing; line->box1 == from && line->box2 == to) {
+                _jrgba color{};
+                jpatchline_get_color(line, &color);
+                return line->outletnum == outlet && color.red == 1;
+            }
+        return false;
+    };
+    EXPECT_TRUE(joins(above, 1, made));
+    EXPECT_TRUE(joins(made, 0, below));
+    EXPECT_FALSE(joins(above, 1, below));
+    EXPECT_EQ(made->patching_rect.y, 60);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_TRUE(joins(above, 1, below));
+}
