@@ -155,6 +155,7 @@ TEST_F(MessageDebugger, ForgetsACordThatIsDeletedDuringThePause) {
         EXPECT_EQ(heard(), deleted ? "a: bang" : "cord: pulsate\na: bang");
         freeobject(cord);
     }
+    object_obex_storeflags(box[1], gensym("#P"), nullptr, KFLAG_REF);
     freeobject(patcher);
 }
 

@@ -334,6 +334,7 @@ TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     object* const half = make_setclock("speed mul 2");
     object* const shadow = make_setclock("speed");
     struct Rung {
+        object header{}; // clocks look whether their owner is an object
         long count = 0;
         static void call(Rung* r) { ++r->count; }
     } rung;
