@@ -274,17 +274,29 @@ void jbox_updatelineifattachedtooutlet(_jpatchline* line, _jbox* x) {
 
 // The ports of a subpatcher follow its inlet and outlet boxes from left to right.
 
-static double x_of_owner(const object* owner) {
-    return ((const _jbox*)owner)->patching_rect.x;
-}
-
-static double feeding_x(const inlet* port) {
-    return x_of_owner(((const outlet*)port->receiver)->owner);
+static const _jbox* feeding_box(const inlet* port) {
+    return (const _jbox*)((const outlet*)port->receiver)->owner;
 }
 
 // An outlet of the patcher is the receiver of the inlet of its outlet box.
-static double feeding_x(const outlet* port) {
-    return port->chained ? x_of_owner(port->chained->owner) : 0;
+static const _jbox* feeding_box(const outlet* port) {
+    return port->chained ? (const _jbox*)port->chained->owner : nullptr;
+}
+
+// Whether ports are being put back that had numbers, as when a file is read. The cords outside go
+// by these, so boxes at the same x keep their order.
+static bool s_numbered;
+
+static long last_index(const _jbox* box) {
+    return box ? (long)object_method((void*)box, "getlastindex"_sym) : 0;
+}
+
+static bool comes_before(const _jbox* other, const _jbox* box) {
+    const double otherx = other ? other->patching_rect.x : 0, x = box ? box->patching_rect.x : 0;
+    if (otherx != x || !s_numbered)
+        return otherx < x;
+    const long index = last_index(other);
+    return index > 0 && index < last_index(box);
 }
 
 // Takes the port out of the chain and puts it before the first one that isn't further left.
@@ -295,8 +307,8 @@ template <class Port> static void relink(Port*& chain, Port* port) {
     if (!*link)
         return;
     *link = port->next;
-    const double x = feeding_x(port);
-    for (link = &chain; *link && feeding_x(*link) < x;)
+    const _jbox* const box = feeding_box(port);
+    for (link = &chain; *link && comes_before(feeding_box(*link), box);)
         link = &(*link)->next;
     port->next = *link;
     *link = port;
@@ -320,32 +332,40 @@ void jbox_outrelink(_jbox* x, void* port) {
     jbox_io(x);
 }
 
+static void tell_of_ports(_jbox* x, void (*update)(_jpatchline* line, _jbox* box)) {
+    jbox_applytolines(x, (method)update, x);
+    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
+    jbox_redraw(x);
+}
+
 void jbox_moveinlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_inrelink(x, port);
-    jbox_applytolines(x, (method)jbox_updatelineifattachedtoinlet, x);
-    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
-    jbox_redraw(x);
+    tell_of_ports(x, jbox_updatelineifattachedtoinlet);
 }
 
 void jbox_moveoutlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_outrelink(x, port);
-    jbox_applytolines(x, (method)jbox_updatelineifattachedtooutlet, x);
-    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
-    jbox_redraw(x);
+    tell_of_ports(x, jbox_updatelineifattachedtooutlet);
 }
 
 void jbox_inlet(_jbox* x, void* port) {
     x->header.inlets = inlets_of(x->firstin);
-    jbox_moveinlet(x, port);
+    s_numbered = true;
+    jbox_inrelink(x, port);
+    s_numbered = false;
+    tell_of_ports(x, jbox_updatelineifattachedtoinlet);
 }
 
 void jbox_outlet(_jbox* x, void* port) {
     x->header.outlets = x->firstin ? x->firstin->outlets : nullptr;
-    jbox_moveoutlet(x, port);
+    s_numbered = true;
+    jbox_outrelink(x, port);
+    s_numbered = false;
+    tell_of_ports(x, jbox_updatelineifattachedtooutlet);
 }
 
 static long port_attribute(void* box, symbol* name, void** port) {

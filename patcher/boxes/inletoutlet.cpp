@@ -70,6 +70,10 @@ static long port_getindex(portbox* x) {
     return x->isinlet ? jbox_getinletindex(holder, x->port) : jbox_getoutletindex(holder, x->port);
 }
 
+static long port_getlastindex(const portbox* x) {
+    return x->index;
+}
+
 static bool make_ports(portbox* x) {
     void* const receiver = outlet_new(x->isinlet ? (void*)x : (void*)x->patcher, nullptr);
     inlet* const entry =
@@ -99,6 +103,7 @@ static void* port_new(zubclass* c, bool isinlet, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
+    dictionary_getlong(d, "index"_sym, &x->index);
     port_imbed(x, holder_of(x));
     attr_dictionary_process(x, d);
     jbox_ready(&x->box);
@@ -134,10 +139,12 @@ static const char* text_of(const portbox* x) {
 }
 
 static void port_jsave(portbox* x, _dictionary* d) {
-    x->index = port_getindex(x);
+    const long index = port_getindex(x);
+    if (index) // until the patcher is in its box, the number from the file stands
+        x->index = index;
     if (!dictionary_hasentry(d, "comment"_sym)) // there is one when it began as "#1"
         dictionary_appendstring(d, "comment"_sym, text_of(x));
-    dictionary_appendlong(d, "index"_sym, x->index);
+    dictionary_appendlong(d, "index"_sym, index);
 }
 
 static void port_assist(portbox* x, void*, long, long, char* text) {
@@ -309,6 +316,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
         {"assist", (method)port_assist},
         {"stdargs", (method)port_stdargs},
         {"getindex", (method)port_getindex},
+        {"getlastindex", (method)port_getlastindex},
     };
     for (const auto& m : direct)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);

@@ -1,4 +1,4 @@
-// Where new patchers and boxes take their settings from: templates, prototypes and transforms.
+// Where new patchers and boxes take their settings from: templates and prototypes.
 
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
@@ -7,7 +7,6 @@
 #include "tests/support/folder.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/sysmem.h"
-#include "zub/transforms.h"
 
 class Settings : public Edits, public TestFolder {
 protected:

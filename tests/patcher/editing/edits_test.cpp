@@ -97,6 +97,42 @@ TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
     }
 }
 
+// A new inlet goes before those at the same x. The cords outside know them by their numbers.
+TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
+    _dictionary* d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patcher": {"boxes": []}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto inside = [](const _jpatcher* around) {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid((void*)around, gensym("s")));
+    };
+    const auto numbers = [inside](const _jpatcher* around) {
+        std::string text;
+        for (const char* id : {"i", "j", "k"})
+            text += std::to_string((long)object_method(
+                jpatcher_getboxfromid(inside(around), gensym(id)), "getindex"_sym));
+        return text;
+    };
+    void* const controller = inside(p)->controller;
+    for (const char* id : {"i", "j", "k"}) {
+        d = parse(R"({"zubclass": "inlet", "patching_rect": [10, 10, 30, 30]})");
+        dictionary_appendsym(d, "id"_sym, gensym(id));
+        jpatchercontroller_createobject(controller, d, 0);
+        object_free(d);
+    }
+    EXPECT_EQ(numbers(p), "321");
+    d = dictionary_new();
+    jpatcher_appendtodictionary(p, d);
+    void* saved = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &saved);
+    EXPECT_EQ(numbers(new_patcher(::json((_dictionary*)saved).c_str())), "321");
+    object_free(d);
+    const atom middle = symbol_atom("j");
+    jpatchercontroller_removeobjects(controller, 1, &middle);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(numbers(p), "321");
+}
+
 TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
     make({"a", "b", "c"});
     atom boxes[3], lines[2];
