@@ -100,7 +100,9 @@ function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
-    target_compile_options(${target} PRIVATE -O0 -g1) # tests are compiled often and run briefly
+    if(NOT ZUB_SANITIZE) # whose thread checks bear only so many nested calls
+        target_compile_options(${target} PRIVATE -O0 -g1) # compiled often, run briefly
+    endif()
     set(settings "")
     if(ZUB_SANITIZE AND layers STREQUAL "libzub")
         if(ZUB_SANITIZE STREQUAL "thread")
