@@ -16,6 +16,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -94,6 +95,20 @@ static void take_changed(void* x, family kind, _dictionary* arguments) {
         take_value(x, "rotatexyz"_sym, arguments);
 }
 
+// What was typed before the first attribute.
+static std::string without_attributes(const char* typed, long atoms_before) {
+    char token[READATOM_TOKEN_SIZE];
+    auto* text = (char*)typed;
+    const long length = (long)strlen(typed);
+    long end = 0;
+    atom skipped;
+    while (atoms_before-- > 0 && readatom(token, &text, &end, length, &skipped)) {
+    }
+    std::string result(typed, (size_t)end);
+    result.erase(result.find_last_not_of(' ') + 1);
+    return result;
+}
+
 static std::string text_of(_dictionary* arguments) {
     std::string result;
     for (const linklistelem* e = arguments->order->head; e; e = e->next) {
@@ -119,17 +134,15 @@ long object_transform_changedattrs(void* box, symbol*, _dictionary** result) {
     _dictionary* const arguments = typed ? new_record() : nullptr;
     if (!arguments)
         return KERR_NONE;
-    std::string text = typed;
-    long count = 0;
+    long count = 0, offset = 0;
     atom* atoms = nullptr;
     if (!atom_setparse(&count, &atoms, typed)) {
-        const long offset = attr_args_offset((short)count, atoms);
+        offset = attr_args_offset((short)count, atoms);
         attr_args_dictionary(arguments, (short)(count - offset), atoms + offset);
         sysmem_freeptr(atoms);
     }
-    take_changed(x->firstin, family_of(text), arguments);
-    text = text.substr(0, text.find('@'));
-    text.erase(text.find_last_not_of(' ') + 1);
+    const std::string text = without_attributes(typed, offset);
+    take_changed(x->firstin, family_of(typed), arguments);
     if ((*result = new_record())) {
         dictionary_appendsym(*result, "zubclass"_sym, "newobj"_sym);
         dictionary_appendstring(*result, "text"_sym, (text + text_of(arguments)).c_str());

@@ -32,15 +32,25 @@ TEST_F(Transforms, TurnAttributesIntoArguments) {
     class_addattr(
         c, attr_offset_new("name", "symbol"_sym, 0, nullptr, nullptr, offsetof(motor, name)));
     class_register("box"_sym, c);
-    newobject_sprintf(p, "@zubclass newobj @id m @text \"motor 7 @speed 3 @name left\"");
-    void* const made = jbox_get_object(box("m"));
-    object_attr_setlong(made, "speed"_sym, 5);
-    object_attr_setsym(made, "name"_sym, "far left"_sym);
-    _dictionary* d = nullptr;
-    EXPECT_EQ(object_transform_changedattrs(box("m"), nullptr, &d), 0);
-    ASSERT_TRUE(d);
-    EXPECT_EQ(::json(d), R"({"zubclass":"newobj","text":"motor 7 @speed 5 @name \"far left\""})");
-    object_free(d);
+    const struct {
+        const char *id, *typed, *kept;
+    } cases[] = {
+        {"m", "motor 7 @speed 3 @name left", "motor 7"},
+        {"n", "motor user@host @ 7  @speed 3 @name left", "motor user@host @ 7"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.typed);
+        newobject_sprintf(p, "@zubclass newobj @id %s @text \"%s\"", each.id, each.typed);
+        void* const made = jbox_get_object(box(each.id));
+        object_attr_setlong(made, "speed"_sym, 5);
+        object_attr_setsym(made, "name"_sym, "far left"_sym);
+        _dictionary* d = nullptr;
+        EXPECT_EQ(object_transform_changedattrs(box(each.id), nullptr, &d), 0);
+        ASSERT_TRUE(d);
+        EXPECT_EQ(::json(d), R"({"zubclass":"newobj","text":")" + std::string(each.kept) +
+                                 R"( @speed 5 @name \"far left\""})");
+        object_free(d);
+    }
 }
 
 TEST_F(Transforms, DescribeAnotherBox) {
