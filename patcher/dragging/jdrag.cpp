@@ -1,6 +1,7 @@
 #include "patcher/dragging/jdrag.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -387,9 +388,12 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
                         double dropy) {
     x->x = (int32_t)std::nearbyint(dropx + 1.5e-8);
     x->y = (int32_t)std::nearbyint(dropy + 1.5e-8);
+    // The menu lets anything happen, and so does each action.
+    const ObjectWatch receiverwatch(receiver), viewwatch(view);
+    const auto gone = [&] { return receiverwatch.x != receiver || viewwatch.x != view; };
     const bool ask = jkeyboard_getcurrentmodifiers() & MODIFIER_OPTION || x->forcemenu;
     const long index = x->actions->size() > 1 && ask ? choose(x) : 0;
-    if (index < 0 || index >= (long)x->actions->size())
+    if (gone() || index < 0 || index >= (long)x->actions->size())
         return;
     const dropaction action = (*x->actions)[(size_t)index]; // what follows may start a new drag
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
@@ -398,7 +402,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     symbol* const id = patcher ? patcher->patcherid : nullptr;
     if (patcher)
         jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
-    for (long i = 0; i < count; ++i) {
+    for (long i = 0; i < count && !gone(); ++i) {
         x->selectdropped = 1;
         if (object* const first = item_at(x, 0))
             if (const method ask = zgetfn(first, "selectdropped"_sym))

@@ -8,6 +8,7 @@
 #include "zub/object_attr.h"
 
 #include <cmath>
+#include <utility>
 
 class Drops : public Edits {
 protected:
@@ -137,4 +138,68 @@ TEST_F(Drops, StandForThemselvesInTexts) {
     EXPECT_FALSE(fresh);
     jdrag_newhash("two"_sym, &fresh);
     EXPECT_TRUE(fresh);
+}
+
+// Frees what it was told to, when its menu asks for a name or when an action runs.
+namespace {
+struct breaker {
+    object header;
+    void* victim;
+    bool inmenu;
+};
+} // namespace
+
+static long s_acts;
+
+static void break_it(breaker* x) {
+    if (x->victim)
+        object_free(std::exchange(x->victim, nullptr));
+}
+
+static symbol* breaker_getname(breaker* x) {
+    if (x->inmenu)
+        break_it(x);
+    return ps_;
+}
+
+static void act(void*, _jdrag* drag, long, void*, void*) {
+    ++s_acts;
+    break_it((breaker*)jdrag_getobject(drag, 0));
+}
+
+TEST_F(Drops, EndWithTheirReceiverOrView) {
+    zubclass* const c = class_new("breaker", nullptr, nullptr, sizeof(breaker), nullptr, 0);
+    class_addmethod(c, (method)breaker_getname, "getname", ATYPE_CANT, 0);
+    class_addmethod(c, (method)act, "act", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    const auto make_breaker = [c] {
+        auto* const made = (breaker*)object_alloc(c);
+        made->victim = nullptr;
+        made->inmenu = false;
+        return made;
+    };
+    const struct {
+        bool view, inmenu;
+        long acts;
+    } cases[] = {{false, false, 1}, {true, false, 1}, {false, true, 0}, {true, true, 0}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.view ? "view" : "receiver") +
+                     (each.inmenu ? " in menu" : ""));
+        void* const receiver = make_breaker();
+        void* const shown = show(p);
+        _jdrag* const drag = jdrag_new();
+        breaker* const first = make_breaker();
+        first->victim = each.view ? shown : receiver;
+        first->inmenu = each.inmenu;
+        jdrag_additem(drag, first);
+        jdrag_additem(drag, make_breaker());
+        for (const char* label : {"One", "Two"})
+            jdrag_add_iterated(drag, receiver, "act"_sym, label, nullptr);
+        drag->forcemenu = 1;
+        g_chosenitem = 1;
+        s_acts = 0;
+        jdrag_process_drop(drag, receiver, shown, nullptr, 0, 0);
+        EXPECT_EQ(s_acts, each.acts);
+        object_free(each.view ? receiver : shown);
+    }
 }
