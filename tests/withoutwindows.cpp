@@ -22,6 +22,7 @@
 t_jgraphics* g_viewcanvas;
 int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
+symbol* g_labelledcommand;
 
 extern "C" {
 void patcherview_initjuce() {
@@ -80,8 +81,8 @@ long jdialog_showtext(const char*, const char*, long, const char**) {
 }
 void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
 }
-symbol* jcommand_getlabel(symbol*) {
-    return nullptr;
+symbol* jcommand_getlabel(symbol* name) {
+    return name == g_labelledcommand ? name : nullptr;
 }
 symbol* jmenu_getlabel(symbol*) {
     return nullptr;

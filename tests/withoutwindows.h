@@ -1,7 +1,9 @@
 // What a test can set of the missing windows.
 #pragma once
 
+struct symbol;
 struct t_jgraphics;
 
 extern int g_chosenitem;          // the answer of popup menus; 0 when nothing is chosen
+extern symbol* g_labelledcommand; // the one command that has a label: its name
 extern t_jgraphics* g_viewcanvas; // where views paint; null while nothing is painted

@@ -107,14 +107,17 @@ long jpatchercontroller_cutboxes(void* controller, long count, const atom* boxes
 
 // Pasting.
 
+// Those inside new subpatchers come and go with their boxes.
 static void record_new_groups(jpatchercontroller* x) {
     for (long i = 0; i < jboxgroup_loggedgroupscount(); ++i) {
         long count = 0;
         atom* boxes = nullptr;
         if (jboxgroup_boxes_forloggedgroup(i, &count, &boxes))
             continue;
-        append_do(x, "boxgroup_create"_sym, Arguments().add_monikers(x, count, boxes));
-        append_undo(x, "boxgroup_delete"_sym, Arguments().add_monikers(x, count, boxes));
+        if ((_jpatcher*)((const _jbox*)atom_getobj(boxes))->patcher == x->patcher) {
+            append_do(x, "boxgroup_create"_sym, Arguments().add_monikers(x, count, boxes));
+            append_undo(x, "boxgroup_delete"_sym, Arguments().add_monikers(x, count, boxes));
+        }
         sysmem_freeptr(boxes);
     }
 }
@@ -217,8 +220,8 @@ long jpatchercontroller_disableoffset(void* controller, long disable) {
     return std::exchange(self(controller)->offsetdisabled, disable);
 }
 
-static long duplicate(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+static long duplicate(jpatchercontroller* x, symbol*, long count, atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, "dup"_sym);
     _dictionary* d = nullptr;
     if (const long failed = jpatchercontroller_copytodictionary(x, count, boxes, &d))
         return failed;

@@ -252,7 +252,7 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
     if (view && bits & NEWOBJECTS_AVOIDOTHERS)
         jpatchercontroller_movetoavoidcollision(x, count, boxes.data(), view);
     if (bits & NEWOBJECTS_CONNECT)
-        connect_new_box(x, (_jbox*)boxes[0].value.as_obj);
+        jpatchercontroller_autoconnectnewobjects(x);
     if (command) {
         append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, boxes.data()));
         save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());

@@ -30,8 +30,8 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
 std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
                                             const atom* boxes);
 
-// To the box that was selected before, or into the cord.
-void connect_new_box(jpatchercontroller* x, _jbox* made);
+// The first new box: to the box that was selected before, or into the cord.
+void jpatchercontroller_autoconnectnewobjects(void* controller);
 
 // Takes the groups of the boxes apart while these are replaced, and makes them again.
 class RegroupBoxes {

@@ -104,6 +104,9 @@ static void connect_at_mouse(jpatchercontroller* x, _jbox* made, _jbox* selected
 
 // The cord becomes two.
 static void splice(jpatchercontroller* x, _jbox* made, const atom* cord) {
+    // A box without ports, as a comment, leaves the cord alone.
+    if (!jbox_get_bogus(made) && (jbox_numinlets(made) < 1 || jbox_numoutlets(made) < 1))
+        return;
     auto* const line = (_jpatchline*)object_from_atom(x, cord);
     if (!line || !line->box1 || !line->box2)
         return;
@@ -125,8 +128,12 @@ static void splice(jpatchercontroller* x, _jbox* made, const atom* cord) {
     jpatchercontroller_distribute(x, "patching_rect"_sym, "distribute_vertically"_sym, 3, boxes);
 }
 
-void connect_new_box(jpatchercontroller* x, _jbox* made) {
-    if (!x->view || x->selectedboxcount > 1 || x->selectedboxcount + x->selectedlinecount == 0)
+void jpatchercontroller_autoconnectnewobjects(void* controller) {
+    auto* const x = (jpatchercontroller*)controller;
+    const _linklist* const log = x->patcher->newobjectslog;
+    auto* const made = (_jbox*)(log && log->head ? log->head->thing : nullptr);
+    if (!made || !x->view || x->selectedboxcount > 1 ||
+        x->selectedboxcount + x->selectedlinecount == 0)
         return;
     if (x->selectedboxcount == 0) {
         if (x->selectedlinecount == 1)

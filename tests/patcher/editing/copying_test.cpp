@@ -2,8 +2,10 @@
 
 #include "patcher/boxgroups.h"
 #include "patcher/clipboard.h"
+#include "patcher/editing/newobjects.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
+#include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/sysmem.h"
@@ -71,7 +73,10 @@ TEST_F(Copying, DuplicatesWithoutTheClipboard) {
     connect(box("a"), 0, box("b"), 0);
     connect(box("a"), 0, box("c"), 0);
     systemclip_puttext("mine", 4);
+    g_labelledcommand = "dup"_sym;
     expect_one_step([&] { call(jpatchercontroller_duplicateboxes, {"a", "b"}); });
+    g_labelledcommand = nullptr;
+    EXPECT_STREQ(undomanager_topundoname(x->undo), "dup");
     EXPECT_EQ(places(p, 3), "25,55 15,15");
     EXPECT_EQ(linklist_getsize(p->lines), 3); // only what lies between them
     EXPECT_EQ(jclipboard_datatypes(), CLIPBOARD_TEXT);
@@ -88,6 +93,22 @@ TEST_F(Copying, PastesAtAPoint) {
     EXPECT_EQ(places(p, 1), "100,200");
     new_textbox(p, "c", 7, 8); // goes where it says
     EXPECT_EQ(box("c")->patching_rect.x, 7);
+}
+
+// The boxes of a subpatcher may be named as those around it.
+TEST_F(Copying, LeavesOtherGroupsWhenItIsUndone) {
+    make({"a", "b"});
+    call(jpatchercontroller_jboxgroup_create, {"a", "b"});
+    const std::string before = file();
+    _dictionary* const d = parse(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "p inner",
+        "patcher": {"boxes": [{"box": {"zubclass": "textbox", "id": "a"}},
+                              {"box": {"zubclass": "textbox", "id": "b"}}],
+                    "boxgroups": [{"boxes": ["a", "b"]}]}}}]})");
+    jpatchercontroller_pastefromdictionary(x, d, 0);
+    object_free(d);
+    ASSERT_EQ(linklist_getsize(p->boxes), 3);
+    EXPECT_EQ(jpatchercontroller_undo(x), 0);
+    EXPECT_EQ(file(), before);
 }
 
 // --- What the clipboard holds
@@ -178,4 +199,42 @@ TEST_F(Copying, MovesNewBoxesBesideOthers) {
         new_textbox(p, ("r" + std::to_string(i)).c_str(), 62 * i, 0);
     new_textbox(p, "last", 10, 5);
     EXPECT_EQ(moved("last"), 10); // too far: it stays
+}
+
+static void* label_new(symbol*, long count, atom* atoms) {
+    auto* const x = (_jbox*)object_alloc(class_findbyname("box"_sym, "label"_sym));
+    jbox_new(x, 0, count, atoms);
+    x->firstin = &x->header;
+    jbox_ready(x);
+    return x;
+}
+
+TEST_F(Copying, SplicesOnlyBoxesWithPorts) {
+    zubclass* const c = class_new("label", (method)label_new, (method)jbox_free, sizeof(_jbox),
+                                  nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_register("box"_sym, c);
+    make({"a", "b"});
+    _jpatchline* const cord = connect(box("a"), 0, box("b"), 0);
+    const struct {
+        const char* name;
+        long cords;
+    } cases[] = {{"label", 1}, {"textbox", 2}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        x->view = view;
+        x->selectedlines = (atom*)sysmem_newptr(sizeof(atom));
+        atom_setobj(x->selectedlines, jpatcher_monikerforobject(p, cord));
+        x->selectedlinecount = 1;
+        {
+            const NewBoxes made(x);
+            newobject_sprintf(p, "@zubclass %s", each.name);
+            ASSERT_EQ(made.get().size(), 1u);
+            jpatchercontroller_autoconnectnewobjects(x);
+        }
+        jpatchercontroller_freesavedselections(x);
+        x->view = nullptr;
+        EXPECT_EQ(linklist_getsize(p->lines), each.cords);
+    }
 }
