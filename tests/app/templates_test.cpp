@@ -91,9 +91,10 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
         settle();
     EXPECT_GT(listed, shown);
     g_upcalls.jmenu_enumerate_path = before;
-    auto& watchers = *jcommand_lookup("template"_sym)->watchers;
-    for (object* const watcher : watchers)
+    auto* const watchers = jcommand_lookup("template"_sym)->watchers;
+    ASSERT_TRUE(watchers);
+    for (object* const watcher : *watchers)
         object_free(watcher);
-    watchers.clear();
+    watchers->clear();
     fs::remove_all(documents);
 }
