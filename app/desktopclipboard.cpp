@@ -146,7 +146,8 @@ private:
         if (event.type == SelectionRequest) {
             answer(event.xselectionrequest);
         } else if (event.type == SelectionClear) {
-            text = nullptr;
+            if (x.owner() != x.window) // the notice may be older than the last text
+                text = nullptr;
         } else if (event.type == SelectionNotify) {
             std::lock_guard hold(lock);
             saved = true;
@@ -273,18 +274,29 @@ public:
     long countChanges() {
         XEvent event;
         XSync(x.display, False);
+        forgetLate();
         while (XCheckTypedEvent(x.display, notices + XFixesSelectionNotify, &event))
             ++changes;
         return changes;
     }
 
     bool read(const char* target, std::string& data) {
-        const Atom property = x.atom("ZUB_CLIPBOARD");
+        const Atom property = x.atom(("ZUB_CLIPBOARD" + std::to_string(requests++ % 16)).c_str());
+        const Atom type = x.atom(target);
+        forgetLate();
         XDeleteProperty(x.display, x.window, property);
-        XConvertSelection(x.display, x.clipboard, x.atom(target), property, x.window, CurrentTime);
+        XConvertSelection(x.display, x.clipboard, type, property, x.window, CurrentTime);
         XEvent event;
-        if (!wait(SelectionNotify, event) || event.xselection.property == None)
-            return false;
+        while (true) {
+            if (!wait(SelectionNotify, event))
+                return false;
+            const XSelectionEvent& answer = event.xselection;
+            if (answer.target == type && answer.property == property)
+                break;
+            if (answer.target == type && answer.property == None)
+                return false;
+            ++changes; // late, as those that are forgotten
+        }
         forget(PropertyNotify);
         if (take(property, data) != x.inpieces)
             return true;
@@ -316,11 +328,17 @@ private:
         return type;
     }
 
-    void forget(int type) {
+    long forget(int type) {
         XEvent event;
+        long count = 0;
         while (XCheckTypedWindowEvent(x.display, x.window, type, &event))
-            ;
+            ++count;
+        return count;
     }
+
+    // Answers to requests that were given up. They count as changes: who asks again now gets what
+    // the other program couldn't give in time.
+    void forgetLate() { changes += forget(SelectionNotify); }
 
     bool wait(int type, XEvent& event) {
         const auto end = Clock::now() + patience;
@@ -339,6 +357,7 @@ private:
     Connection x;
     int notices = 0;
     long changes = 1;
+    unsigned requests = 0; // each has a property of its own, by which its answer is known
 };
 
 // Both live to the end: the thread may be at work when the program leaves.

@@ -17,6 +17,7 @@
 #include "platform/relaunch.h"
 #include "ui/console/zubwindow.h"
 #include "ui/editors/jed.h"
+#include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/windowitem.h"
 #include "ui/windows/jclue.h"
@@ -131,6 +132,14 @@ static void zub_editor(void*, symbol*, long count, atom* atoms) {
 
 template <auto fill> static void zub_list(void*, t_jmenu* menu, _jcommand* command) {
     fill(menu, command);
+}
+
+// The list follows its folders, also those that appeared since.
+static void zub_listtemplates(void*, t_jmenu* menu, _jcommand* command) {
+    templates_enumerate(menu, command);
+    for (const t_pathid folder : template_folders())
+        if (!jcommand_iswatchingpath(command, folder))
+            jcommand_watchpath(command, folder, 0);
 }
 
 static void zub_listcolors(void*, t_jmenu* menu, _jcommand* command) {
@@ -300,7 +309,7 @@ std::span<const command> menu_commands() {
         {"editor", (method)zub_editor, {ATYPE_GIMME}},
         {"listrecent", (method)zub_list<recent_enumerate>, {ATYPE_CANT}},
         {"listrecentprojects", (method)zub_list<recent_project_enumerate>, {ATYPE_CANT}},
-        {"listtemplates", (method)zub_list<templates_enumerate>, {ATYPE_CANT}},
+        {"listtemplates", (method)zub_listtemplates, {ATYPE_CANT}},
         {"listeditors", (method)zub_list<prefeditors_enumerate>, {ATYPE_CANT}},
         {"listextras", (method)zub_list<extras_enumerate>, {ATYPE_CANT}},
         {"listextras_packages", (method)zub_list<extras_packages_enumerate>, {ATYPE_CANT}},

@@ -53,7 +53,7 @@ static std::vector<t_pathid> find_folders() {
     return folders;
 }
 
-static const std::vector<t_pathid>& template_folders() {
+const std::vector<t_pathid>& template_folders() {
     if (s_folders.empty())
         s_folders = find_folders();
     return s_folders;
@@ -83,9 +83,12 @@ void templates_getfilenames(long* count, symbol*** names) {
             if (inner || std::find(types.begin(), types.end(), type) == types.end())
                 return;
             char name[PATH_NAME_SIZE];
+            if (!path_topathname(folder, file, name))
+                cpost("appending file %s\n", name);
             strcpy(name, file);
             fileformat_stripsuffix(name, types.data(), (short)types.size());
             found.push_back(gensym(name));
+            cpost("name %ld is %s\n", (long)found.size(), found.back()->name);
         });
     if (found.empty())
         return;

@@ -5,7 +5,11 @@
 
 #include "zub/path.h"
 
+#include <vector>
+
 struct _dictionary;
+
+const std::vector<t_pathid>& template_folders(); // as they were when last looked for
 
 extern "C" {
 // For each name space of classes, the template of new patchers; the empty symbol stands for none.

@@ -284,7 +284,10 @@ symbol* jdrag_getitemsymbol(_jdrag* x, long index) {
     uint32_t types[TYPELIST_MOST];
     short count = 0;
     typelist_make(types, TYPELIST_PATCHERS, &count);
-    fileformat_stripsuffix(name, types, count);
+    if (char* const suffix = strstr(name, ".zubproto")) // no kind of file that is registered
+        *suffix = 0;
+    else
+        fileformat_stripsuffix(name, types, count);
     return gensym(name);
 }
 

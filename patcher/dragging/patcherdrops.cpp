@@ -46,9 +46,9 @@ static std::string item_of(_jdrag* drag, long index) {
 }
 
 static std::string quoted(std::string name) {
-    for (size_t quote = 0; (quote = name.find('"', quote)) != name.npos; quote += 2)
-        name.insert(quote, "\\");
-    return name.find_first_of(" \"") != name.npos ? "\"" + name + "\"" : name;
+    for (size_t mark = 0; (mark = name.find_first_of("\"\\", mark)) != name.npos; mark += 2)
+        name.insert(mark, "\\");
+    return name.find_first_of(" \t\n\v\f\r\"") != name.npos ? "\"" + name + "\"" : name;
 }
 
 static std::string quoted_item(_jdrag* drag, long index) {

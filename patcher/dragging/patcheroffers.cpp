@@ -122,8 +122,11 @@ static bool fits(_jpatcher* x, _jdrag* drag, const offer& o) {
 }
 
 // Whether a class, or a patcher of that name, can be loaded. Those that were there stay.
-static bool can_make(const offer& o) {
+static bool can_make(_jpatcher* x, const offer& o) {
     static std::unordered_set<symbol*> known;
+    if (!jpatcher_is_box_namespace(x) &&
+        (!strcmp(o.roles, "fexodsp") || !strcmp(o.roles, "fexojit")))
+        return class_findbyname_casefree(x->classnamespace, "fexo"_sym) != nullptr;
     symbol* const name = drop_classname(gensym(o.action));
     if (!name || known.count(name))
         return true;
@@ -141,10 +144,12 @@ static bool can_make(const offer& o) {
 }
 
 static long jpatcher_dragadd(_jpatcher* x, _jdrag* drag, const char* roles) {
-    const std::string name = jdrag_getitemstring(drag, 0, 0, 0);
+    // That of a dictionary has a mark in front.
+    const std::string name =
+        jdrag_getitemstring(drag, 0, 0, 0) + (strcmp(roles, "(dictionary)") == 0);
     long offered = 0;
     for (const offer& o : s_offers) {
-        if (strcmp(o.roles, roles) != 0 || !can_make(o))
+        if (strcmp(o.roles, roles) != 0 || !can_make(x, o))
             continue;
         offered = 1;
         if (!x->draginquiry)

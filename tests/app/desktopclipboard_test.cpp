@@ -9,15 +9,18 @@
 #include "zub/atom.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
 #include <X11/Xatom.h> // last: their macros have common names
 #include <X11/Xlib.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <unistd.h>
 
 class DesktopClipboard : public ViewTest {
@@ -115,6 +118,99 @@ TEST_F(DesktopClipboard, TakesBoxesToOtherPrograms) {
         systemclip_gettext(&length, nullptr);
         return length == 5;
     }));
+}
+
+static std::string clipboard_text() {
+    long length = 0;
+    const sysmem_handle text = sysmem_newhandle(0);
+    const bool failed = systemclip_gettext(&length, text);
+    const std::string result = failed ? "none" : std::string(*text, (size_t)length);
+    sysmem_freehandle(text);
+    return result;
+}
+
+// Another program that copied something, and answers only when it is told to.
+class SlowOwner {
+public:
+    SlowOwner() { copy(); }
+    ~SlowOwner() { XCloseDisplay(server); }
+
+    void copy() {
+        XSetSelectionOwner(server, XInternAtom(server, "CLIPBOARD", False), window, CurrentTime);
+        XSync(server, False);
+    }
+
+    // With a number that grows, to whoever asks for text.
+    void answerAll() {
+        while (XPending(server)) {
+            XEvent event;
+            XNextEvent(server, &event);
+            if (event.type != SelectionRequest)
+                continue;
+            const XSelectionRequestEvent asked = event.xselectionrequest;
+            const bool known = asked.target == XInternAtom(server, "UTF8_STRING", False);
+            const std::string text = "text " + std::to_string(++answers);
+            if (known)
+                XChangeProperty(server, asked.requestor, asked.property, asked.target, 8,
+                                PropModeReplace, (const unsigned char*)text.data(),
+                                (int)text.size());
+            event = {};
+            event.xselection = {SelectionNotify,
+                                0,
+                                True,
+                                server,
+                                asked.requestor,
+                                asked.selection,
+                                asked.target,
+                                known ? asked.property : None,
+                                asked.time};
+            XSendEvent(server, asked.requestor, False, NoEventMask, &event);
+        }
+        XSync(server, False);
+    }
+
+    int answers = 0;
+
+private:
+    Display* const server = XOpenDisplay(nullptr);
+    const Window window =
+        XCreateSimpleWindow(server, DefaultRootWindow(server), 0, 0, 1, 1, 0, 0, 0);
+};
+
+TEST_F(DesktopClipboard, TakesNoLateAnswerForThatOfTheNextQuestion) {
+    if (!runs_on_display())
+        return;
+    desktopclipboard_init();
+    SlowOwner owner;
+    EXPECT_FALSE(clipboard_hasdatatype(nullptr, CLIPBOARD_TEXT)); // after some patience
+    owner.answerAll();
+    const int late = owner.answers;
+    EXPECT_GT(late, 0);
+    std::atomic<bool> done = false;
+    std::thread answering([&] {
+        while (!done) {
+            owner.answerAll();
+            usleep(1000);
+        }
+    });
+    EXPECT_TRUE(clipboard_hasdatatype(nullptr, CLIPBOARD_TEXT)); // the failure wasn't kept
+    const std::string first = clipboard_text(), second = clipboard_text();
+    done = true;
+    answering.join();
+    EXPECT_EQ(second, "text " + std::to_string(owner.answers));
+    EXPECT_EQ(first, "text " + std::to_string(owner.answers - 1));
+}
+
+TEST_F(DesktopClipboard, KeepsATextThatIsCopiedRightAfterThatOfAnother) {
+    if (!runs_on_display())
+        return;
+    desktopclipboard_init();
+    SlowOwner other;
+    for (int i = 0; i < 500; ++i) {
+        other.copy();
+        systemclip_puttext("mine", 4);
+        ASSERT_EQ(clipboard_text(), "mine") << i;
+    }
 }
 
 // Takes over the text of a program that is about to end, and keeps it for the others.

@@ -1,14 +1,26 @@
 // Patchers that new ones begin with.
+#include "app/zubobject.h"
 #include "files/replacetext.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
+#include "ui/menus/jmenu.h"
+#include "zub/atom.h"
 #include "zub/jpatcher.h"
+#include "zub/json.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <thread>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -34,5 +46,55 @@ TEST_F(Templates, AreSavedForTheUserAndOfferedAtOnce) {
     ASSERT_TRUE(made);
     EXPECT_TRUE(jpatcher_get_firstobject(made));
     object_free(made);
+    fs::remove_all(documents);
+}
+
+TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
+    const fs::path documents = fs::path(getenv("HOME")) / "Documents";
+    fs::remove_all(documents);
+    fs::create_directories(documents);
+    m_obj_init();
+    jmenu_init();
+    static int listed = 0;
+    const auto before = std::exchange(g_upcalls.jmenu_enumerate_path,
+                                      [](void*, void*, short, long, long (*)(uint32_t, const char*),
+                                         void*, _hashtab*, const char*) { ++listed; });
+    jsonreader* const reader = jsonreader_new();
+    atom menus;
+    ASSERT_EQ(jsonreader_parse(reader, R"({
+        "commands": [{"message": "template", "label": "New from Template", "enumtarget": "zub",
+                      "enummsg": "listtemplates"}],
+        "menus": [{"id": "templatetest", "label": "File", "commands": ["template"]}]})",
+                               &menus),
+              0);
+    jmenu_interface_fromdictionary((_dictionary*)atom_getobj(&menus));
+    object_free(atom_getobj(&menus));
+    object_free(reader);
+
+    // The folder appears after the menu, and is watched from then on.
+    templates_savepatcher(new_patcher(), gensym("first"), 0);
+    replace_textfile_finish();
+    char folder[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(templates_getlibrarypath(), nullptr, folder), 0);
+    const auto settle = [&] {
+        for (int i = 0; i < 20; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            pass_time(1000);
+            sched_dequeue();
+        }
+    };
+    settle();
+    const int shown = listed;
+    EXPECT_GT(shown, 0);
+    std::ofstream(fs::path(folder) / "second.zubpat") << "{}";
+    for (int i = 0; i < 50 && listed == shown; ++i)
+        settle();
+    EXPECT_GT(listed, shown);
+    g_upcalls.jmenu_enumerate_path = before;
+    auto* const watchers = jcommand_lookup("template"_sym)->watchers;
+    ASSERT_TRUE(watchers);
+    for (object* const watcher : *watchers)
+        object_free(watcher);
+    watchers->clear();
     fs::remove_all(documents);
 }

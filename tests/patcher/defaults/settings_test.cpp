@@ -1,5 +1,6 @@
 // Where new patchers and boxes take their settings from: templates and prototypes.
 
+#include "kernel/messaging/systemlog.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/defaults/templates.h"
@@ -7,6 +8,8 @@
 #include "tests/support/folder.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/sysmem.h"
+
+#include <utility>
 
 class Settings : public Edits, public TestFolder {
 protected:
@@ -55,7 +58,12 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
 
     long count = 0;
     symbol** names = nullptr;
+    static std::string log;
+    const auto logging = std::exchange(g_system_log, [](const char* text) { log += text; });
     templates_getfilenames(&count, &names);
+    g_system_log = logging;
+    EXPECT_NE(log.find("/second/Desk.zubpat\n"), log.npos) << log;
+    EXPECT_NE(log.find(" is Desk\n"), log.npos) << log;
     std::string all;
     for (long i = 0; i < count; ++i)
         all += std::string(names[i]->name) + " ";

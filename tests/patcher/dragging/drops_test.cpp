@@ -2,10 +2,12 @@
 
 #include "patcher/dragging/jdrag.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/folder.h"
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object_attr.h"
+#include "zub/registry.h"
 
 #include <cmath>
 #include <utility>
@@ -81,6 +83,61 @@ TEST_F(Drops, MakePlayersOfSounds) {
     });
     g_chosenitem = 0;
     EXPECT_EQ(drop(p, drag, 100, 50), "");
+}
+
+static std::string s_argument;
+
+static void* reader_new(symbol* name, long count, atom* atoms) {
+    s_argument = count == 1 ? atom_getsym(atoms)->name : "not one argument";
+    return player_new(name, count, atoms);
+}
+
+TEST_F(Drops, GiveObjectsTheWholeNameOfTheFile) {
+    class_register("box"_sym, class_new("pfft~", (method)reader_new, nullptr, sizeof(object),
+                                        nullptr, ATYPE_GIMME, 0));
+    for (const char* name :
+         {"a.zubpat", "my a.zubpat", "a\tb.zubpat", "a\\b.zubpat", "a \\\"b\\.zubpat"}) {
+        object_method(p, "drag_patcher_pfft"_sym, drag_files({name}, "pfft_patcher"), 0L, view);
+        EXPECT_EQ(s_argument, name);
+    }
+}
+
+TEST_F(Drops, NamePrototypesWithoutFolderAndSuffix) {
+    TestFolder files;
+    files.write("Loud.zubproto", "{}");
+    const std::string path = files.folder / "Loud.zubproto";
+    for (const char* name : {"Loud", "Loud.zubproto", path.c_str(), "Loud.zubpat"})
+        EXPECT_STREQ(jdrag_getitemsymbol(drag_files({name}, "prototype"), 0)->name, "Loud") << name;
+}
+
+TEST_F(Drops, OfferCodeWhereItsClassIs) {
+    symbol* const before = p->classnamespace;
+    const struct {
+        const char *space, *role, *label;
+    } cases[] = {
+        {"dsp.fexo", "fexodsp", "Create a fexo~ object with a.code\n"},
+        {"vbl.fexo", "fexojit", "Create a vbl.fexo object with a.code\n"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.space);
+        p->classnamespace = gensym(each.space);
+        _jdrag* const drag = drag_files({"a.code"}, each.role);
+        EXPECT_EQ(offered(p, drag), "");
+        class_register(p->classnamespace, class_new("fexo", (method)player_new, nullptr,
+                                                    sizeof(object), nullptr, ATYPE_GIMME, 0));
+        EXPECT_EQ(offered(p, drag), each.label);
+    }
+    p->classnamespace = before;
+}
+
+TEST_F(Drops, NameDictionariesWithoutTheirMark) {
+    class_register("box"_sym, class_new("playlist", (method)player_new, nullptr, sizeof(object),
+                                        nullptr, ATYPE_GIMME, 0));
+    _dictionary* const words = dictionary_new();
+    object_register("dictionary"_sym, "words"_sym, words);
+    EXPECT_EQ(offered(p, drag_files({"@words"}, "none")), "Create a playlist object with words\n");
+    object_unregister(words);
+    object_free(words);
 }
 
 TEST_F(Drops, AreOfferedByWhatTheyAre) {
