@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 static bool s_editoverride;
@@ -61,7 +62,7 @@ static void end_typing_and_run(long id, void* window) {
             select(owner);
     if (text_hasfocus())
         juce::Component::unfocusAllComponents();
-    juce::MessageManager::callAsync([=] {
+    juce::MessageManager::callAsync([=, kept = std::make_shared<KeptIds>()] {
         if (window && !is_open(window))
             return;
         jmenu_process(id, window);

@@ -112,7 +112,7 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
         t_pathid parent = 0;
         path_getname(folder, name, &parent);
         const std::string title = title_of(parent);
-        symbol* const id = folder_menu_name(title.c_str(), kind.name, parent);
+        symbol* const id = folder_menu_name(title.c_str(), command->name->name, parent);
         t_jmenu*& inner = made[id];
         if (!inner)
             inner = jmenu_new(id, gensym(title.c_str()), nullptr, nullptr, nullptr, nullptr,
@@ -120,7 +120,7 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
         const bool isnew = inner->items->empty();
         jmenu_enumerate_path(inner, command, folder,
                              ENUMERATE_SUBFOLDERS | ENUMERATE_NOSUFFIX | ENUMERATE_APPEND,
-                             kind.skip, 0, files, kind.name);
+                             kind.skip, 0, files, command->name->name);
         if (isnew && !inner->items->empty())
             jmenu_appenditem(menu, jmenuitem_new(ITEM_SUBMENU, command, inner), title.c_str());
     }
@@ -152,10 +152,11 @@ static void zub_dbupdated(void*) {
 }
 
 long pastefrom_getfile(long item, uint32_t* type, char* name, short* folder) {
-    for (const auto& [command, files] : files_by_command())
-        if (!jmenu_enumerate_getfile(files, item, type, name, folder, nullptr))
-            return KERR_NONE;
-    return KERR_GENERIC;
+    const auto found = files_by_command().find(jcommand_fromid(item));
+    return found == files_by_command().end() ||
+                   jmenu_enumerate_getfile(found->second, item, type, name, folder, nullptr)
+               ? KERR_GENERIC
+               : KERR_NONE;
 }
 
 std::span<const command> pastefrom_commands() {

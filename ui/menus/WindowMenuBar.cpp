@@ -29,6 +29,7 @@ public:
     }
 
     void menuItemSelected(int id, int index) override { all.menuItemSelected(id, index); }
+    void menuBarActivated(bool isActive) override { all.menuBarActivated(isActive); }
     void menuItemHighlighted(int id) override { all.menuItemHighlighted(id); }
     void menuClosed() override { all.menuClosed(); }
     void menuItemChosenAsynchronously(bool isPending) override {

@@ -10,6 +10,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <memory>
 #include <string_view>
 #include <utility>
 
@@ -235,7 +236,9 @@ public:
         if (model)
             model->menuItemSelected(id, index);
     }
+    // What was chosen is delivered right behind the end.
     void menuBarActivated(bool isActive) override {
+        shownIds = isActive ? std::make_unique<KeptIds>() : nullptr;
         if (model)
             model->menuBarActivated(isActive);
     }
@@ -257,6 +260,7 @@ private:
                             const juce::ApplicationCommandTarget::InvocationInfo&) override {}
 
     ZubMenuModel* model = nullptr;
+    std::unique_ptr<KeptIds> shownIds; // while a menu is open
 };
 
 class Shortcuts : public juce::KeyListener {

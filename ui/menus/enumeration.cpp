@@ -57,6 +57,7 @@ static void ask_for_entries(t_jmenu* menu, _jcommand* command) {
     } else if (receiver) {
         object_method(receiver, command->enummessage, menu, command);
     } else {
+        jmenu_clearenums(menu, command);
         t_jmenuitem* item = nullptr;
         jmenu_addenum2(menu, command, "standin", &item);
         if (item)
@@ -185,6 +186,7 @@ struct FolderList {
     std::vector<uint32_t> types;
     _hashtab* files;
     const char* suffix;
+    bool database;          // it knows the files: only folders are listed
     std::vector<short> way; // the folders being listed: a link may lead back to one
 
     void add_file(t_jmenu* menu, short folder, uint32_t type, const char* name) {
@@ -232,10 +234,12 @@ struct FolderList {
         while (path_foldernextfile(state, &type, name, 0)) {
             if (*name == '.')
                 continue;
-            if (type != ('f' << 24 | 'o' << 16 | 'l' << 8 | 'd'))
-                add_file(menu, folder, type, name);
-            else if (options & ENUMERATE_SUBFOLDERS)
+            if (type != ('f' << 24 | 'o' << 16 | 'l' << 8 | 'd')) {
+                if (!database)
+                    add_file(menu, folder, type, name);
+            } else if (options & ENUMERATE_SUBFOLDERS) {
                 add_folder(menu, folder, name);
+            }
         }
         way.pop_back();
         path_closefolder(state);
@@ -246,8 +250,9 @@ struct FolderList {
 
 long jmenu_enumerate_path_ext(t_jmenu* menu, _jcommand* command, short folder, long options,
                               jmenu_filter filter, jmenu_filter folderfilter, long filekinds,
-                              _hashtab* files, long, const char* suffix) {
-    FolderList list{command, options, filter, folderfilter, {}, files, suffix ? suffix : "", {}};
+                              _hashtab* files, long database, const char* suffix) {
+    FolderList list{command,       options, filter, folderfilter, {}, files, suffix ? suffix : "",
+                    database != 0, {}};
     if (filekinds) {
         list.types.resize(TYPELIST_MOST);
         short count = 0;

@@ -100,10 +100,10 @@ static bool matches(const t_jmenuitem* item, symbol* how, const atom* value) {
 }
 
 static void check_matching(_jcommand* x, symbol* how, const atom* value, bool on) {
-    for (t_jmenu* const menu : *x->references)
-        for (const t_jmenuitem* const item : *menu->items)
-            if (item->kind == ITEM_COMMAND && item->command == x && matches(item, how, value))
-                jm_checkitem(menu->native, item->index, on);
+    for (const t_jmenuitem* const item : *x->items)
+        if (item->kind == ITEM_COMMAND && item->parent && !item->submenu &&
+            matches(item, how, value))
+            jm_checkitem(item->parent->native, item->index, on);
 }
 
 // Runs before the new value is stored.
@@ -212,7 +212,7 @@ void jcommand_forgetmenu(t_jmenu* menu) {
 long jcommand_enable(_jcommand* command, long on) {
     for (t_jmenu* const menu : *command->references)
         for (t_jmenuitem* const item : *menu->items)
-            if (item->kind == ITEM_COMMAND && item->command == command)
+            if (item->command == command)
                 jmenuitem_enable(item, on);
     return KERR_NONE;
 }

@@ -69,6 +69,24 @@ static std::deque<long>& free_ids() {
     return ids;
 }
 
+static int s_keeping;
+
+static std::deque<long>& kept_ids() {
+    static auto& ids = *new std::deque<long>;
+    return ids;
+}
+
+KeptIds::KeptIds() {
+    ++s_keeping;
+}
+
+KeptIds::~KeptIds() {
+    if (--s_keeping)
+        return;
+    free_ids().insert(free_ids().end(), kept_ids().begin(), kept_ids().end());
+    kept_ids().clear();
+}
+
 static long new_id(const _jcommand* command) {
     if (const long fixed = jmenu_jucecommandid(command->name->name))
         return fixed;
@@ -78,6 +96,15 @@ static long new_id(const _jcommand* command) {
     const long id = free_ids().front();
     free_ids().pop_front();
     return id;
+}
+
+// Of the newest item besides this one, or 0.
+static long other_id(const t_jmenuitem* item) {
+    const std::vector<t_jmenuitem*>& items = *item->command->items;
+    const auto other = std::find_if(items.rbegin(), items.rend(), [=](const t_jmenuitem* each) {
+        return each != item && each->id && each->parent;
+    });
+    return other == items.rend() ? 0 : (*other)->id;
 }
 
 static void give_back(const t_jmenuitem* item) {
@@ -93,8 +120,10 @@ static void give_back(const t_jmenuitem* item) {
     if (item->shortcut.kind)
         jm_forgetcommand(item->id);
     jcommand_forgetid(item->id);
+    if (item->command && item->command->id == item->id)
+        item->command->id = other_id(item);
     if (item->id > 4352)
-        free_ids().push_back(item->id);
+        (s_keeping ? kept_ids() : free_ids()).push_back(item->id);
 }
 
 // --- Items
@@ -435,8 +464,10 @@ static long jmenuitem_process(_jcommand* command, t_jmenuitem* item, long id, vo
 }
 
 long jmenu_command_process(_jcommand* command, long id, void* window) {
+    t_jmenuitem* const item = jmenuitem_fromid(id);
+    const bool isown = item && item->command == command;
     eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_COMMAND, nullptr, window);
-    const long result = jmenuitem_process(command, jmenuitem_fromid(id), id, window);
+    const long result = jmenuitem_process(command, isown ? item : nullptr, id, window);
     eventcontext_end();
     return result;
 }
@@ -457,6 +488,7 @@ long jmenu_processitem(t_jmenu* menu, long index, void* window) {
 }
 
 long jmenu_popup(t_jmenu* menu, void* window, long x, long y, symbol*) {
+    const KeptIds kept;
     Popup popup{window, s_popups};
     s_popups = &popup;
     if (window) {

@@ -47,7 +47,7 @@ struct _jcommand {
     int64_t navkey;
     int64_t id;                        // of the newest item
     std::vector<t_jmenuitem*>* items;  // all of them, in whatever menus
-    std::vector<t_jmenu*>* references; // that show it, or submenus that it enables
+    std::vector<t_jmenu*>* references; // that show it, or a submenu that it enables
     std::vector<t_jmenu*>* enummenus;  // that hold its list; null: it has none
     std::vector<object*>* watchers;    // of folders; null until there is one
 };
@@ -140,6 +140,15 @@ void jmenu_showcmdclue(long id); // 0: none
 }
 
 const char* jmenuitem_text(const t_jmenuitem* item); // as the native menu shows it
+
+// While one lives, ids that are given back name no other entry: a menu on the screen, or a choice
+// that is on its way, still has them.
+class KeptIds {
+public:
+    KeptIds();
+    ~KeptIds();
+    KeptIds(const KeptIds&) = delete;
+};
 
 void jcommand_initclass();
 void jcommand_each(void (*visit)(const _jcommand* command));

@@ -3,6 +3,7 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/interfacefile.h"
@@ -227,6 +228,114 @@ TEST_F(Menus, ListFoldersWithoutGoingRoundInThem) {
     EXPECT_EQ(folder, files.id("sub"));
     EXPECT_EQ(jmenu_enumerate_getfilebyname(table, "c", &type, name, &folder, nullptr), -1);
     object_free(table);
+
+    jmenu_clearenums(menu, jcommand_lookup("files"_sym));
+    for (const long database : {1, 0}) { // which lists the files itself
+        jmenu_enumerate_path_ext(menu, jcommand_lookup("files"_sym), files.id(),
+                                 ENUMERATE_SUBFOLDERS, nullptr, nullptr, 0, nullptr, database,
+                                 nullptr);
+        EXPECT_EQ(items_of("folder"), database ? "" : "a.txt sub(b.txt)");
+    }
+}
+
+TEST_F(Menus, StandInOnceForAListThatNobodyFills) {
+    read(R"({"commands": [{"message": "unfilled", "label": "L", "enumtarget": "nobodyhere",
+                           "enummsg": "fill"}],
+             "menus": [{"id": "unfilled1", "label": "M", "commands": ["unfilled"]},
+                       {"id": "unfilled2", "label": "M", "commands": ["unfilled"]}]})");
+    jmenu_command_invalidate("unfilled"_sym, nullptr, nullptr);
+    EXPECT_EQ(items_of("unfilled1"), "standin");
+    EXPECT_EQ(items_of("unfilled2"), "standin");
+}
+
+TEST_F(Menus, MoveTheCheckMarkInLists) {
+    bind_lister();
+    s_entries = {"a", "b"};
+    read(R"({"commands": [
+            {"message": "flat", "label": "L", "enumtarget": "menulister", "enummsg": "fill",
+             "attributes": [{"name": "picked", "type": "index"}]},
+            {"message": "deep", "label": "L", "enumtarget": "menulister", "enummsg": "fill",
+             "flags": 8, "attributes": [{"name": "picked", "type": "index"}]}],
+        "menus": [{"id": "flatlist", "label": "M", "commands": ["flat"]},
+                  {"id": "deeplist", "label": "M", "commands": ["deep"]}]})");
+    for (const char* const name : {"flat", "deep"})
+        for (const long picked : {1, 0}) {
+            object_attr_setlong(jcommand_lookup(gensym(name)), "picked"_sym, picked);
+            std::string checked;
+            for (const t_jmenuitem* const each : *jcommand_lookup(gensym(name))->items)
+                if (jm_entry(each->parent->native, each->index)->checked)
+                    checked += jmenuitem_text(each);
+            EXPECT_EQ(checked, picked ? "b" : "a") << name;
+        }
+}
+
+TEST_F(Menus, EnableTheEntryOfASubmenu) {
+    read(R"({"commands": [{"message": "gate", "label": "Gate", "target": "menutest"},
+                          {"message": "behind", "label": "Behind", "target": "menutest"}],
+             "menus": [{"id": "gated", "label": "Gated", "enabler": "gate",
+                        "commands": ["behind"]},
+                       {"id": "gates", "label": "M", "commands": ["gated"]}]})");
+    for (const long on : {0, 1}) {
+        jmenu_command_enable("gate"_sym, on);
+        EXPECT_EQ(jm_entry(jmenu_lookup("gates"_sym)->native, 1)->enabled, on);
+    }
+}
+
+// --- Ids that are used again
+
+TEST_F(Menus, KeepTheIdsThatAnOpenMenuShows) {
+    bind_lister();
+    s_entries = {"a", "b"};
+    read(R"({"commands": [{"message": "shown", "label": "L", "target": "menutest",
+                           "enumtarget": "menulister", "enummsg": "fill"}],
+             "menus": [{"id": "showing", "label": "M", "commands": ["shown"]}]})");
+    t_jmenu* const menu = jmenu_lookup("showing"_sym);
+    const auto is_reused = [menu](long id) {
+        for (int i = 0; i < 100; ++i) {
+            jmenu_invalidate(menu, nullptr);
+            if (jmenuitem_fromid(id))
+                return true;
+        }
+        return false;
+    };
+    WindowMenuBar bar;
+    const long inbar = item("shown")->id;
+    bar.getModel()->handleMenuBarActivate(true);
+    EXPECT_FALSE(is_reused(inbar));
+    bar.getModel()->handleMenuBarActivate(false);
+    EXPECT_TRUE(is_reused(inbar));
+
+    if (!runs_on_display())
+        return;
+    const long inpopup = item("shown")->id;
+    bool wasreused = true;
+    juce::MessageManager::callAsync([&] {
+        wasreused = is_reused(inpopup);
+        if (auto* const popup = juce::Component::getCurrentlyModalComponent())
+            popup->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+    });
+    jmenu_popup(menu, nullptr, 100, 100, nullptr);
+    EXPECT_FALSE(wasreused);
+    EXPECT_TRUE(is_reused(inpopup));
+}
+
+TEST_F(Menus, RunNoItemOfAnotherCommand) {
+    bind_lister();
+    s_entries = {"a"};
+    read(R"({"commands": [{"message": "mine", "label": "L", "target": "menutest",
+                           "enumtarget": "menulister", "enummsg": "fill"},
+                          {"message": "others", "label": "Others", "target": "menutest"}],
+             "menus": [{"id": "mine1", "label": "M", "commands": ["mine", "others"]},
+                       {"id": "mine2", "label": "M", "commands": ["mine"]}]})");
+    _jcommand* const mine = jcommand_lookup("mine"_sym);
+    const long others = item("others")->id;
+    jmenu_command_process(mine, others, nullptr);
+    EXPECT_EQ(::heard(), "target: mine  " + std::to_string(others) + " 0");
+
+    jmenu_clearcommands(jmenu_lookup("mine2"_sym), mine);
+    EXPECT_EQ(mine->id, item("mine")->id); // of the one that is left
+    jmenu_clearcommands(jmenu_lookup("mine1"_sym), mine);
+    EXPECT_EQ(mine->id, 0);
 }
 
 // --- The menu bar

@@ -1,0 +1,86 @@
+#include "app/commands.h"
+#include "app/pastefrom.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "tests/support/folder.h"
+#include "tests/view/support/view.h"
+#include "ui/menus/enumeration.h"
+#include "zub/linklist.h"
+
+#include <set>
+
+static t_pathid s_clippings;
+
+class PasteFrom : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        jmenu_init();
+        g_upcalls.packages_createsubpathlist = [](const char* name, long) {
+            _linklist* const folders = linklist_new();
+            linklist_flags(folders, KFLAG_DATA);
+            if (!strcmp(name, "clippings"))
+                linklist_append(folders, (void*)(intptr_t)s_clippings);
+            return folders;
+        };
+    }
+    void TearDown() override {
+        g_upcalls.packages_createsubpathlist = before;
+        ViewTest::TearDown();
+    }
+
+    // The files of a command's entries.
+    static std::string files_of(const _jcommand* command) {
+        std::set<std::string> names;
+        for (const t_jmenuitem* const item : *command->items) {
+            uint32_t type = 0;
+            char name[FILE_NAME_SIZE] = "none";
+            short folder = 0;
+            if (item->kind == ITEM_COMMAND) {
+                pastefrom_getfile(item->id, &type, name, &folder);
+                names.insert(name);
+            }
+        }
+        std::string all;
+        for (const std::string& name : names)
+            all += name + " ";
+        return all;
+    }
+
+private:
+    const decltype(g_upcalls.packages_createsubpathlist) before =
+        g_upcalls.packages_createsubpathlist;
+};
+
+TEST_F(PasteFrom, KeepsTheListsOfTwoCommandsApart) {
+    for (const char* const name :
+         {"x/sub/one.zubpat", "x/two.zubpat", "y/sub/three.zubpat", "y/four.zubpat"})
+        write(name, "{}");
+    const command& list = pastefrom_commands().front();
+    ASSERT_STREQ(list.selector, "listclippings_box");
+    _jcommand* commands[2];
+    t_jmenu* menus[2];
+    for (int i = 0; i < 2; ++i) {
+        symbol* const name = i ? "pastetest2"_sym : "pastetest1"_sym;
+        commands[i] =
+            jcommand_new(name, name, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0,
+                         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+        menus[i] = jmenu_new(name, name, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0,
+                             0, nullptr);
+        s_clippings = id("x");
+        list.function(nullptr, menus[i], commands[i]);
+    }
+    EXPECT_EQ(files_of(commands[0]), "one.zubpat two.zubpat ");
+    EXPECT_EQ(files_of(commands[1]), "one.zubpat two.zubpat ");
+
+    // Each takes over the ids of the other's entries.
+    for (const int i : {0, 1, 0}) {
+        jmenu_clearcommands(menus[!i], commands[!i]);
+        s_clippings = id(i ? "x" : "y");
+        list.function(nullptr, menus[i], commands[i]);
+        EXPECT_EQ(files_of(commands[i]),
+                  i ? "one.zubpat two.zubpat " : "four.zubpat three.zubpat ");
+    }
+    for (t_jmenu* const menu : menus)
+        jmenu_free(menu);
+}
