@@ -15,6 +15,8 @@
 #include "zub/timevalue.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <thread>
 
@@ -375,18 +377,26 @@ TEST_F(Times, AreSetOnTwoThreads) {
     setclock* const base = setclock_find("base"_sym);
     atom ms = long_atom(500);
     time_setvalue(t, nullptr, 1, &ms);
-    std::thread other([=] {
-        for (int i = 0; i < 20000; ++i) {
+    constexpr int times = 100000;
+    std::atomic<bool> started{false};
+    std::thread other([&] {
+        started = true;
+        for (int i = 0; i < times; ++i) {
             setclock_fdelay(base, plain, 500);
             time_schedule(t, nullptr);
         }
     });
-    for (int i = 0; i < 20000; ++i) {
+    while (!started)
+        std::this_thread::yield();
+    for (int i = 0; i < times; ++i) {
         setclock_fdelay(base, plain, 400);
         time_setclock(t, i & 1 ? "base"_sym : ps_);
     }
     other.join();
     time_schedule(t, nullptr);
+    object_method(c, "dblclick"_sym);
+    const std::string lines = posted();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 2) << lines; // each stands there once
     send(c, "float", 1000);
     EXPECT_EQ(o->calls, 2);
     freeobject(plain);
