@@ -209,6 +209,20 @@ void clock_fdelay2(struct clock* c, double delay, double offset) {
     insert_clock(c, now + delay, offset);
 }
 
+void clock_insertinto(struct clock** list, struct clock* c, double t) {
+    if (c->mainthread != nullptr)
+        qelem_unset(c->mainthread);
+    hold_clocks hold(c->sched);
+    remove_from_list(hold.server, c);
+    c->time = t;
+    struct clock** place = list;
+    while (*place != nullptr && (*place)->time <= t)
+        place = &(*place)->next;
+    c->next = *place;
+    *place = c;
+    set_list(c, list);
+}
+
 void clock_unset(struct clock* c) {
     if (list_of(c) != nullptr) {
         hold_clocks hold(c->sched);

@@ -51,6 +51,9 @@ void dueclock_run(const dueclock* due);
 // For a clock inside another record.
 void clock_init(struct clock* c, void* owner, method fn, scheduler* s);
 
+// Sets the clock in a list of somebody else's, which is sorted by time.
+void clock_insertinto(struct clock** list, struct clock* c, double t);
+
 // Forgets the scheduler's whole list. The clocks still count as set.
 void scheduler_drop_clocks(scheduler* s);
 

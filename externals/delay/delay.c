@@ -5,12 +5,16 @@
 // milliseconds or any other unit: "4n" follows the tempo. "clock" NAME lets a setclock drive it.
 #include "zub.h"
 
+#include <stdatomic.h>
+#include <stdbool.h>
+
 typedef struct delay {
     object ob;
     outlet* out;
     void* right; // the right inlet
     long inlet;
     timevalue* time;
+    atomic_bool follows; // a bang waits for a position of the transport
 } delay;
 
 enum { DELAY_TIME = TIME_POSITIVE | TIME_TRANSPORT | TIME_CLOCKS };
@@ -18,14 +22,39 @@ enum { DELAY_TIME = TIME_POSITIVE | TIME_TRANSPORT | TIME_CLOCKS };
 static zubclass* delay_class;
 
 static void delay_bang(delay* x) {
-    if (!proxy_getinlet(x))
-        time_schedule(x->time, NULL);
+    if (proxy_getinlet(x))
+        return;
+    x->follows = !time_isfixedunit(x->time);
+    time_schedule(x->time, NULL);
+}
+
+static bool delay_istime(delay* x, long argc, const atom* argv) {
+    double ticks, ms;
+    symbol* unit;
+    itm_barbeatunits record;
+    char filled;
+    return !itm_parse(time_getitm(x->time), argc, argv, DELAY_TIME, &ticks, &ms, &unit, &record,
+                      &filled);
 }
 
 // Any time, in either inlet.
 static void delay_list(delay* x, symbol* selector, long argc, atom* argv) {
-    time_setvalue(x->time, selector, argc, argv);
+    if (argc && !delay_istime(x, argc, argv)) {
+        object_error(x, "that is no time");
+        return;
+    }
+    time_setvalue(x->time, NULL, argc, argv);
     delay_bang(x);
+}
+
+// "4n" and the like.
+static void delay_anything(delay* x, symbol* selector, long argc, atom* argv) {
+    atom all[64];
+    long count = 1;
+    atom_setsym(all, selector);
+    for (long i = 0; i < argc && count < 64; ++i)
+        all[count++] = argv[i];
+    delay_list(x, NULL, count, all);
 }
 
 static void delay_int(delay* x, long number) {
@@ -41,6 +70,7 @@ static void delay_float(delay* x, double number) {
 }
 
 static void delay_stop(delay* x) {
+    x->follows = false;
     time_stop(x->time);
 }
 
@@ -49,7 +79,14 @@ static void delay_clock(delay* x, symbol* name) {
 }
 
 static void delay_tick(delay* x) {
+    x->follows = false;
     outlet_bang(x->out);
+}
+
+// The time follows another transport now, from which the waiting bang must come.
+static void delay_reschedule(delay* x, timevalue* time) {
+    if (x->follows)
+        time_schedule(time, NULL);
 }
 
 static void delay_assist(delay* x, void* box, long kind, long index, char* text) {
@@ -90,9 +127,10 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)delay_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)delay_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)delay_list, "list", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)delay_list, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)delay_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)delay_stop, "stop", 0);
     class_addmethod(c, (method)delay_clock, "clock", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)delay_reschedule, "reschedule", ATYPE_CANT, 0);
     class_addmethod(c, (method)delay_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -92,7 +92,7 @@ static void metro_clock(metro* x, symbol* name) {
     time_setclock(x->interval, name);
 }
 
-// The interval follows another transport now.
+// The interval follows another transport now, or its unit is of the other kind.
 static void metro_reschedule(metro* x, timevalue* interval) {
     if (x->running)
         time_schedule(interval, NULL);
@@ -145,6 +145,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)metro_stop, "stop", 0);
     class_addmethod(c, (method)metro_clock, "clock", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)metro_reschedule, "reschedule", ATYPE_CANT, 0);
+    class_addmethod(c, (method)metro_reschedule, "unitchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)metro_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

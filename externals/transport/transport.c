@@ -49,7 +49,8 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
                   &unit, &record, &filled))
         object_error(x, "position: that is no time");
     else
-        itm_seek(x->time, itm_getticks(x->time), ticks);
+        itm_seek(x->time, itm_getticks(x->time),
+                 itm_isunitfixed(unit) ? itm_mstoticks(x->time, ms) : ticks);
 }
 
 // From right to left.

@@ -9,7 +9,7 @@
 //     NULL); // calls mine_tick(x)
 //
 // The owner frees its time values with object_free. It may answer "reschedule" (time value), after
-// its transport was changed.
+// its transport was changed, and "unitchanged" (time value), when ticks replace ms or the reverse.
 #pragma once
 
 #include "zub/itm.h"

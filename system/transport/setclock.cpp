@@ -25,6 +25,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -88,21 +89,10 @@ setclock* setclock_find(symbol* name) {
 // Clocks on it.
 
 void setclock_fdelay(setclock* x, struct clock* c, double delay) {
-    if (!x) {
+    if (x)
+        clock_insertinto(&x->scheduled, c, x->time + delay);
+    else
         clock_fdelay(c, delay);
-        return;
-    }
-    clock_unset(c);
-    systhread_mutex* const mutex = scheduler_get_clock_mutex(c->sched);
-    systhread_mutex_lock(mutex);
-    c->time = x->time + delay;
-    struct clock** place = &x->scheduled;
-    while (*place && (*place)->time <= c->time)
-        place = &(*place)->next;
-    c->next = *place;
-    *place = c;
-    __atomic_store_n(&c->list, &x->scheduled, __ATOMIC_RELEASE);
-    systhread_mutex_unlock(mutex);
 }
 
 void setclock_delay(setclock* x, struct clock* c, long delay) {
@@ -305,10 +295,21 @@ static void setclock_clock(setclock* x, symbol* name) {
 static void setclock_dblclick(setclock* x) {
     const Region region;
     post("setclock %s at %.4f:", x->name->name, x->time.load());
-    long place = 0;
+    struct line {
+        double time;
+        unsigned long function;
+        const char* owner;
+    };
+    std::vector<line> lines;
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
     for (const struct clock* c = x->scheduled; c; c = c->next)
-        post(" %ld time %.4f fun %lx owner %s", place++, c->time, (unsigned long)c->function,
-             object_isnogood(c->owner) ? "" : object_classname(c->owner)->name);
+        lines.push_back({c->time, (unsigned long)c->function,
+                         object_isnogood(c->owner) ? "" : object_classname(c->owner)->name});
+    systhread_mutex_unlock(mutex);
+    long place = 0;
+    for (const line& l : lines)
+        post(" %ld time %.4f fun %lx owner %s", place++, l.time, l.function, l.owner);
 }
 
 static void setclock_assist(setclock*, void*, long kind, long index, char* text) {

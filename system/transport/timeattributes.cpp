@@ -96,6 +96,7 @@ static long settransport(void* owner, void*, long count, atom* atoms) {
     for (timevalue* t : all) {
         if (x != itm_getglobal())
             object_attach_byptr(t, x);
+        time_telllistener(t);
         object_method(t->owner, "reschedule"_sym, t);
     }
     itm_dereference(before);

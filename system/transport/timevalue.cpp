@@ -108,7 +108,7 @@ void time_getphase(timevalue* t, double* phase, double* slope, double* position)
 
 // Setting.
 
-static void tell_listener(timevalue* t) {
+void time_telllistener(timevalue* t) {
     if (t->listened)
         object_attr_setfloat(t->owner, t->listened, time_getms(t));
 }
@@ -148,8 +148,10 @@ long time_store(timevalue* t, long argc, const atom* argv) {
             is_less(x, ticks, ms, unit, leastticks, leastms, leastunit))
             return KERR_GENERIC;
     }
+    bool kindchanged;
     {
         const Hold hold(x);
+        kindchanged = !(t->flags & TIME_ISFIXED) != !itm_isunitfixed(unit);
         t->ticks = ticks;
         t->ms = ms;
         t->unit = unit;
@@ -164,7 +166,9 @@ long time_store(timevalue* t, long argc, const atom* argv) {
             t->samples = itm_mstosamps(x, ms);
     }
     reschedule(t);
-    tell_listener(t);
+    if (kindchanged)
+        object_method(t->owner, "unitchanged"_sym, t);
+    time_telllistener(t);
     return KERR_NONE;
 }
 
@@ -188,7 +192,7 @@ void time_listen(timevalue* t, symbol* attribute) {
     t->listened = attribute;
     if (itm* const x = time_getitm(t); x != itm_getglobal())
         object_attach_byptr(t, x);
-    tell_listener(t);
+    time_telllistener(t);
 }
 
 // Scheduling.
@@ -206,8 +210,14 @@ double time_calcquantize(timevalue* t, itm* x, timevalue* quantize) {
     return ticks + difference < 0 ? ticks - difference : ticks + difference;
 }
 
+// Its ticks are a place in the music, not a time from now: no grid moves it.
+static bool is_place(const timevalue* t) {
+    return t->flags & TIME_PERMANENT && t->flags & TIME_POSITION;
+}
+
 static void at_position(timevalue* t, itm* x, double ticks, timevalue* quantize) {
-    if (t->flags & TIME_PERMANENT && t->flags & TIME_POSITION)
+    clock_unset(t->clock); // of an earlier value in ms
+    if (is_place(t))
         itmclock_set(t->positioned, x, nullptr, ticks);
     else
         itmclock_delay(t->positioned, x, nullptr, quantize ? (long)time_getticks(quantize) : 0,
@@ -215,6 +225,7 @@ static void at_position(timevalue* t, itm* x, double ticks, timevalue* quantize)
 }
 
 static void after(timevalue* t, double ms) {
+    itmclock_unset(t->positioned); // of an earlier value in ticks
     setclock* const base = t->setclock == ps_ ? nullptr : setclock_find(t->setclock);
     setclock_fdelay(base, t->clock, ms);
 }
@@ -225,7 +236,8 @@ void time_schedule(timevalue* t, timevalue* quantize) {
     if (time_isfixedunit(t))
         after(t, time_getms(t));
     else
-        at_position(t, x, quantize ? time_calcquantize(t, x, quantize) : time_getticks(t),
+        at_position(t, x,
+                    quantize && !is_place(t) ? time_calcquantize(t, x, quantize) : time_getticks(t),
                     quantize);
 }
 
@@ -236,7 +248,7 @@ void time_now(timevalue* t, timevalue* quantize) {
         after(t, 0);
         return;
     }
-    const double grid = quantize ? time_getticks(quantize) : 0;
+    const double grid = quantize && !is_place(t) ? time_getticks(quantize) : 0;
     at_position(t, x, grid > 0 ? itm_nextunit(x, grid) : 0, quantize);
 }
 
@@ -302,6 +314,7 @@ void time_tick(timevalue* t) {
 void time_setclock(timevalue* t, symbol* name) {
     if (!t->clock)
         return;
+    const Hold hold(time_getitm(t));
     const auto now_of = [=](setclock* base) {
         double now = 0;
         if (base)
@@ -341,7 +354,7 @@ void time_updatetimesignature(void* timevalue_) {
         t->ms = itm_tickstoms(x, t->ticks);
     }
     if (time_isfixedunit(t))
-        tell_listener(t);
+        time_telllistener(t);
     else
         reschedule(t);
 }
@@ -351,7 +364,7 @@ static void time_notify(timevalue* t, symbol*, symbol* message, void* sender, vo
         return;
     if (message == common_sym(attr_modified) && data && sender == time_getitm(t)) {
         if (((_attr*)data)->name == common_sym(tempo))
-            tell_listener(t);
+            time_telllistener(t);
     } else if (message == common_sym(timesigchanged) && sender == time_getitm(t)) {
         time_updatetimesignature(t);
     } else if (message == "schedresumed"_sym) {

@@ -43,5 +43,6 @@ struct timeinterface {
 };
 
 timeinterface* timeinterface_get(void* owner, bool make);
+void time_telllistener(timevalue* t); // the attribute that is kept equal to the value in ms
 // Without telling the owner. -1 when the atoms are no time, or less than the minimum.
 long time_store(timevalue* t, long argc, const atom* argv);

@@ -251,7 +251,7 @@ void itm_seek(itm* x, double oldticks, double newticks) {
     transport& t = *x->state;
     set_line(x, newticks);
     t.permstart = newticks;
-    ++t.stretch;
+    t.stretch = itm_newstretch();
     if (itm_inside(x))
         t.logical = newticks;
     if (t.origin.ticks > newticks) {

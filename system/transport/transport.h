@@ -31,6 +31,7 @@ struct itmclock {
         node; // its place while it stands in no list: installing allocates nothing
     uint64_t serial;
     uint64_t stretch;  // in which a permanent clock ran last
+    double ranat;      // and its position then, at which it may have been set again
     bool whilerunning; // the transport ran when it was installed
 };
 
@@ -56,6 +57,10 @@ struct barorigin {
     double units = 0;
 };
 
+// From one seek of a transport to the next no position comes twice. Of all transports, each such
+// stretch has its own number.
+uint64_t itm_newstretch();
+
 struct transport {
     symbol* name;
     scheduler* sched;
@@ -75,7 +80,7 @@ struct transport {
     double permtarget = -1; // the position that it waits for
     double permstart = 0;   // permanent clocks before are past
     itmclock* lastpermanent = nullptr;
-    uint64_t stretch = 1; // from one seek to the next: no position comes twice
+    uint64_t stretch = itm_newstretch();
     std::unordered_map<symbol*, clocklist> eventlists;
     clocklist* currentlist = nullptr;
     bool listchanged = false;

@@ -15,6 +15,11 @@
 
 static zubclass* s_class;
 
+uint64_t itm_newstretch() {
+    static std::atomic<uint64_t> last{0};
+    return ++last;
+}
+
 // Lists. With the transport held.
 
 static void take_out(itmclock* c) {
@@ -78,7 +83,6 @@ static void install(itmclock* c, itm* x, symbol* eventlist) {
         clocklist& list = eventlist ? t.eventlists[eventlist] : t.permanent;
         c->transport = x;
         c->eventlist = eventlist;
-        c->stretch = 0;
         put_in(c, list);
         if (itmclock* const next = first_from(list, itm_getticks(x)))
             itm_pokeperm(x, next);
@@ -185,7 +189,10 @@ void itm_permtick(itm* x) {
             return;
         }
         const bool past = c->ticks < now && (c->ticks < now - 1 || c->ticks < start);
-        if (!past && std::exchange(c->stretch, t.stretch) != t.stretch) {
+        const bool ran = c->stretch == t.stretch && c->ranat == c->ticks;
+        if (!past && !ran) {
+            c->stretch = t.stretch;
+            c->ranat = c->ticks;
             t.lastpermanent = c;
             if (!run(x, c))
                 return;

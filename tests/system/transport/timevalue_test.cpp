@@ -15,7 +15,10 @@
 #include "zub/timevalue.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cstdio>
+#include <thread>
 
 class Times : public SchedulerTest {
 protected:
@@ -164,6 +167,15 @@ TEST_F(Times, FollowTheTempo) {
     EXPECT_EQ(time_getms(t), 1000);
     EXPECT_EQ(o->listened, 1000);
 
+    itm* const slow = itm_getnamed("slow"_sym, nullptr, nullptr, 1);
+    itm_reference(slow);
+    object_attr_setfloat(slow, "tempo"_sym, 30);
+    object_attr_setsym(o, "transport"_sym, "slow"_sym);
+    EXPECT_EQ(o->listened, 2000);
+    object_attr_setsym(o, "transport"_sym, ps_);
+    EXPECT_EQ(o->listened, 1000);
+    itm_dereference(slow);
+
     time_schedule(t, nullptr);
     pass_time(3000);
     EXPECT_EQ(o->calls, 0); // it rests while the transport does
@@ -202,6 +214,33 @@ TEST_F(Times, FallOnAGrid) {
         atom value[] = {long_atom(c.ticks), symbol_atom("ticks")};
         time_setvalue(t, nullptr, 2, value);
         EXPECT_EQ(time_calcquantize(t, x, grid), c.delay);
+    }
+    object_free(t);
+    object_free(grid);
+    object_free(o);
+}
+
+TEST_F(Times, StayAtTheirPlaceWhateverTheGrid) {
+    owner* const o = make_owner();
+    timevalue* const t =
+        time_new(o, nullptr, (method)call, TIME_CLOCKS | TIME_PERMANENT | TIME_POSITION);
+    timevalue* const grid = time_new(o, nullptr, nullptr, 0);
+    time_setvalue(grid, "4n"_sym, 0, nullptr);
+    time_setvalue(t, "2.1.0"_sym, 0, nullptr);
+    const struct {
+        void (*schedule)(timevalue*, timevalue*);
+        double place;
+    } cases[] = {{time_schedule, 1920}, {time_now, 0}};
+    itm_resume(x);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.place);
+        itm_seek(x, itm_getticks(x), 100);
+        c.schedule(t, grid);
+        itm_seek(x, itm_getticks(x), c.place);
+        o->calls = 0;
+        for (int i = 0; i < 50; ++i)
+            pass_time(1);
+        EXPECT_EQ(o->calls, 1);
     }
     object_free(t);
     object_free(grid);
@@ -328,6 +367,42 @@ TEST_F(Times, RunOnSettableClocks) {
     object_free(o);
     object_free(c);
     EXPECT_EQ("base"_sym->thing, nullptr);
+}
+
+TEST_F(Times, AreSetOnTwoThreads) {
+    object* const c = make_setclock("base");
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
+    struct clock* const plain = clock_new(o, (method)call);
+    setclock* const base = setclock_find("base"_sym);
+    atom ms = long_atom(500);
+    time_setvalue(t, nullptr, 1, &ms);
+    constexpr int times = 100000;
+    std::atomic<bool> started{false};
+    std::thread other([&] {
+        started = true;
+        for (int i = 0; i < times; ++i) {
+            setclock_fdelay(base, plain, 500);
+            time_schedule(t, nullptr);
+        }
+    });
+    while (!started)
+        std::this_thread::yield();
+    for (int i = 0; i < times; ++i) {
+        setclock_fdelay(base, plain, 400);
+        time_setclock(t, i & 1 ? "base"_sym : ps_);
+    }
+    other.join();
+    time_schedule(t, nullptr);
+    object_method(c, "dblclick"_sym);
+    const std::string lines = posted();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 2) << lines; // each stands there once
+    send(c, "float", 1000);
+    EXPECT_EQ(o->calls, 2);
+    freeobject(plain);
+    object_free(t);
+    object_free(o);
+    object_free(c);
 }
 
 TEST_F(Times, RunAtEverySpeedOfSettableClocks) {

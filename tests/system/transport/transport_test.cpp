@@ -300,6 +300,27 @@ TEST_F(Transport, RunsPermanentClocksAtEachPass) {
     itm_deleteeventlist(x, "song"_sym);
 }
 
+TEST_F(Transport, RunsAPermanentClockOnceWhereItIsSetAgain) {
+    for (const bool unset : {false, true}) {
+        SCOPED_TRACE(unset);
+        Called a(x, "a", true);
+        int most = 50; // it would go on for ever
+        a.then = [&] {
+            if (unset)
+                itmclock_unset(a.clock);
+            if (--most > 0)
+                itmclock_set(a.clock, x, nullptr, 480);
+        };
+        itmclock_set(a.clock, x, nullptr, 480);
+        itm_resume(x);
+        for (int pass = 0; pass < 2; ++pass) {
+            itm_seek(x, itm_getticks(x), 0);
+            play(900);
+            EXPECT_EQ(calls(), "a480 ");
+        }
+    }
+}
+
 TEST_F(Transport, GathersNoDriftInAnHour) {
     struct Beat {
         itm* x;

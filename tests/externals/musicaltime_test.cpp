@@ -1,0 +1,81 @@
+// The plug-ins that follow the music: transport, metro and delay.
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/objects.h"
+#include "zub/attr.h"
+#include "zub/itm.h"
+
+#include <cctype>
+#include <sstream>
+
+using MusicalTime = ObjectTest;
+
+// What was heard since the last call: "m500" for a bang of m after about 500 ms, "t960" for the
+// position in ticks.
+static std::string events(long elapsed) {
+    std::istringstream lines(heard());
+    std::string all;
+    for (std::string line; std::getline(lines, line);)
+        if (line[0] != 't')
+            all += line[0] + std::to_string((elapsed + 25) / 50 * 50) + " ";
+        else if (line.starts_with("t 4: "))
+            all += "t" + line.substr(line.rfind(' ') + 1) + " ";
+    return all;
+}
+
+TEST_F(MusicalTime, DrivesBoxes) {
+    for (const char* name : {"transport", "metro", "delay"})
+        load_external(name);
+    itm_initclass();
+    itm* const x = itm_getglobal();
+    const struct {
+        const char* steps; // a number lets so many milliseconds pass
+        const char* events;
+        const char* posted = "";
+    } cases[] = {
+        {"t 1; m 1; 1100", "m0 m500 m1000 "},
+        {"t tempo 60; t 1; m 1; 1100", "m0 m1000 "},
+        {"t 1; m 1; 700; t 0; 900; t 1; 400", "m0 m500 m1900 "},
+        {"m 1; 600; m:1 500; 1100", "m1100 m1600 "},
+        {"m 1; 600; m interval 500; 1100", "m1100 m1600 "},
+        {"m:1 500; m 1; 200; m:1 4n; 900", "m0 "},
+        {"t 1; d bang; 1100", "d500 "},
+        {"t 1; d 500; 100; d 4n; 1000", "d600 "},
+        {"t 1; d 4n; 100; d 300; 1000", "d400 "},
+        {"t 1; o 1; d 4n; 100; d transport other; 1000", "d600 "},
+        {"t 1; o 1; d 500; 100; d transport other; 1000", "d500 "},
+        {"t 1; o 1; d transport other; 1000", ""},
+        {"t 1; d what; 1000", "", "that is no time"},
+        {"t 1; d 1 what 2; 1000", "", "that is no time"},
+        {"t position 3.1.0; t bang", "t3840 "},
+        {"t position 250 ms; t bang", "t240 "},
+        {"t position 0 1 30 0 hh:mm:ss; t bang", "t86400 "},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.steps);
+        itm_pause(x);
+        object_attr_setfloat(x, "tempo"_sym, 120);
+        itm_seek(x, itm_getticks(x), 0);
+        Network net("t: transport\no: transport other\nm: metro 4n\nd: delay 4n");
+        for (const char* name : {"t", "m", "d"})
+            net.listen(name);
+        std::istringstream steps(c.steps);
+        std::string all;
+        long elapsed = 0;
+        for (std::string step; std::getline(steps >> std::ws, step, ';');) {
+            if (isdigit(step[0])) {
+                for (const long end = elapsed + std::stol(step); elapsed < end;) {
+                    pass_time(1);
+                    all += events(++elapsed);
+                }
+                continue;
+            }
+            const size_t space = step.find(' ');
+            net.send(step.substr(0, 1), step.substr(space + 1), step[1] == ':' ? 1 : 0);
+            all += events(elapsed);
+        }
+        EXPECT_EQ(all, c.events);
+        EXPECT_EQ(posted(), c.posted);
+    }
+    itm_pause(x);
+}
