@@ -386,6 +386,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
     atom* atoms = NULL;
     if (!d || dictionary_getatoms(d, gensym("rows"), &count, &atoms))
         return false;
+    systhread_mutex_lock(x->rows->data.lock); // others may have rows of this name already
     for (long i = 0; i + 1 < count;) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
@@ -394,6 +395,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
             rows_store(x->rows, atoms + i, values, atoms + i + 2);
         i += 2 + values;
     }
+    systhread_mutex_unlock(x->rows->data.lock);
     return true;
 }
 

@@ -60,9 +60,10 @@ static bool tabledata_resize(tabledata* x, long size) {
     return true;
 }
 
-static long tabledata_within(tabledata* x, long index) {
+// Any thread. Beyond the ends stand the first and the last number.
+static _Atomic long* tabledata_at(tabledata* x, long index) {
     long last = x->size - 1;
-    return index < 0 ? 0 : index > last ? last : index;
+    return x->numbers + (index < 0 ? 0 : index > last ? last : index);
 }
 
 static void tabledata_gettabhandle(tabledata* x, _Atomic long*** handle) {
@@ -102,7 +103,7 @@ static tabledata* tabledata_new(void) {
 // --- Messages
 
 static void table_int(table* x, long index) {
-    outlet_int(x->out, x->data->numbers[tabledata_within(x->data, index)]);
+    outlet_int(x->out, *tabledata_at(x->data, index));
 }
 
 static void table_float(table* x, double index) {
@@ -114,7 +115,7 @@ static void table_float(table* x, double index) {
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     if (argc < 2)
         return;
-    x->data->numbers[tabledata_within(x->data, atom_getlong(argv))] = atom_getlong(argv + 1);
+    *tabledata_at(x->data, atom_getlong(argv)) = atom_getlong(argv + 1);
     qelem_set(x->data->changed);
 }
 

@@ -377,7 +377,11 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
         x->open = false;
         jbox_redraw(&x->box);
         // The items may have moved meanwhile.
-        if (chosen > 0 && chosen <= x->list.count && x->list.items[chosen - 1] == items[chosen - 1])
+        systhread_mutex_lock(x->lock);
+        bool there =
+            chosen > 0 && chosen <= x->list.count && x->list.items[chosen - 1] == items[chosen - 1];
+        systhread_mutex_unlock(x->lock);
+        if (there)
             umenu_int(x, chosen - 1);
         else if (chosen > 0)
             umenu_symbol(x, items[chosen - 1]);
