@@ -257,7 +257,8 @@ static long swap_in(const std::string& made, const std::string& path) {
     if (!renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE))
         return 0;
     // Not every file system can do these.
-    const std::string aside = disk_besidename(path);
+    // A name that nobody clears away: after a kill in between, only this folder is left.
+    const std::string aside = disk_besidename(path) + "-replaced";
     const bool replaces = !rename(path.c_str(), aside.c_str());
     if (!replaces && errno != ENOENT)
         return last_error();
