@@ -17,5 +17,5 @@ private:
     juce::TextLayout textInWidth(float width) const;
 
     const juce::String explanation;
-    juce::Component* const below;
+    const juce::Component::SafePointer<juce::Component> below; // it may close first
 };
