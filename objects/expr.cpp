@@ -87,7 +87,7 @@ long expr_eval(expr* x, long argc, const atom* argv, atom* result) {
         if (i < argc)
             atoex(argv[i], x->inputs[i]);
         else
-            x->inputs[i].value.as_long = 0;
+            __atomic_store_n(&x->inputs[i].value.as_long, 0, __ATOMIC_RELAXED); // threads may meet
     }
     ex_ex value; // another thread may evaluate it, too
     if (!ex_eval(x, x->nodes, &value))
