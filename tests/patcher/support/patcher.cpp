@@ -1,5 +1,6 @@
 #include "tests/patcher/support/patcher.h"
 
+#include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -185,6 +186,7 @@ void PatcherTest::SetUp() {
 }
 
 void PatcherTest::TearDown() {
+    replace_textfile_finish(); // preferences may still be on their way to the disk
     for (symbol* id : ids)
         if (_jpatcher* x = jpatcher_frompatcherid(id)) {
             while (void* view = jpatcher_get_firstview(x))
