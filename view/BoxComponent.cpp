@@ -6,6 +6,7 @@
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
+#include "view/typing/TextfieldComponent.h"
 #include "zub/attr.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -21,6 +22,8 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     setInterceptsMouseClicks(false, true); // the canvas finds out what was hit
     setPaintingIsUnclipped(true);          // clips by itself, more cheaply
 }
+
+BoxComponent::~BoxComponent() = default;
 
 symbol* BoxComponent::getType() {
     return "box"_sym;
@@ -199,7 +202,8 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
-    const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
+    const bool focus =
+        isEditing() || (canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box);
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);

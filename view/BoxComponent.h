@@ -5,11 +5,17 @@
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 
+#include <memory>
+
 class PatcherComponent;
+class TextfieldComponent;
 
 class BoxComponent : public SelectableComponent {
 public:
     BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox);
+    ~BoxComponent() override;
+
+    PatcherComponent& getPatcherComponent() { return canvas; }
 
     using ZoomableComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
@@ -29,6 +35,28 @@ public:
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
     void setTinge(float strength);                      // of a ring as of the selection; 0: none
 
+    // --- The text of the box, while it is typed
+
+    // `key` began the edit, and belongs to the text. Nothing happens to boxes without a text. The
+    // next key is the text's when this returns.
+    void beginEdit(const juce::KeyPress* key = nullptr);
+    void endEdit(); // keeps what was typed. May free everything, this included
+    bool isEditing() const;
+    TextfieldComponent* getTextfieldComponent() const { return text.get(); } // or null
+    void textfieldChanged(); // its text, its looks, or whether clicks reach it
+
+    void editorKeyPressed(const juce::KeyPress& key);
+    bool keyPressedFilter(juce::KeyPress& key); // the box may change the key, or refuse it: false
+    void textfieldComponentNotifyTextChanged(const juce::String& typed);
+    void textfieldComponentMouseDownOnCharacter(int index, juce::juce_wchar character,
+                                                const juce::String& word);
+
+    // What can be connected to the inlet, above the box. Afterwards everything may be gone.
+    void showInletMenu(int inlet);
+
+    void moved() override;
+    void resized() override;
+
 private:
     const _rect& getRect() const;
     _jboxdrawparams getDrawParams();
@@ -45,6 +73,7 @@ private:
 
     PatcherComponent& canvas;
     _jbox* const box;
+    std::unique_ptr<TextfieldComponent> text; // while there is something to do for it
     int hilited = -1;
     bool hilitedOutlet = false;
     bool touched = false;

@@ -118,8 +118,10 @@ void PatcherComponent::modeChanged() {
             });
     setHotPort({});
     setNearLine(nullptr);
-    for (const auto& [box, component] : boxes)
+    for (const auto& [box, component] : boxes) {
         component->setVisible(isShown((_jbox*)box));
+        component->textfieldChanged();
+    }
     for (const auto& [line, component] : lines)
         component->setVisible(isShown((_jpatchline*)line));
     viewport.notifyLocked();
@@ -336,6 +338,7 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     boxLayer.addChildComponent(component.get(), position);
     component->setVisible(isShown(box));
     component->updateComponentBounds();
+    component->textfieldChanged();
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {
@@ -484,7 +487,8 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         if (alive)
             setFocusBox(box);
     } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
-        component->repaint(); // its looks, its text or its ports
+        component->textfieldChanged(); // its looks, its text or its ports
+        component->repaint();
     }
 }
 

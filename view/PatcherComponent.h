@@ -128,6 +128,20 @@ public:
     void setFocusBox(_jbox* box);
     void grabKeyboardFocus();
 
+    // --- The text that is typed in a box (typing/)
+
+    BoxComponent* getCurrentEditBox() const; // or null
+    void setCurrentEditBox(BoxComponent* component);
+    // Keeps what was typed. Any press outside of the text and any command begin with it: the box
+    // that was pressed, the patcher and the canvas may be gone afterwards.
+    void endEdit();
+
+    // --- The menu of a box (boxmenus/)
+
+    // Selects the box and opens its menu. Afterwards everything may be gone.
+    void showCircleMenuFor(BoxComponent* component);
+    void freeInspectorButtonIfSafe(const juce::MouseEvent& event);
+
     bool isInterestedInFileDrag(const juce::StringArray& files) override;
 
     void sizeToView(); // where no window does it

@@ -35,7 +35,9 @@ public:
 
     void mouseDown(const juce::MouseEvent& e) override {
         const juce::WeakReference<juce::Component> alive(&canvas);
-        canvas.grabKeyboardFocus();
+        canvas.endEdit();
+        if (alive)
+            canvas.grabKeyboardFocus();
         if (!alive)
             return;
         const Target target = canvas.targetAt(e);
@@ -71,6 +73,12 @@ public:
         if (!isDown)
             canvas.releaseKeys(false);
         return false;
+    }
+    void focusGained(FocusChangeType cause) override {
+        // The window was activated, which doesn't know that text is typed.
+        if (BoxComponent* const edited = canvas.getCurrentEditBox();
+            edited && edited->isEditing() && cause != focusChangedByMouseClick)
+            edited->beginEdit();
     }
     void focusLost(FocusChangeType) override {
         const juce::WeakReference<juce::Component> alive(&canvas);

@@ -8,6 +8,7 @@
 #include "view/BoxComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
@@ -292,6 +293,11 @@ static bool shown_elsewhere(_patcherview* x) {
 
 // What the patcher around it, or another window, still shows is not lost.
 static void patcherview_okclose(_patcherview* x, char*, short* answer) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return;
     const bool inside = jpatcher_getparentpatcher(x->patcher) && !x->patcher->path;
     if (inside || shown_elsewhere(x))
         *answer = 3;
@@ -331,6 +337,11 @@ static void patcherview_wclose(_patcherview* x) {
 }
 
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return (void*)KERR_GENERIC;
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
 }
 
@@ -384,7 +395,10 @@ static void patcherview_nativewindow(_patcherview* x, void** handle) {
 }
 
 static void patcherview_select(_patcherview* x) {
+    const Busy busy(x);
     if (x->canvas)
+        x->canvas->endEdit();
+    if (busy.there())
         x->canvas->grabKeyboardFocus();
 }
 
@@ -594,6 +608,7 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addeditmessages(c);
     patcherview_addcommands(c);
     class_register("nobox"_sym, c);
     s_view_class = c;

@@ -26,8 +26,11 @@ static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
     if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
         return 0;
-    x->locked = locked;
     const Busy busy(x);
+    x->canvas->endEdit();
+    if (!busy.there())
+        return 0;
+    x->locked = locked;
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
         object_attr_touch(x, "bgcolor"_sym);
