@@ -9,6 +9,7 @@
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
+#include "view/typing/AutoCompletionComponent.h"
 #include "view/typing/MouseHider.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/attr.h"
@@ -42,6 +43,7 @@ TextfieldComponent::TextfieldComponent(BoxComponent& boxComponent,
 TextfieldComponent::~TextfieldComponent() {
     if (!editor)
         return;
+    completion = nullptr;
     editor->removeListener(this);
     TextfieldTextEditor::retire(std::move(editor));
 }
@@ -274,6 +276,8 @@ void TextfieldComponent::textEditorTextChangedSync() {
     box.textfieldComponentNotifyTextChanged(editor->getText());
     if (alive && editor)
         showCaret();
+    if (alive && completion)
+        completion->notifyTextChanged();
 }
 
 void TextfieldComponent::textEditorReturnKeyPressed(juce::TextEditor&) {
@@ -285,7 +289,7 @@ void TextfieldComponent::textEditorReturnKeyPressed(juce::TextEditor&) {
 void TextfieldComponent::textEditorFocusLost(juce::TextEditor&) {
     if (!editor || editor->hasKeyboardFocus(true))
         stopTimer();
-    else if (getCurrentlyModalComponent())
+    else if (getCurrentlyModalComponent() || (completion && completion->isMouseOver(true)))
         startTimer(50);
     else
         box.endEdit();
@@ -298,22 +302,47 @@ void TextfieldComponent::timerCallback() {
         stopTimer();
 }
 
-void TextfieldComponent::editorKeyPressed(const juce::KeyPress&) {
+// --- The list of completions
+
+void TextfieldComponent::editorKeyPressed(const juce::KeyPress& key) {
+    if (!editor)
+        return;
+    if (!completion) {
+        void* const client = jbox_get_autocompletion(box.getObject());
+        if (!client)
+            return;
+        double bottom = 0;
+        textfield_get_textmargins(getTextfield(), nullptr, nullptr, nullptr, &bottom);
+        completion = std::make_unique<AutoCompletionComponent>(box, *editor, client, bottom);
+        if (changed)
+            completion->notifyTextChanged();
+    }
+    completion->notifyKeyPressed(key);
 }
 
 void TextfieldComponent::editorMouseDown() {
+    if (completion)
+        completion->notifyMouseDown();
+}
+
+void TextfieldComponent::showAutocompletion() {
+    if (completion)
+        completion->tryToComplete(false);
 }
 
 bool TextfieldComponent::handleSpaceBar() {
-    return false;
+    return completion && completion->isOnDesktop() && completion->handleSpaceBar();
 }
 
-bool TextfieldComponent::handleUpOrDownArrowKey(const juce::KeyPress&) {
-    return false;
+bool TextfieldComponent::handleUpOrDownArrowKey(const juce::KeyPress& key) {
+    const bool visible = completion && completion->listBoxVisible();
+    if (visible)
+        completion->notifyKeyPressed(key);
+    return visible;
 }
 
-bool TextfieldComponent::handleTabKey(const juce::KeyPress&) {
-    return false;
+bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
+    return handleUpOrDownArrowKey(key);
 }
 
 // --- It ends
@@ -322,6 +351,14 @@ void TextfieldComponent::endEdit() {
     if (!editor)
         return;
     stopTimer();
+    const SafePointer<TextfieldComponent> alive(this);
+    if (const auto list = std::move(completion)) {
+        const juce::String text = list->getActualText(); // Return takes the chosen row
+        if (text.isNotEmpty() && text != editor->getText())
+            editor->setText(text, true);
+        if (!alive || !editor)
+            return;
+    }
     _patcherview* const view = canvas.getView();
     const SafePointer<PatcherComponent> shown(&canvas);
     editor->removeListener(this);
@@ -329,7 +366,6 @@ void TextfieldComponent::endEdit() {
     object_method(getTextfield(), "seteditview"_sym, nullptr);
     updateMouseInterception();
     box.repaint();
-    const SafePointer<TextfieldComponent> alive(this);
     canvas.setCurrentEditBox(nullptr);
     if (alive)
         enterText();

@@ -8,6 +8,7 @@
 
 #include "view/ZoomableComponent.h"
 
+class AutoCompletionComponent;
 class BoxComponent;
 class PatcherComponent;
 class TextfieldTextEditor;
@@ -23,6 +24,7 @@ public:
     void endEdit();
     bool isEditing() const { return editor != nullptr; }
     TextfieldTextEditor* getEditor() const { return editor.get(); }
+    AutoCompletionComponent* getCompletion() const { return completion.get(); }
     void* getTextfield() const;
     bool canCutOrCopy() const;
     void somethingChanged(); // in the looks of the box
@@ -62,7 +64,8 @@ private:
 
     BoxComponent& box;
     PatcherComponent& canvas;
-    std::unique_ptr<TextfieldTextEditor> editor; // while the text is typed
+    std::unique_ptr<TextfieldTextEditor> editor;         // while the text is typed
+    std::unique_ptr<AutoCompletionComponent> completion; // from the first key on
     bool initialising = false;
     bool changed = false; // by the user, since the edit began
     bool begunByClick = false;

@@ -1,8 +1,10 @@
 // Typing into boxes, from the first key to the step of undo.
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
+#include "view/typing/AutoCompletionComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
@@ -15,8 +17,6 @@
 #include "zub/preferences.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
-
-#include <functional>
 
 namespace {
 
@@ -54,6 +54,27 @@ protected:
             const juce::juce_wchar character = c.getAndAdvance();
             press((int)juce::CharacterFunctions::toUpperCase(character), 0, character);
         }
+    }
+
+    // In a window of its own, where the editor has the focus.
+    void put_on_screen() {
+        view->canvas->setTopLeftPosition(100, 100);
+        view->canvas->setVisible(true);
+        view->canvas->addToDesktop(0);
+        view->canvas->toFront(true);
+        EXPECT_TRUE(wait_until([this] { return view->canvas->getPeer()->isFocused(); }));
+    }
+    AutoCompletionComponent* list() {
+        AutoCompletionComponent* const all =
+            editor() ? view->canvas->getCurrentEditBox()->getTextfieldComponent()->getCompletion()
+                     : nullptr;
+        return all && all->listBoxVisible() ? all : nullptr;
+    }
+    std::string first_names(int count) {
+        std::string names;
+        for (int i = 0; list() && i < std::min(count, list()->getNumRows()); ++i)
+            names += std::string(i ? " " : "") + list()->getRowName(i)->name;
+        return names;
     }
 
     _jbox* the_box() { return jpatcher_getboxfromid(patcher, "obj-1"_sym); }
@@ -96,4 +117,56 @@ TEST_F(Typing, LeavesNoStepWhenNothingChanged) {
     press(Key::returnKey, 0, '\r');
     EXPECT_EQ(editor(), nullptr);
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
+}
+
+// --- Completion
+
+TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(""))->beginEdit();
+    type("unpa");
+    ASSERT_NE(list(), nullptr);
+    EXPECT_EQ(first_names(1), "unpack");
+    EXPECT_EQ(list()->getChosenRow(), -1);
+    press(Key::tabKey, 0, '\t');
+    EXPECT_EQ(editor()->getText(), "unpack");
+    EXPECT_EQ(list(), nullptr);
+    type(" 1 2 3");
+    EXPECT_EQ(list(), nullptr);
+    press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
+}
+
+TEST_F(Typing, TakesARowWithReturnOnlyWhenItWasChosen) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    for (const bool choose : {false, true}) {
+        component(object_box("unpa"))->beginEdit();
+        press(Key::endKey);
+        type("c");
+        ASSERT_NE(list(), nullptr);
+        if (choose)
+            press(Key::downKey);
+        press(Key::returnKey, 0, '\r');
+        EXPECT_EQ(text_of_box(), choose ? "unpack" : "unpac");
+        object_free(the_box());
+    }
+}
+
+TEST_F(Typing, ClosesTheListWithEscapeAndGoesOn) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(""))->beginEdit();
+    type("pac");
+    ASSERT_NE(list(), nullptr);
+    press(Key::escapeKey);
+    EXPECT_EQ(list(), nullptr);
+    press(Key::escapeKey); // has no effect
+    type("k");
+    EXPECT_EQ(list(), nullptr);
+    EXPECT_EQ(editor()->getText(), "pack");
 }
