@@ -7,9 +7,11 @@
 #include "app/settings/preferences.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/popup.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jclue.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -25,6 +27,16 @@ int g_chosenitem;
 symbol* g_labelledcommand;
 
 extern "C" {
+long jclue_getmessage(symbol*, symbol*, char**, char**) {
+    return -1;
+}
+void* popup_new() {
+    return nullptr;
+}
+void popup_show(void*, void*, const char*) {
+}
+void popup_free(void*) {
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {

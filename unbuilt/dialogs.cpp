@@ -1,16 +1,8 @@
 #include "ui/dialogs/fontpanel.h"
-#include "ui/dialogs/popup.h"
 
 extern "C" {
 void fontpanel_refresh() {
 }
 void fontpanel_shutdown() {
-}
-void* popup_new() {
-    return nullptr;
-}
-void popup_show(void*, void*, const char*) {
-}
-void popup_free(void*) {
 }
 }

@@ -353,9 +353,11 @@ void AutoCompletionComponent::paint(juce::Graphics& g) {
             g.setColour(text.withAlpha(i == touched ? 0.07f : 0.0f));
         }
         g.fillRoundedRectangle(line.toFloat(), 4);
-        if (const juce::Image& icon = iconOf(row); icon.isValid())
+        if (const juce::Image& icon = iconOf(row); icon.isValid()) { // drawn in black
+            g.setColour(quiet);
             g.drawImage(icon, line.withWidth(24).toFloat().withSizeKeepingCentre(16, 16),
-                        juce::RectanglePlacement::centred);
+                        juce::RectanglePlacement::centred, true);
+        }
         const juce::Font font = interface_font(15);
         const juce::String name = readable_text(row.name->name);
         juce::Rectangle<int> rest = line.withTrimmedLeft(28).withTrimmedRight(8);

@@ -223,7 +223,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
         "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
-        "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
+        "scalespacing shortcuts showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
         "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
         "sidebarsnapshots snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
