@@ -29,6 +29,12 @@ public:
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
     void setTinge(float strength);                      // of a ring as of the selection; 0: none
 
+    // --- Typing into the box. A class without text has nothing to edit.
+
+    bool beginEdit(const juce::KeyPress* /*key*/ = nullptr) { return false; } // nothing to edit
+    void endEdit() {} // and keeps the text, which may replace the box
+    bool isEditing() const { return false; }
+
 private:
     const _rect& getRect() const;
     _jboxdrawparams getDrawParams();

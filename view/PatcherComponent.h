@@ -124,6 +124,20 @@ public:
 
     PatchlineHandleComponent* getActivePatchlineHandleComponent() const { return nullptr; }
 
+    // --- Typing. At most one box of a view has its text edited.
+
+    BoxComponent* getCurrentEditBox() const;
+    void setCurrentEditBox(BoxComponent* component); // null: none
+    // Ends a text edit, as a press or a command does. The box, or the canvas, may be gone then.
+    void endEdit();
+
+    // --- Tools at the mouse
+
+    void freeInspectorButtonIfSafe(const juce::MouseEvent& event); // not while it is in use
+    void showCircleMenuFor(BoxComponent* component);
+    juce::Colour getAssistanceBackgroundColor() const; // of bubbles, as the next one
+    juce::Colour getAssistanceTextColor() const;
+
     _jbox* getFocusBox() const { return focused; }
     void setFocusBox(_jbox* box);
     void grabKeyboardFocus();

@@ -5,6 +5,7 @@
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/PostCircularMenu.h"
 #include "view/gestures/PlayBox.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
@@ -13,6 +14,7 @@
 #include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -325,6 +327,46 @@ void PatcherComponent::setHotPort(const Target& target) {
     hot = box;
     if (BoxComponent* const component = boxComponentFromBox(box))
         component->setHilitedInletOutlet((int)target.index, outlet);
+}
+
+// --- Typing
+
+BoxComponent* PatcherComponent::getCurrentEditBox() const {
+    return boxComponentFromBox(view->editbox);
+}
+
+void PatcherComponent::setCurrentEditBox(BoxComponent* component) {
+    auto* const box = component ? (_jbox*)component->getObject() : nullptr;
+    if (view->editbox == box)
+        return;
+    view->editbox = box;
+    const juce::WeakReference<juce::Component> alive(this);
+    object_attr_touch(view, "editbox"_sym);
+    if (alive)
+        object_attr_touch(view, "fonttarget"_sym);
+}
+
+void PatcherComponent::endEdit() {
+    if (BoxComponent* const edited = getCurrentEditBox())
+        edited->endEdit();
+}
+
+// --- Tools at the mouse
+
+void PatcherComponent::freeInspectorButtonIfSafe(const juce::MouseEvent&) {
+}
+
+void PatcherComponent::showCircleMenuFor(BoxComponent* component) {
+    if (component)
+        PostCircularMenu::show(*component, *this);
+}
+
+juce::Colour PatcherComponent::getAssistanceBackgroundColor() const {
+    return juce_color_from_jrgba(theme_color("toolbar_background_active"_sym));
+}
+
+juce::Colour PatcherComponent::getAssistanceTextColor() const {
+    return juce_color_from_jrgba(theme_color("zubwindow_posttext"_sym));
 }
 
 // --- Keys
