@@ -226,7 +226,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
         "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
-        "sidebarsnapshots snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
+        "sidebarsnapshots snapshot supportpage vblindex zubindex zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
