@@ -37,6 +37,19 @@ void popup_show(void*, void*, const char*) {
 }
 void popup_free(void*) {
 }
+void jpopupmenu_setfont(t_jpopupmenu*, t_jfont*) {
+}
+void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jrgba*,
+                          const _jrgba*) {
+}
+void jpopupmenu_addseparator(t_jpopupmenu*) {
+}
+int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
+    return g_chosenitem;
+}
+void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
+                                    t_jsurface*, const char*) {
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {

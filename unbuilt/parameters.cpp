@@ -4,6 +4,13 @@
 #include "patcher/startupclasses.h"
 
 extern "C" {
+void object_parameter_getcontextmenuitems(void*, long*, void*, void*, void*) {
+}
+void object_parameter_contextaction(void*, long) {
+}
+long object_parameter_color_get(void*, symbol*, _jrgba*) {
+    return -1;
+}
 void parameter_init() {
 }
 void* object_parameter_get_param_object(void*, symbol*) {

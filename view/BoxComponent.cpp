@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
+#include "view/gestures/PullCord.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
 #include "view/typing/TextfieldComponent.h"
@@ -264,6 +265,9 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
     const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
     const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
     juce::Path full, hot, holes, edges; // filled at once
+    // While a cord is pulled, those that fit are lit, and the others dim.
+    const OfferedPorts* const offered = canvas.getOfferedPorts();
+    const float strength = offered ? 0.35f : 1;
     for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
@@ -277,6 +281,8 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
         const double radius = port.width / 2;
         if (i == hilited && outlets == hilitedOutlet) {
             add(hot, radius + 1, 0);
+        } else if (offered && offered->areOutlets() == outlets && offered->fits(box, i)) {
+            add(hot, radius, 0);
         } else if (jbox_io_isconnected(box, i, outlets)) {
             add(full, radius, 0);
         } else if (!hidden) {
@@ -290,7 +296,8 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
         g.fillPath(path, transform);
     };
     if (!full.isEmpty())
-        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym)));
+        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym))
+                       .withMultipliedAlpha(strength));
     if (!edges.isEmpty()) {
         const auto* const patcher = (const _jpatcher*)box->patcher;
         const juce::Colour background = canvas.getCurrentBackgroundColour();
@@ -298,7 +305,8 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
             fill(holes, background);
         fill(edges, seen_on(background,
                             juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
-                                                                     : patcher->unlockediocolor)));
+                                                                     : patcher->unlockediocolor))
+                        .withMultipliedAlpha(strength));
     }
     if (!hot.isEmpty())
         fill(hot, juce_color_from_jrgba(theme_color(outlets       ? "patcher_outlet"_sym

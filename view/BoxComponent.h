@@ -37,9 +37,9 @@ public:
 
     // --- The text of the box, while it is typed
 
-    // `key` began the edit, and belongs to the text. Nothing happens to boxes without a text. The
-    // next key is the text's when this returns.
-    void beginEdit(const juce::KeyPress* key = nullptr);
+    // `key` began the edit, and belongs to the text. The next key is the text's when this returns.
+    // False when the box has no text.
+    bool beginEdit(const juce::KeyPress* key = nullptr);
     void endEdit(); // keeps what was typed. May free everything, this included
     bool isEditing() const;
     TextfieldComponent* getTextfieldComponent() const { return text.get(); } // or null

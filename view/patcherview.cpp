@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/boxmenulists.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/typing/editmessages.h"
@@ -489,6 +490,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = patcher->toolbarid;
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->objectsnap = patcher->objectsnaponopen != 0;
     x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
     x->enablehscroll = patcher->enablehscroll;
@@ -609,6 +611,7 @@ void patcherview_initclass() {
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
     patcherview_addeditmessages(c);
+    patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
     class_register("nobox"_sym, c);
     s_view_class = c;

@@ -259,6 +259,7 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "unlockedinteraction", .type = "char", .offset = FIELD(unlockedinteraction)},
         {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
         {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
+        {.name = "objectsnap", .type = "char", .offset = FIELD(objectsnap)},
         {.name = "gridvisible", .type = "char", .offset = FIELD(gridvisible)},
         {.name = "overridelockedcommandenable",
          .type = "char",

@@ -368,8 +368,8 @@ static long read_entries(_dictionary* info, symbol* key, Record** records, Read 
         const auto* const entry = (_dictionary_entry*)e->thing;
         Record record{};
         record.name = entry->key;
-        if (read(record,
-                 atomisdictionary(&entry->value) ? (_dictionary*)entry->value.value.as_obj : nullptr))
+        if (read(record, atomisdictionary(&entry->value) ? (_dictionary*)entry->value.value.as_obj
+                                                         : nullptr))
             all.push_back(record);
     }
     if (all.empty())

@@ -37,7 +37,8 @@ void MyBubbleComponent::setUseCircle(bool use, double radius, double outer,
 
 // Without what the desktop keeps for itself.
 static juce::Rectangle<int> room_around(juce::Point<int> point) {
-    const auto* const display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint(point);
+    const auto* const display =
+        juce::Desktop::getInstance().getDisplays().getDisplayForPoint(point);
     return display ? display->userArea : juce::Rectangle<int>();
 }
 
@@ -89,9 +90,8 @@ void MyBubbleComponent::setPosition(int x, int y, const juce::Rectangle<int>& ta
     }
     constexpr int gap = 8, aside = 15, tip = 5;
     const int highest = target.getY() - height - gap;
-    const bool above =
-        (target.getY() + target.getHeight() / 2 > y && highest > area.getY()) ||
-        y + height + gap > area.getBottom();
+    const bool above = (target.getY() + target.getHeight() / 2 > y && highest > area.getY()) ||
+                       y + height + gap > area.getBottom();
     const bool left = (target.getX() + target.getWidth() / 2 > x &&
                        area.getX() + width + aside < x && bias != 1) ||
                       x + width + aside > area.getRight() || bias == -1;
@@ -104,8 +104,7 @@ void MyBubbleComponent::setPositionUsingCenterMode(int x, int y, const juce::Rec
                                                    int width, int height) {
     constexpr int gap = 8;
     const int left = target.getX() + target.getWidth() / 2 - width / 2;
-    const bool below =
-        target.getBottom() + gap + height <= room_around({x, y}).getBottom();
+    const bool below = target.getBottom() + gap + height <= room_around({x, y}).getBottom();
     updatePathAndBounds(
         x, below ? y : target.getY(),
         {left, below ? target.getBottom() + gap : target.getY() - gap - height, width, height});
@@ -120,8 +119,8 @@ void MyBubbleComponent::updatePathAndBounds(int tipX, int tipY,
     const juce::Rectangle<float> body = inside.withHeight(inside.getHeight() + (float)bottomMargin);
     const juce::Point<float> tip((float)tipX, (float)tipY);
     if (useCircle && circleRadius != 0)
-        circle.addEllipse(juce::Rectangle<float>(2 * circleRadius, 2 * circleRadius)
-                              .withCentre(tip));
+        circle.addEllipse(
+            juce::Rectangle<float>(2 * circleRadius, 2 * circleRadius).withCentre(tip));
     if (showArrow)
         outline.addBubble(body, body.getUnion({tip.x, tip.y, 1, 1}), tip, cornerRadius, 6);
     else
@@ -146,7 +145,8 @@ void MyBubbleComponent::paint(juce::Graphics& g) {
         return;
     const juce::Rectangle<float> bounds = outline.getBounds();
     if (customColours)
-        g.setGradientFill({topColour, 0, bounds.getY(), bottomColour, 0, bounds.getBottom(), false});
+        g.setGradientFill(
+            {topColour, 0, bounds.getY(), bottomColour, 0, bounds.getBottom(), false});
     else
         g.setColour(interface_color("toolbar_background_active"_sym));
     g.fillPath(outline);

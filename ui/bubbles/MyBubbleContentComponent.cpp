@@ -56,9 +56,8 @@ bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
     if (wasShown && std::find(found.begin(), found.end(), this) != found.end())
         return true;
     const juce::ComponentPeer* const window = followed->getPeer();
-    return std::all_of(found.begin(), found.end(), [=](const juce::Component* c) {
-        return c && c->getPeer() == window;
-    });
+    return std::all_of(found.begin(), found.end(),
+                       [=](const juce::Component* c) { return c && c->getPeer() == window; });
 }
 
 bool MyBubbleContentComponent::showContentAt(juce::Component* target) {

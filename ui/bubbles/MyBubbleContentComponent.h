@@ -1,5 +1,6 @@
 // A bubble that comes and goes by itself: after a while, during which the mouse doesn't rest on it,
-// or together with the component that it follows. It deletes itself, so hold it by a weak reference.
+// or together with the component that it follows. It deletes itself, so hold it by a weak
+// reference.
 #pragma once
 
 #include "ui/bubbles/MyBubbleComponent.h"

@@ -127,7 +127,8 @@ void AutoCompletionComponent::update() {
     const juce::String text = editor.getText();
     const int caret = editor.getCaretPosition();
     const auto bytes = (long)text.substring(0, caret).getNumBytesAsUTF8();
-    const long mode = (long)object_method(client, "tokenmode"_sym, text.toRawUTF8(), bytes, nullptr);
+    const long mode =
+        (long)object_method(client, "tokenmode"_sym, text.toRawUTF8(), bytes, nullptr);
     if (mode == TOKEN_NAME) {
         findNames(text);
     } else {
@@ -162,10 +163,11 @@ void AutoCompletionComponent::place() {
     float width = 150;
     const juce::Font font = interface_font(15);
     for (const Row& row : rows)
-        width = std::max(width, 52 + font.getStringWidthFloat(readable_text(row.name->name)) +
-                                    (row.digest.isEmpty()
-                                         ? 0
-                                         : 16 + interface_font(14).getStringWidthFloat(row.digest)));
+        width =
+            std::max(width, 52 + font.getStringWidthFloat(readable_text(row.name->name)) +
+                                (row.digest.isEmpty()
+                                     ? 0
+                                     : 16 + interface_font(14).getStringWidthFloat(row.digest)));
     int height = 2 * border + row_height * std::min((int)rows.size(), rows_seen);
     if (hint.getText().isNotEmpty()) {
         juce::TextLayout line;
@@ -174,7 +176,8 @@ void AutoCompletionComponent::place() {
         height += row_height;
     }
     const juce::Rectangle<int> text = editor.getScreenBounds();
-    const int gap = 6 + juce::roundToInt(margin * box.getMarginForScreen() / BoxComponent::getMargin());
+    const int gap =
+        6 + juce::roundToInt(margin * box.getMarginForScreen() / BoxComponent::getMargin());
     const auto* const display =
         juce::Desktop::getInstance().getDisplays().getDisplayForPoint(text.getCentre());
     if (!display)

@@ -26,14 +26,15 @@ void BoxComponent::textfieldChanged() {
     }
 }
 
-void BoxComponent::beginEdit(const juce::KeyPress* key) {
+bool BoxComponent::beginEdit(const juce::KeyPress* key) {
     if (!box->textfield || !canvas.getView() || jboxview_display_containingview(box))
-        return;
+        return false;
     if (!text) {
         text = std::make_unique<TextfieldComponent>(*this, canvas);
         addAndMakeVisible(*text);
     }
     text->beginEdit(key);
+    return true;
 }
 
 void BoxComponent::endEdit() {

@@ -217,8 +217,8 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "about addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn communitypage consolidate deconsolidate deencapsulate defaults dialog "
-        "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
+        "browsewibn communitypage consolidate deconsolidate defaults dialog "
+        "docintro docnew docrondo dspstatus dupeproject exportkdev "
         "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
@@ -226,7 +226,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "scalespacing shortcuts showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
         "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
-        "sidebarsnapshots snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
+        "sidebarsnapshots snapshot supportpage vblindex zubindex zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
