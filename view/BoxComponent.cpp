@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/gestures/PullCord.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
 #include "view/typing/TextfieldComponent.h"
@@ -24,7 +25,9 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
     setPaintingIsUnclipped(true);          // clips by itself, more cheaply
 }
 
-BoxComponent::~BoxComponent() = default;
+BoxComponent::~BoxComponent() {
+    PointerHints::forget(this);
+}
 
 symbol* BoxComponent::getType() {
     return "box"_sym;
@@ -60,6 +63,10 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
         assist_getstring(box, ASSIST_INLET, index, text, &cold);
     hilitedCold = cold != 0;
     repaint();
+    if (index >= 0)
+        PointerHints::getInstance().showPort(*this, index, outlet);
+    else
+        PointerHints::getInstance().hide();
 }
 
 void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {

@@ -3,6 +3,7 @@
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PostCircularMenu.h"
+#include "view/typing/MouseHider.h"
 #include "zub/jbox.h"
 
 constexpr double side = 18;
@@ -29,6 +30,8 @@ void InspectorButtonComponent::componentBeingDeleted(juce::Component&) {
 }
 
 void InspectorButtonComponent::timerCallback() {
+    if (MouseHider::getInstance().isHidden())
+        return; // somebody types
     stopTimer();
     updateComponentBounds();
     setVisible(true);

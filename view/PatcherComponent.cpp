@@ -8,9 +8,11 @@
 #include "view/BoxSizingComponent.h"
 #include "view/InspectorButtonComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/PatcherComponentDisableScreen.h"
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
+#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -61,6 +63,11 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
         if ((*line)->box1 && (*line)->box2) // else it is still being pulled, in another view
             addLine(*line);
     backgroundChanged();
+    if (void* frozen = nullptr; !object_obex_lookup(view->patcher, "frozen"_sym, &frozen) && frozen) {
+        frozenScreen = std::make_unique<PatcherComponentDisableScreen>(
+            *this, juce_color_from_jrgba(theme_color("patcher_cool_inlet"_sym)).withAlpha(0.15f));
+        addAndMakeVisible(*frozenScreen);
+    }
     setRecipientComponent(this);
 }
 

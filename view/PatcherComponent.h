@@ -277,6 +277,7 @@ private:
         sizers;
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
+    std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::vector<symbol*> selectedWhenLocked; // ids
     juce::uint32 hotSince = 0;               // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as

@@ -17,6 +17,7 @@
 #include "view/gestures/PullCord.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/themecolor.h"
@@ -76,6 +77,7 @@ public:
     void mouseExit(const juce::MouseEvent& e) override {
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
+        PointerHints::getInstance().showBox(nullptr);
         canvas.moveMouseTo(nullptr, e);
     }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
@@ -278,6 +280,7 @@ public:
 };
 
 void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
+    PointerHints::getInstance().hide();
     _jbox* const box = target.box;
     lastHits[1] = std::exchange(lastHits[0], target.getObject());
     ++pressesSinceGesture;
@@ -450,6 +453,8 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     const Target target = targetAt(event);
     setHotPort(target);
     setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
+    if (!target.box || getLocked())
+        PointerHints::getInstance().showBox(boxComponentFromBox(target.box));
     offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
     if (!getLocked())
         content->setMouseCursor(cursorFor(target));

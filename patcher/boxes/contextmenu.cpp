@@ -26,8 +26,7 @@ static _jrgba host_color(symbol* name, _jrgba color) {
 
 static void set_looks(t_jpopupmenu* menu) {
     const _jrgba text = host_color("control_fg"_sym, {0, 0.019608, 0.078431, 1});
-    const _jrgba background =
-        host_color("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
+    const _jrgba background = host_color("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
     const _jrgba selection = host_color("selection"_sym, {0.976471, 0.823529, 0.054902, 1});
     t_jfont* const font = jfont_create(systemfontsym()->name, 0, 0, 10.5);
     jpopupmenu_setfont(menu, font);

@@ -16,6 +16,7 @@
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -134,6 +135,14 @@ static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& re
         atom_setobj(&atoms.emplace_back(), record.get());
     if (!records.empty())
         object_method_typed(x, message, (long)atoms.size(), atoms.data(), nullptr);
+}
+
+// Selects the boxes, but not the cords.
+static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords) {
+    send(x, "newobjects"_sym, boxes, true);
+    send(x, "newlines"_sym, cords, false);
+    if (x->view)
+        object_attr_setvalueof(x->view, "selectedlines"_sym, 0, nullptr);
 }
 
 // --- Cords
@@ -272,8 +281,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
-    send(x, "newobjects"_sym, made, true);
-    send(x, "newlines"_sym, cords, false);
+    make(x, made, cords);
     return KERR_NONE;
 }
 
@@ -379,8 +387,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     jpatchercontroller_removeobjects(x, 1, &packed);
-    send(x, "newobjects"_sym, made, true);
-    send(x, "newlines"_sym, cords, false);
+    make(x, made, cords);
     return KERR_NONE;
 }
 

@@ -8,6 +8,7 @@
 MyBubbleComponent::MyBubbleComponent()
     : outlineColour(findColour(juce::TooltipWindow::textColourId).withAlpha(0.4f)) {
     setAlwaysOnTop(true);
+    setOpaque(!juce::Desktop::canUseSemiTransparentWindows());
     setInterceptsMouseClicks(false, false);
 }
 
@@ -143,6 +144,8 @@ void MyBubbleComponent::updatePathAndBounds(int tipX, int tipY,
 void MyBubbleComponent::paint(juce::Graphics& g) {
     if (!showBubble)
         return;
+    if (isOpaque()) // around it one would see anything
+        g.fillAll(customColours ? bottomColour : interface_color("toolbar_background_active"_sym));
     const juce::Rectangle<float> bounds = outline.getBounds();
     if (customColours)
         g.setGradientFill(

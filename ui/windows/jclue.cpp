@@ -250,7 +250,8 @@ void jclue_show() {
         jpatcher_patchernotify(s_clue->patcher, "imbed"_sym);
     s_clue->imbedded = true;
     if (void* const view = jpatcher_get_firstview(s_clue->patcher)) {
-        object_method(view, "topmost"_sym, 1L);
+        if (void* const window = object_method(view, "getholder"_sym))
+            object_attr_setlong(window, "floating"_sym, 1);
         object_attr_setobj(view, "owner"_sym, s_clue);
         object_attr_setlong(view, "listwindow"_sym, 0);
     }

@@ -57,14 +57,14 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     ASSERT_NE(packed, nullptr);
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
     EXPECT_EQ(cords((_jpatcher*)jbox_get_object(packed)), "b>c c>outlet inlet>b");
-    const long stepcount = std::count(steps().begin(), steps().end(), ' ');
+    const std::string done = steps();
 
     jpatchercontroller_undo(x);
     EXPECT_EQ(cords(p), before);
     EXPECT_EQ(the_subpatcher(), nullptr);
     jpatchercontroller_redo(x);
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
-    EXPECT_EQ(std::count(steps().begin(), steps().end(), ' '), stepcount);
+    EXPECT_EQ(steps(), done);
 
     EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
     EXPECT_EQ(the_subpatcher(), nullptr);

@@ -24,8 +24,8 @@ protected:
     }
     _jbox* box_on_screen() {
         _jpatcher* const patcher = new_patcher();
-        _jbox* const box = new_box(patcher, "viewbox",
-                                   R"({"id": "obj-1", "patching_rect": [100, 100, 50, 20]})");
+        _jbox* const box =
+            new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [100, 100, 50, 20]})");
         view = show(patcher);
         view->canvas->setTopLeftPosition(200, 200);
         view->canvas->setVisible(true);

@@ -278,8 +278,7 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
         zubclass* const c = class_new(
             "vanishbox",
             (method) + [](symbol*, long count, atom* atoms) -> void* {
-                auto* const x = (_jbox*)object_alloc(
-                    class_getifloaded("box"_sym, "vanishbox"_sym));
+                auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, "vanishbox"_sym));
                 if (jbox_new(x, boxflag_textfield, count, atoms))
                     return nullptr;
                 x->firstin = &x->header;
@@ -291,10 +290,12 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
         c->flags |= CLASS_FLAG_NEWDICTIONARY;
         jbox_initclass(c, boxflag_textfield);
         class_addmethod(
-            c, (method) + [](void*) {
-                if (const auto vanish = std::exchange(s_vanish, nullptr))
-                    vanish();
-            },
+            c,
+            (method) +
+                [](void*) {
+                    if (const auto vanish = std::exchange(s_vanish, nullptr))
+                        vanish();
+                },
             "textchanged", ATYPE_CANT, 0);
         class_register("box"_sym, c);
         return c;
@@ -308,7 +309,9 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
         _jbox* const box = new_box(patcher, "vanishbox", R"({"id": "obj-1"})");
         component(box)->beginEdit();
         TextfieldTextEditor* const kept = editor();
-        s_vanish = [=, this] { object_free(what == 0 ? (void*)box : what == 1 ? (void*)view : (void*)patcher); };
+        s_vanish = [=, this] {
+            object_free(what == 0 ? (void*)box : what == 1 ? (void*)view : (void*)patcher);
+        };
         kept->keyPressed(Key('A', 0, 'a'));
         s_vanish = nullptr;
         juce::MessageManager::getInstance()->runDispatchLoopUntil(60); // the editor goes later
