@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -173,11 +174,24 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
 // --- Components and relatives
 
 static void patcherview_getcomponent(_patcherview* x, juce::Component** component) {
-    *component = x->canvas;
+    *component = x->frame ? (juce::Component*)x->frame : x->canvas;
 }
 
-static void patcherview_getframecomponent(_patcherview*, juce::Component** component) {
-    *component = nullptr; // there is nothing around the canvas
+static void patcherview_getframecomponent_nosearch(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+}
+
+// The nearest one around it.
+static void patcherview_getframecomponent(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+    if (x->frame)
+        return;
+    const auto* const around =
+        x->canvas ? x->canvas->findParentComponentOfClass<PatcherFrameComponent>() : nullptr;
+    *component = around ? around->getView()->frame : nullptr;
+    auto* const root = (_patcherview*)patcherview_getrootview(x);
+    if (!*component && root != x)
+        *component = root->frame;
 }
 
 static void patcherview_patchercomponent(_patcherview* x, PatcherComponent** canvas) {
@@ -193,7 +207,30 @@ static void patcherview_boxcomponent(_patcherview* x, void* box, BoxComponent** 
 }
 
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
-    *view = x;
+    *view = patcherview_getrootview(x);
+}
+
+static void patcherview_currenttabpatcherview(_patcherview* x, void** view) {
+    *view = patcherview_getrootview(x);
+}
+
+// --- The sidebar
+
+static void patcherview_opendrawerwithpatcherview(_patcherview* x, _patcherview* page) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame && page && page != root)
+        root->frame->openSidebar(page);
+}
+
+static void patcherview_closesidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+static void patcherview_getdrawerwidth(_patcherview* x, long* width) {
+    const _patcherview* const root = patcherview_getrootview(x);
+    *width = root->frame ? root->frame->getDrawerWidth() : 0;
 }
 
 static void* patcherview_getholder(_patcherview* x, void** holder) {
@@ -421,22 +458,30 @@ static void use_holder(_patcherview* x, void* holder) {
 static void place_beside_parent(_patcherview* x) {
     _jpatcher* const parent = jpatcher_getparentpatcher(x->patcher);
     const linklistelem* const first = parent && parent->views ? parent->views->head : nullptr;
-    _rect around{}, screen{};
+    _rect screen{};
+    double values[4] = {};
     if (x->rect.x != 0 || x->rect.y != 0 || !first || !first->thing ||
-        !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
+        !((_patcherview*)first->thing)->visible ||
+        object_attr_getdouble_array(first->thing, "windowrect"_sym, 4, values) != 4)
         return;
+    const _rect around{values[0], values[1], values[2], values[3]};
     jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
     constexpr double gap = 16, above = 58; // title and menus
-    const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
+    const _rect own = rect_of(x->frame->getBoundsForBareCanvas(bounds_of(x->rect)));
+    const double right = around.x + around.width + gap, left = around.x - gap - own.width,
                  below = around.y + around.height + gap + above;
     if (screen.width <= 0)
         return;
-    if (right + x->rect.width <= screen.x + screen.width)
-        x->rect.x = right, x->rect.y = around.y;
+    const auto place = [&](double to_x, double to_y) {
+        x->rect.x += to_x - own.x;
+        x->rect.y += to_y - own.y;
+    };
+    if (right + own.width <= screen.x + screen.width)
+        place(right, around.y);
     else if (left >= screen.x)
-        x->rect.x = left, x->rect.y = around.y;
-    else if (below + x->rect.height <= screen.y + screen.height)
-        x->rect.x = around.x, x->rect.y = below;
+        place(left, around.y);
+    else if (below + own.height <= screen.y + screen.height)
+        place(around.x, below);
 }
 
 static void make_holder(_patcherview* x, long count, atom* atoms) {
@@ -455,6 +500,7 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
+        x->frame = new PatcherFrameComponent(x);
         place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
@@ -505,6 +551,7 @@ static void leave_patcher(_patcherview* x) {
         object_detach_byptr(x, holder);
     if (holder && x->ownswindow)
         object_method(holder, "invis"_sym);
+    delete std::exchange(x->frame, nullptr);
     delete std::exchange(x->canvas, nullptr);
     if (holder && x->ownswindow && x->busy) // the window may be what called
         defer_low(holder, (method)object_free, nullptr, 0, nullptr);
@@ -565,12 +612,15 @@ void patcherview_initclass() {
         {"getdefext", (method)patcherview_getdefext},
         {"getcomponent", (method)patcherview_getcomponent},
         {"getframecomponent", (method)patcherview_getframecomponent},
-        {"getframecomponent_nosearch", (method)patcherview_getframecomponent},
+        {"getframecomponent_nosearch", (method)patcherview_getframecomponent_nosearch},
         {"patchercomponent", (method)patcherview_patchercomponent},
         {"patchercontentcomponent", (method)patcherview_patchercontentcomponent},
         {"boxcomponent", (method)patcherview_boxcomponent},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
-        {"currenttabpatcherview", (method)patcherview_rootpatcherview},
+        {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
+        {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
+        {"closesidebar", (method)patcherview_closesidebar},
+        {"getdrawerwidth", (method)patcherview_getdrawerwidth},
         {"getholder", (method)patcherview_getholder},
         {"getwind", (method)patcherview_getwind},
         {"getassoc", (method)patcherview_getassoc},

@@ -10,6 +10,7 @@
 #include "zub/patcherview.h"
 
 class PatcherComponent;
+class PatcherFrameComponent;
 
 struct _patcherview {
     object header;
@@ -19,8 +20,9 @@ struct _patcherview {
     object* holder; // the window object; null for an embedded view
     object* topview;
     PatcherComponent* canvas;
-    t_jgraphics* graphics; // of the paint in progress
-    _rect rect;            // of the content on the screen, while no holder knows better
+    PatcherFrameComponent* frame; // around the canvas, or null
+    t_jgraphics* graphics;        // of the paint in progress
+    _rect rect;                   // of the canvas on the screen, while no holder knows better
     double zoomfactor;
     symbol* title; // instead of the patcher's; null: none
     symbol* toolbarid;
@@ -58,6 +60,9 @@ void patcherview_addboxestoselection(void* view, long count, atom* atoms);
 void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
 
+// The one that has the window: of tabs, of pages of the sidebar and of views in boxes, too.
+_patcherview* patcherview_getrootview(_patcherview* view);
+
 void patcherview_setcontainedcomponent(void* view, void* box, void* component);
 void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
                                                   long* bar);
@@ -68,6 +73,7 @@ void patcherview_listtransforms(void* view);
 void patcherview_transform_object(void* view);
 void patcherview_listboxtransform(void* view);
 
+// Of the canvas on the screen, as a window that opens there shows it: without the sidebar.
 void patcherview_getsaverect(void* view, _rect* rect);
 // Writes which toolbars slide out into the patcher.
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view);
