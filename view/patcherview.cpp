@@ -7,6 +7,8 @@
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/drawercontroller.h"
+#include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -47,6 +49,8 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
     (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->frame)
+        x->frame->windowIsVisible(visible);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
     if (x->patcher && tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
@@ -85,6 +89,14 @@ static int8_t program_snaps() {
     return on && *on;
 }
 
+// Documents have those of patchers, unless they ask for others. Windows that are made of patchers
+// can't be edited, and come from no file.
+static symbol* toolbars_of(_jpatcher* patcher) {
+    const symbol* const file = jpatcher_get_filepath(patcher);
+    const bool document = !patcher->noedit || (file && *file->name);
+    return patcher->toolbarid == ps_ && document ? "patcher"_sym : patcher->toolbarid;
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
@@ -111,11 +123,15 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
     else if (what == "enablevscroll"_sym)
         x->enablevscroll = x->patcher->enablevscroll;
     else if (what == "toolbarid"_sym)
-        x->toolbarid = x->patcher->toolbarid;
+        x->toolbarid = toolbars_of(x->patcher);
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
         x->gridsnap = x->programsnap = program_snaps();
     if (x->canvas)
         x->canvas->patchernotify(what);
+    if (x->frame && what == "toolbarid"_sym)
+        x->frame->refreshToolbars();
+    else if (x->frame && what == "tabschanged"_sym)
+        x->frame->updateTabsLater();
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
         what == "bglocked"_sym)
         object_attr_touch(x, "bgcolor"_sym);
@@ -211,7 +227,8 @@ static void patcherview_rootpatcherview(_patcherview* x, void** view) {
 }
 
 static void patcherview_currenttabpatcherview(_patcherview* x, void** view) {
-    *view = patcherview_getrootview(x);
+    _patcherview* const root = patcherview_getrootview(x);
+    *view = root->frame ? root->frame->getActivePatcherview() : root;
 }
 
 // --- The sidebar
@@ -222,6 +239,35 @@ static void patcherview_opendrawerwithpatcherview(_patcherview* x, _patcherview*
         root->frame->openSidebar(page);
 }
 
+// Nobody could make the page.
+static void patcherview_deactivatedrawerview(_patcherview* x, void*) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+// A page moved into a window of its own: it isn't shown twice.
+static void patcherview_setdocwindowview(_patcherview* x, _patcherview* view) {
+    _patcherview* const root = patcherview_getrootview(x);
+    const _patcherview* const page = root->frame ? root->frame->getSidebarPage() : nullptr;
+    if (page && view && (page == view || page->patcher == view->patcher))
+        root->frame->closeSidebar();
+}
+
+// The view of the sidebar's console, which opens, or null.
+static void* patcherview_keepopenzubsidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (!root->drawer)
+        return nullptr;
+    if (object_attr_getsym(root->drawer, "activeviewname"_sym) != sidebar_tabname(CONSOLE_TAB) ||
+        !root->frame->getSidebarPage())
+        drawercontroller_clicked(root->drawer, sidebar_tabname(CONSOLE_TAB));
+    return object_attr_getsym(root->drawer, "activeviewname"_sym) == sidebar_tabname(CONSOLE_TAB)
+               ? root->frame->getSidebarPage()
+               : nullptr;
+}
+
+// Both a command and a message without arguments.
 static void patcherview_closesidebar(_patcherview* x) {
     _patcherview* const root = patcherview_getrootview(x);
     if (root->frame)
@@ -441,8 +487,16 @@ static void set_active(_patcherview* x, bool active) {
     });
 }
 
+// A page of the sidebar is active with its window.
 static void patcherview_activate(_patcherview* x, long how) {
-    if (!x->freeing)
+    if (x->freeing)
+        return;
+    _patcherview* const root = patcherview_getrootview(x);
+    _patcherview* const front = root->frame ? root->frame->getActivePatcherview() : x;
+    const Busy busy(x);
+    if (front != x)
+        set_active(front, how != 0);
+    if (busy.there())
         set_active(x, how != 0);
 }
 
@@ -500,7 +554,8 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
-        x->frame = new PatcherFrameComponent(x);
+        x->frame = new PatcherFrameComponent(x, PatcherFrameComponent::aroundWindow);
+        x->drawer = (object*)drawercontroller_new(x);
         place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
@@ -518,7 +573,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->topview = &x->header;
     x->rect = possible_window(patcher->defrect);
     x->zoomfactor = ZoomController::getPossibleZoom(patcher->zoomfactor);
-    x->toolbarid = patcher->toolbarid;
+    x->toolbarid = toolbars_of(patcher);
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
     x->programsnap = program_snaps();
@@ -533,6 +588,8 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->canvas->sizeToView();
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
+    if (x->frame)
+        x->frame->updateTabs(); // which share the window
     return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
 }
 
@@ -551,6 +608,8 @@ static void leave_patcher(_patcherview* x) {
         object_detach_byptr(x, holder);
     if (holder && x->ownswindow)
         object_method(holder, "invis"_sym);
+    if (object* const drawer = std::exchange(x->drawer, nullptr))
+        object_free(drawer); // closes the pages
     delete std::exchange(x->frame, nullptr);
     delete std::exchange(x->canvas, nullptr);
     if (holder && x->ownswindow && x->busy) // the window may be what called
@@ -619,7 +678,14 @@ void patcherview_initclass() {
         {"rootpatcherview", (method)patcherview_rootpatcherview},
         {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
         {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
-        {"closesidebar", (method)patcherview_closesidebar},
+        {"deactivatedrawerview", (method)patcherview_deactivatedrawerview},
+        {"setdocwindowview", (method)patcherview_setdocwindowview},
+        {"keepopenzubsidebar", (method)patcherview_keepopenzubsidebar},
+        {"refreshtoolbars", (method)patcherview_refreshtoolbars},
+        {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
+        {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
+        {"tabmenu", (method)patcherview_tabmenu},
+        {"tabmenu_result", (method)patcherview_tabmenu_result},
         {"getdrawerwidth", (method)patcherview_getdrawerwidth},
         {"getholder", (method)patcherview_getholder},
         {"getwind", (method)patcherview_getwind},
@@ -645,6 +711,8 @@ void patcherview_initclass() {
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
     patcherview_addcommands(c);
+    class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
+                     nullptr, "closesidebar");
     class_register("nobox"_sym, c);
     s_view_class = c;
 }

@@ -26,6 +26,8 @@ struct _patcherview {
     double zoomfactor;
     symbol* title; // instead of the patcher's; null: none
     symbol* toolbarid;
+    object* drawer;      // the sidebar's controller; only of a view with a window
+    int64_t drawerwidth; // 0: as the user likes it
     object* captionowner;
     object* findmaster;
     _jbox* editbox; // whose text is typed
@@ -44,6 +46,7 @@ struct _patcherview {
     int8_t overridelockedcommandenable;
     int8_t enablehscroll;
     int8_t enablevscroll;
+    int8_t drawercantresize;
     int8_t closing; // the boxes hear of it
     int8_t freeing;
     int32_t busy; // calls that need the view afterwards: to close, it waits for them
@@ -64,6 +67,8 @@ void patcherview_deselectall(void* view);
 _patcherview* patcherview_getrootview(_patcherview* view);
 
 void patcherview_setcontainedcomponent(void* view, void* box, void* component);
+void patcherview_refreshtoolbars(void* view);   // makes them anew
+void patcherview_invalidatetoolbar(void* view); // their items may have another state
 void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
                                                   long* bar);
 void patcherview_seteventcontextparam(void* view, void* devicewindow);

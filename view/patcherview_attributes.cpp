@@ -345,6 +345,8 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
         {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
         {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
+        {.name = "drawerwidth", .type = "long", .offset = FIELD(drawerwidth)},
+        {.name = "drawer_cantresize", .type = "char", .offset = FIELD(drawercantresize)},
         {.name = "captionowner",
          .type = "object",
          .flags = user,

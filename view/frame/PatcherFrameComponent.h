@@ -6,6 +6,7 @@
 // null and its canvas. A page of the sidebar has a frame of its own, for its toolbars.
 #pragma once
 
+#include "view/frame/PatcherToolbarComponent.h"
 #include "zub/base.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -14,15 +15,23 @@
 #include <memory>
 
 struct _patcherview;
-class PatcherToolbarItemComponent;
+class PatcherTabbedComponent;
 class SidebarComponent;
+class SlidingToolbars;
 
-class PatcherFrameComponent : public juce::Component, private juce::Timer {
+class PatcherFrameComponent : public juce::Component,
+                              public juce::FocusChangeListener,
+                              private juce::MenuBarModel::Listener,
+                              private juce::AsyncUpdater,
+                              private juce::Timer {
 public:
-    explicit PatcherFrameComponent(_patcherview* patcherview);
+    enum Kind { aroundWindow, aroundPage }; // of a sidebar
+
+    PatcherFrameComponent(_patcherview* patcherview, Kind whichKind);
     ~PatcherFrameComponent() override;
 
     _patcherview* getView() const { return view; }
+    _patcherview* getActivePatcherview() const; // of the tab in front
 
     // Exact inverses of each other: windows are sized with them, and would creep otherwise.
     juce::Rectangle<int>
@@ -34,6 +43,25 @@ public:
     juce::Rectangle<int> getBareCanvasBounds(juce::Rectangle<int> bounds) const;
     juce::Rectangle<int> getBoundsForBareCanvas(juce::Rectangle<int> canvasBounds) const;
 
+    // --- Toolbars. A group names them, and the patcher says which are kept in place.
+
+    void refreshToolbars(); // makes them anew, a little later
+    void updateToolbars();  // asks for the state of all items, a little later
+    PatcherToolbarComponent* getToolbar(int side) const { return toolbars[(size_t)side].get(); }
+    // Null when no toolbar shows the command.
+    PatcherToolbarItemComponent* getToolbarItemForCommand(symbol* command) const;
+    bool isPinned(int side) const { return !(unpinned & 1 << side); }
+    void setPinned(int side, bool on);
+    int getUnpinnedToolbars() const { return unpinned; } // a bit for each side
+    SlidingToolbars& getSlidingToolbars() { return *sliding; }
+    void showCaption(const juce::String& text, juce::Rectangle<int> onScreen, int placement);
+    void hideCaption();
+
+    // Commands of the window go to the view that has the keyboard focus: a page of the sidebar, or
+    // the tab in front.
+    void updateCommandTarget();
+    void setCommandTarget(_patcherview* target);
+
     // --- Bars above the canvas, from the top down
 
     enum Bar { errorBar, findBar, numBars };
@@ -44,10 +72,14 @@ public:
     void setBar(Bar place, std::unique_ptr<juce::Component> bar);
     juce::Component* getBar(Bar place) const { return bars[place].get(); } // or null
 
-    // Null when no toolbar shows the command.
-    PatcherToolbarItemComponent* getToolbarItemForCommand(symbol* command) const;
     // A field beside the toolbar button that asked for a name; the client hears what is typed.
     void showSaveByName(object* client);
+
+    // --- Tabs
+
+    void updateTabs();      // as the patcher lists them now
+    void updateTabsLater(); // whoever has changed them may still be busy with one
+    PatcherTabbedComponent* getTabs() const { return tabs.get(); } // or null
 
     // --- The sidebar
 
@@ -58,24 +90,41 @@ public:
     int getDrawerWidth() const;           // with the divider; 0 when closed
     void setSidebarWidth(int width);      // without it, as far as there is room
 
+    void windowIsVisible(bool isVisible); // so are tab and page
     void resized() override;
     void paint(juce::Graphics& g) override;
+    void globalFocusChanged(juce::Component* component) override;
 
 private:
+    bool hasTabs() const;
+    void makeToolbars();
     juce::BorderSize<int> getBareBorder() const; // pinned toolbars and tabs
     juce::BorderSize<int> getBorder() const;
+    juce::Component& getInnermost() const; // tabs, or the canvas
     void layOut();
     void growWindow(int width);
     void shrinkWindow();
+    template <class Change> void keepPlaces(Change change);
     void timerCallback() override; // a mouse button was down
+    void handleAsyncUpdate() override;
+    void menuBarItemsChanged(juce::MenuBarModel*) override { updateToolbars(); }
+    void menuCommandInvoked(juce::MenuBarModel*,
+                            const juce::ApplicationCommandTarget::InvocationInfo&) override {}
 
     _patcherview* const view;
+    const Kind kind;
+    std::array<std::unique_ptr<PatcherToolbarComponent>, 4> toolbars;
+    std::unique_ptr<SlidingToolbars> sliding;
+    int unpinned = 0;
+    object* caption = nullptr;
+    bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
+    std::unique_ptr<PatcherTabbedComponent> tabs;
     std::array<std::unique_ptr<juce::Component>, numBars> bars;
     int heightAbove = 0; // of the bars, as the canvas lies now
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0; // by how much the window did for the sidebar...
     int grownTo = 0;
-    bool ownSpan = false; // the view scrolls farther, so that boxes stay where they are
+    int scrolled = 0; // so that boxes stayed where they were
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherFrameComponent)
 };

@@ -62,7 +62,7 @@ void SidebarComponent::setPage(_patcherview* next) {
     if (!next || !next->canvas)
         return;
     if (!next->frame)
-        next->frame = new PatcherFrameComponent(next);
+        next->frame = new PatcherFrameComponent(next, PatcherFrameComponent::aroundPage);
     if (auto* const elsewhere = dynamic_cast<SidebarComponent*>(next->frame->getParentComponent()))
         elsewhere->setPage(nullptr);
     page = next->frame;
