@@ -29,6 +29,7 @@ static long set_locked(_patcherview* x, long count, atom* atoms) {
         return 0;
     x->locked = locked;
     const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
         object_attr_touch(x, "bgcolor"_sym);
@@ -41,6 +42,7 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
         return 0;
     x->presentation = on;
     const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->presentationChanged();
     if (busy.there())
         tell_boxes(x, "patcherview_notify_presentation"_sym);

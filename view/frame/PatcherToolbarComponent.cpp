@@ -344,6 +344,6 @@ void PatcherToolbarComponent::showFoldedItems() {
         wanted = &item;
         resized();
     } else {
-        item.act(item.getItem()->menu && !item.getItem()->command);
+        item.act(item.opensMenu());
     }
 }

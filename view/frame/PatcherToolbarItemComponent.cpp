@@ -68,6 +68,10 @@ bool PatcherToolbarItemComponent::isWindowActive() const {
     return toolbar.isWindowActive();
 }
 
+bool PatcherToolbarItemComponent::opensMenu() const {
+    return item->menu && !(item->menu->flags & (MENU_RUNS_DEFAULT | MENU_NO_HOLD));
+}
+
 // --- Places
 
 juce::Rectangle<float> PatcherToolbarItemComponent::getContentCenterArea(float width,
@@ -92,7 +96,7 @@ void PatcherToolbarItemComponent::resized() {
 
 // --- State
 
-// The menu of a button without a command is worth opening when one of its entries acts.
+// A menu is worth opening when one of its entries acts.
 static bool has_enabled_entry(const t_jmenu* menu, void* target) {
     return std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
         if (!entry->command || entry->kind == ITEM_SEPARATOR)
@@ -108,7 +112,7 @@ void PatcherToolbarItemComponent::updateStatus() {
         return;
     long isEnabledNow = 1, state = 0;
     jtoolbaritem_getstatus(item, view, &state, &isEnabledNow);
-    if (item->menu && !item->command)
+    if (opensMenu())
         isEnabledNow = has_enabled_entry(item->menu, view);
     if (const method canact = object ? zgetfn(object, "canact"_sym) : nullptr)
         isEnabledNow = isEnabledNow && canact(object);
@@ -207,21 +211,22 @@ void PatcherToolbarItemComponent::mouseDown(const juce::MouseEvent& event) {
     toolbar.hideCaption();
     down = true;
     repaint();
-    const bool opens = item->menu && !(item->menu->flags & MENU_NO_HOLD);
-    if (opens && item->menu->flags & MENU_RUNS_DEFAULT)
-        startTimer(hold_time);
-    else if (opens)
+    if (opensMenu())
         timerCallback();
+    else if (item->menu && !(item->menu->flags & MENU_NO_HOLD))
+        startTimer(hold_time);
 }
 
 void PatcherToolbarItemComponent::timerCallback() {
     stopTimer();
     const SafePointer<PatcherToolbarItemComponent> alive(this);
-    if (down)
-        act(true);
+    down = false; // the release comes while the menu is open, and is the menu's
+    open = true;
+    repaint();
+    act(true);
     if (!alive)
         return;
-    down = false;
+    open = false;
     repaint();
 }
 
@@ -292,8 +297,9 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
     } else if (on && active) {
         below = interface_color("inspector_selectedrow"_sym);
     }
-    const bool filled = (unlocked || on) && active, touched = enabled && (over || down);
-    below = touched_color(below, touched, touched && down);
+    const bool pressed = down || open, filled = (unlocked || on) && active,
+               touched = enabled && (over || pressed);
+    below = touched_color(below, touched, touched && pressed);
     if (filled || touched) {
         g.setColour(below);
         g.fillRoundedRectangle(area, 6);

@@ -95,8 +95,9 @@ static long width_of(drawercontroller* x) {
 static long set_width(drawercontroller* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
-    if (x->owner && !x->owner->drawerwidth)
-        preferences_setlong("drawerwidth", atom_getlong(atoms));
+    const long width = atom_getlong(atoms);
+    if (x->owner && !x->owner->drawerwidth && preferences_setlong("drawerwidth", width))
+        s_width = width; // nobody keeps it
     return 0;
 }
 
