@@ -9,6 +9,7 @@
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SidebarComponent.h"
 #include "view/frame/SlidingToolbars.h"
+#include "view/frame/drawercontroller.h"
 #include "view/patcherview.h"
 #include "view/windowrect.h"
 #include "zub/attr.h"
@@ -332,8 +333,14 @@ void PatcherFrameComponent::windowIsVisible(bool isVisible) {
     for (_patcherview* const shown : {getActivePatcherview(), getSidebarPage()})
         if (shown && shown != view)
             object_attr_setchar(shown, "visible"_sym, isVisible);
-    if (isVisible)
-        updateToolbars();
+    if (!isVisible)
+        return;
+    updateToolbars();
+    if (view->drawer && std::exchange(isNew, false))
+        juce::MessageManager::callAsync([self = SafePointer<PatcherFrameComponent>(this)] {
+            if (self && !self->sidebar)
+                drawercontroller_openatstart(self->view->drawer);
+        });
 }
 
 // --- The sidebar

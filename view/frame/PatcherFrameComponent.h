@@ -124,6 +124,7 @@ private:
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0; // by how much the window did for the sidebar...
     int grownTo = 0;
+    bool isNew = true; // until the window appears
     int scrolled = 0; // so that boxes stayed where they were
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherFrameComponent)

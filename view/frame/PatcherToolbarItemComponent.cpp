@@ -304,9 +304,14 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
         g.setColour(below);
         g.fillRoundedRectangle(area, 6);
     }
-    DrawableRemapper icon(getIcon());
-    icon.setMapColor(juce::Colours::black, color);
-    icon.setMapColor(juce::Colours::white, below);
-    if (const auto drawing = icon.createRemappedCopy())
-        drawing->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred, 1);
+    const juce::Drawable* const icon = getIcon();
+    if (icon != drawing.icon || color != drawing.color || below != drawing.below) {
+        DrawableRemapper remapper(icon);
+        remapper.setMapColor(juce::Colours::black, color);
+        remapper.setMapColor(juce::Colours::white, below);
+        drawing = {icon, color, below, remapper.createRemappedCopy()};
+    }
+    if (drawing.copy)
+        drawing.copy->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred,
+                                 1);
 }

@@ -226,6 +226,21 @@ symbol* drawercontroller_defaulttab(void* controller) {
                                                                                      : CONSOLE_TAB);
 }
 
+void drawercontroller_openatstart(void* controller) {
+    auto* const x = (drawercontroller*)controller;
+    const _jpatcher* const patcher = x->owner ? x->owner->patcher : nullptr;
+    if (!patcher)
+        return;
+    const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
+    const bool isnew = !patcher->noedit && !patcher->box && (!file || !*file->name);
+    symbol* const tab = patcher->ishelpfile
+                            ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
+                        : isnew && s_newpatcher ? drawercontroller_defaulttab(x)
+                                                : nullptr;
+    if (tab && drawercontroller_canshow(x, tab))
+        drawercontroller_clicked(x, tab);
+}
+
 long drawercontroller_canshow(void* controller, symbol* tab) {
     static constexpr const char* classes[SIDEBAR_TABS] = {
         "inspectorcontroller",  "refbarwindow",  "zubwindowcontroller", nullptr, nullptr,

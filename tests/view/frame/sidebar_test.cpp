@@ -110,7 +110,8 @@ TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {
     if (!runs_on_display())
         return;
     _patcherview* const view = open();
-    _jpatcher* const inner = new_patcher(R"({"toolbarid": "mappings", "noedit": 1})");
+    _jpatcher* const inner = new_patcher(
+        R"({"toolbarid": "mappings", "noedit": 1, "title": "Mappings in Night clock"})");
     _patcherview* const page = show(inner);
     object_method(view, "opendrawerwithpatcherview"_sym, page);
     settle();
@@ -119,6 +120,11 @@ TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {
         page->frame->getToolbarItemForCommand("closesidebar"_sym);
     ASSERT_NE(close, nullptr);
     EXPECT_TRUE(close->canAct());
+    for (const char* const theme : {"default", "light"}) {
+        load_theme((std::string(theme) + ".zubtheme").c_str());
+        save(view->frame->createComponentSnapshot(view->frame->getLocalBounds()),
+             (std::string("sidebar-") + theme + ".png").c_str());
+    }
     EXPECT_EQ(close->getActivePatcherview(), page);
     EXPECT_EQ(object_attr_getobj(view->holder, "commandtarget"_sym), view);
     page->canvas->grabKeyboardFocus();

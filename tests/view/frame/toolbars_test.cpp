@@ -170,6 +170,8 @@ TEST_F(Toolbars, FoldTheirEndWhenTheyAreTooLong) {
         EXPECT_EQ(more->isVisible(), folded);
         EXPECT_LE(folded ? more->getRight() : end, width);
         EXPECT_TRUE(!folded || more->getX() >= end);
+        if (width == 188)
+            save(toolbar.createComponentSnapshot(toolbar.getLocalBounds(), true, 2), "folded.png");
         EXPECT_TRUE(width > 70 + 13 || folded);
         EXPECT_TRUE(width < 487 || !folded);
     }
