@@ -216,6 +216,14 @@ void PatcherFrameComponent::handleAsyncUpdate() {
     }
 }
 
+void PatcherFrameComponent::setConsoleNews(int kind) {
+    if (kind == consoleNews)
+        return;
+    consoleNews = kind;
+    if (juce::Component* const button = getToolbarItemForCommand("sidebarconsole"_sym))
+        button->repaint();
+}
+
 void PatcherFrameComponent::showCaption(const juce::String& text, juce::Rectangle<int> onScreen,
                                         int placement) {
     if (!caption)

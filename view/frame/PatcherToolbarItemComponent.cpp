@@ -61,7 +61,8 @@ _patcherview* PatcherToolbarItemComponent::getFramePatcherview() const {
 }
 
 _patcherview* PatcherToolbarItemComponent::getActivePatcherview() const {
-    return toolbar.getFrame().getActivePatcherview();
+    _patcherview* const view = toolbar.getFrame().getActivePatcherview();
+    return view->freeing ? nullptr : view; // whoever asks may want to follow it
 }
 
 bool PatcherToolbarItemComponent::isWindowActive() const {
@@ -314,4 +315,10 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
     if (drawing.copy)
         drawing.copy->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred,
                                  1);
+    const int news = item->name == "sidebarconsole"_sym ? toolbar.getFrame().getConsoleNews() : 0;
+    if (news) {
+        g.setColour(
+            interface_color(news < 0 ? "zubwindow_errortext"_sym : "toolbar_active_unique"_sym));
+        g.fillEllipse(area.getRight() - 9, area.getY() + 3, 6, 6);
+    }
 }
