@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/userinterface.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarComponent.h"
@@ -112,7 +113,12 @@ void PatcherToolbarItemComponent::updateStatus() {
     if (!view)
         return;
     long isEnabledNow = 1, state = 0;
+    const long before = item->command ? item->command->state : 0;
     jtoolbaritem_getstatus(item, view, &state, &isEnabledNow);
+    // Who answers sets the check mark, which belongs to the window in front.
+    if (item->command && state != before &&
+        patcherview_getrootview(view)->holder != interface_gettopwindow())
+        jmenu_command_setstate(item->command->name, before);
     if (opensMenu())
         isEnabledNow = has_enabled_entry(item->menu, view);
     if (const method canact = object ? zgetfn(object, "canact"_sym) : nullptr)
@@ -160,7 +166,7 @@ void PatcherToolbarItemComponent::actForItsView(const std::function<void()>& act
 }
 
 void PatcherToolbarItemComponent::act(bool popup) {
-    updateStatus(); // check marks may be those of another window
+    updateStatus();
     _patcherview* const view = getActivePatcherview();
     if (!enabled || !view)
         return;
@@ -168,11 +174,14 @@ void PatcherToolbarItemComponent::act(bool popup) {
     if (view->editbox) { // what is typed comes first, and it is reported by message
         object_method(view, "select"_sym);
         juce::MessageManager::callAsync([alive, popup] {
-            if (alive && !alive->getActivePatcherview()->editbox)
+            const _patcherview* const now = alive ? alive->getActivePatcherview() : nullptr;
+            if (now && !now->editbox)
                 alive->act(popup);
         });
         return;
     }
+    if (item->command) // switches are sent the other state
+        jmenu_command_setstate(item->command->name, on);
     actForItsView([=, this] {
         const juce::Rectangle<int> area = getScreenBounds();
         const juce::Point<int> place =

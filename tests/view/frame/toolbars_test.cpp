@@ -11,9 +11,11 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <map>
 #include <string>
@@ -253,6 +255,56 @@ TEST_F(Toolbars, FollowZoomAndTitle) {
         for (int y = 0; y < 32; ++y)
             differences += before.getPixelAt(x, y) != after.getPixelAt(x, y);
     EXPECT_GT(differences, 100);
+}
+
+// Who exports a patcher comes from outside.
+TEST_F(Toolbars, ChooseWhereAPatcherIsExported) {
+    if (!runs_on_display())
+        return;
+    struct exporter {
+        object header;
+        symbol* remotetarget;
+    };
+    static std::string chosen;
+    zubclass* const c =
+        class_new("krevpatcher", nullptr, nullptr, sizeof(exporter), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        c,
+        (method) + [](void*) -> void* {
+            _linklist* const targets = linklist_new();
+            for (const char* const name : {"desk", "stage"})
+                linklist_append(targets, string_new(name));
+            return targets;
+        },
+        "gettargets", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](void*, symbol* name) { chosen = name->name; }, "krevremote", ATYPE_SYM, 0);
+    class_addattr(c, attr_offset_new("remotetarget", "symbol"_sym, 0, nullptr, nullptr,
+                                     offsetof(exporter, remotetarget)));
+    class_register("nobox"_sym, c);
+    auto* const owner = (exporter*)object_alloc(c);
+    owner->remotetarget = "stage"_sym;
+
+    _patcherview* const view = open();
+    EXPECT_EQ(item(view, "exporttarget"), nullptr);
+    view->patcher->owner = &owner->header;
+    object_attr_setobj(view, "owner"_sym, owner);
+    object_method(view, "refreshtoolbars"_sym);
+    settle();
+    ASSERT_NE(item(view, "exporttarget"), nullptr);
+    EXPECT_EQ(item(view, "browser_audio"), nullptr); // for other patchers
+    auto* const menu = control<BasicMenu>(view, "exporttarget");
+    item(view, "exporttarget")->createComponentSnapshot({0, 0, 160, 32}); // asks for the targets
+    EXPECT_EQ(menu->getShownText(), "stage");
+    object_attr_setsym(owner, "remotetarget"_sym, "elsewhere"_sym);
+    EXPECT_EQ(menu->getShownText(), "no export target");
+    menu->setSelectedItem(1);
+    menu->itemSelected();
+    EXPECT_EQ(chosen, "desk");
+    object_attr_setobj(view, "owner"_sym, nullptr);
+    view->patcher->owner = nullptr;
+    object_free(view->patcher);
+    object_free(owner);
 }
 
 TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
