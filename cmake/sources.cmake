@@ -46,7 +46,9 @@ target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_librar
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
-    target_compile_options(${target} PRIVATE -fpch-preprocess) # for the compiler's cache
+    # The compiler's cache takes this sum for the header, whose bytes differ each time it is made.
+    target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_state}\n")
 endfunction()
 precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
