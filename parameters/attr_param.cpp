@@ -154,8 +154,7 @@ static long object_parameter_liveval_set(attr_param* x, void* attribute, long co
     return KERR_NONE;
 }
 
-static long object_parameter_initial_set(attr_param* x, _attr* attribute, long count,
-                                         atom* atoms) {
+static long object_parameter_initial_set(attr_param* x, _attr* attribute, long count, atom* atoms) {
     param_object* const p = parameter_of(x);
     if (!p)
         return KERR_NONE;
@@ -349,10 +348,10 @@ static void add_choices(void* attribute, const char* words, bool translated) {
 static void* make_attribute(const setting& row) {
     const std::string name = std::string("parameter_") + row.name;
     symbol* const type = gensym(row.type);
-    void* const a = row.size ? attr_offset_array_new(name.c_str(), type, row.size, 0,
-                                                     row.get.function, row.set.function, 0, 0)
-                             : attr_offset_new(name.c_str(), type, 0, row.get.function,
-                                               row.set.function, 0);
+    void* const a =
+        row.size ? attr_offset_array_new(name.c_str(), type, row.size, 0, row.get.function,
+                                         row.set.function, 0, 0)
+                 : attr_offset_new(name.c_str(), type, 0, row.get.function, row.set.function, 0);
     if (!a)
         return nullptr;
     if (row.label)
@@ -421,13 +420,12 @@ static void* s_typewithblob; // the visible "_parameter_type" where any type can
 static void* make_dummy(const setting& row, bool visible, const char* enumvals) {
     const std::string name = std::string("_parameter_") + row.name;
     symbol* const type = gensym(row.type);
-    void* const a = row.size
-                        ? attr_offset_array_new(name.c_str(), type, row.size, 0,
-                                                (method)object_parameter_dummy_attr_get,
-                                                (method)object_parameter_dummy_attr_set, 0, 0)
-                        : attr_offset_new(name.c_str(), type, 0,
-                                          (method)object_parameter_dummy_attr_get,
-                                          (method)object_parameter_dummy_attr_set, 0);
+    void* const a =
+        row.size ? attr_offset_array_new(name.c_str(), type, row.size, 0,
+                                         (method)object_parameter_dummy_attr_get,
+                                         (method)object_parameter_dummy_attr_set, 0, 0)
+                 : attr_offset_new(name.c_str(), type, 0, (method)object_parameter_dummy_attr_get,
+                                   (method)object_parameter_dummy_attr_set, 0);
     if (!a)
         return nullptr;
     add_word(a, "label", g_upcalls.str_tr(row.label));
@@ -450,9 +448,9 @@ static void* make_dummy(const setting& row, bool visible, const char* enumvals) 
 }
 
 static void* make_annotationname(bool visible) {
-    void* const a = attribute_new("annotation_name", common_sym(symbol), 0,
-                                  (method)object_annotation_name_get,
-                                  (method)object_annotation_name_set);
+    void* const a =
+        attribute_new("annotation_name", common_sym(symbol), 0, (method)object_annotation_name_get,
+                      (method)object_annotation_name_set);
     add_word(a, "category", g_upcalls.str_tr("Description"));
     add_word(a, "label", g_upcalls.str_tr("Info View Title"));
     object_addattr_parse(a, "default", common_sym(symbol), 0, "\"\"");
@@ -535,7 +533,8 @@ void object_parameter_enable_dummy_attrs(void* x) {
             continue;
         const bool eligible =
             is_numeric(p) ||
-            (p->type == PARAMETER_TYPE_BLOB && (p->type_enable || has_mark(*each.row, "showforblob"))) ||
+            (p->type == PARAMETER_TYPE_BLOB &&
+             (p->type_enable || has_mark(*each.row, "showforblob"))) ||
             (p->type == PARAMETER_TYPE_FILE && has_mark(*each.row, "showforfile"));
         if (eligible)
             show_dummy(x, each.name, true);
@@ -571,8 +570,7 @@ static long object_parameter_type_enable_set(attr_param* x, void*, long count, a
     return KERR_NONE;
 }
 
-static long object_parameter_initial_editable_get(attr_param* x, void*, long* count,
-                                                  atom** atoms) {
+static long object_parameter_initial_editable_get(attr_param* x, void*, long* count, atom** atoms) {
     void* const initial = object_attr_get(x, param_sym(parameter_initial));
     const long on = initial ? object_attr_getlong(initial, "inspector"_sym) : 1;
     return give_atoms(1, count, atoms, [on](atom* a) { atom_setlong(a, on); });

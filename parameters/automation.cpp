@@ -126,13 +126,13 @@ static void param_dataqelem_free(dataqelem* x) {
 void param_datatimers_init() {
     if (s_dataclock_class)
         return;
-    s_dataclock_class = class_new("dataclock", (method)param_dataclock_new,
-                                  (method)param_dataclock_free, sizeof(dataclock), nullptr,
-                                  ATYPE_CANT, 0);
+    s_dataclock_class =
+        class_new("dataclock", (method)param_dataclock_new, (method)param_dataclock_free,
+                  sizeof(dataclock), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_dataclock_class);
-    s_dataqelem_class = class_new("dataqelem", (method)param_dataqelem_new,
-                                  (method)param_dataqelem_free, sizeof(dataqelem), nullptr,
-                                  ATYPE_CANT, 0);
+    s_dataqelem_class =
+        class_new("dataqelem", (method)param_dataqelem_new, (method)param_dataqelem_free,
+                  sizeof(dataqelem), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_dataqelem_class);
 }
 
@@ -163,8 +163,8 @@ static void param_object_defer_qfn(param_object* p, const int8_t* data) {
 }
 
 void param_object_defer_set(param_object* p, const int8_t* data) {
-    dataqelem* const later = made_once(
-        p->deferqueue, [p] { return param_dataqelem_new(p, param_object_defer_qfn); });
+    dataqelem* const later =
+        made_once(p->deferqueue, [p] { return param_dataqelem_new(p, param_object_defer_qfn); });
     if (!later)
         return;
     for (int i = 0; i < 2; ++i)
@@ -181,9 +181,9 @@ static void param_object_speedlim_cfn(param_object* p, const int8_t* data) {
 
 static void output_after(param_object* p, double delay, const int8_t (&data)[2]) {
     dataclock* const timer = made_once(p->speedclock, [p] {
-        return param_dataclock_new_withscheduler(p, param_object_speedlim_cfn,
-                                                 scheduler_fromobject(p->hub ? (void*)p->hub->data->owner
-                                                                             : (void*)p));
+        return param_dataclock_new_withscheduler(
+            p, param_object_speedlim_cfn,
+            scheduler_fromobject(p->hub ? (void*)p->hub->data->owner : (void*)p));
     });
     if (!timer)
         return;

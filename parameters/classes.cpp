@@ -167,8 +167,7 @@ void parameter_default_bang(void* x) {
 }
 
 // The object may be gone once its own method has run.
-template <class Value>
-static void default_number(void* x, symbol* name, Value value) {
+template <class Value> static void default_number(void* x, symbol* name, Value value) {
     method real, pre, post;
     const long enabled = object_parameter_is_parameter(x);
     parameter_get_methods(x, name, enabled, &real, &pre, &post);
@@ -266,8 +265,8 @@ long object_parameter_enum_toggle_zeroone(void*, long* count, atom** atoms, long
 }
 
 long object_parameter_enum_toggle_offon(void*, long* count, atom** atoms, long) {
-    return give_enum({{ATYPE_SYM, {.as_sym = "off"_sym}}, {ATYPE_SYM, {.as_sym = "on"_sym}}},
-                     count, atoms);
+    return give_enum({{ATYPE_SYM, {.as_sym = "off"_sym}}, {ATYPE_SYM, {.as_sym = "on"_sym}}}, count,
+                     atoms);
 }
 
 long object_parameter_hasrange(void* x) {
@@ -532,8 +531,8 @@ void class_parameter_mappable(zubclass* c, parameter_mappable_info* info) {
     class_addattr(c, attribute_new(param_sym(parameter_hasminmax)->name, common_sym(char), 0,
                                    (method)object_parameter_hasminmax_get,
                                    (method)object_parameter_hasminmax_set));
-    class_addattr(c, attr_offset_array_new(param_sym(parameter_minmax)->name, common_sym(atom), 2, 0,
-                                           (method)object_parameter_minmax_get,
+    class_addattr(c, attr_offset_array_new(param_sym(parameter_minmax)->name, common_sym(atom), 2,
+                                           0, (method)object_parameter_minmax_get,
                                            (method)object_parameter_minmax_set, 0, 0));
     for (symbol* name : {param_sym(parameter_hasminmax), param_sym(parameter_minmax)})
         class_attr_addattr_parse(c, name->name, "invisible", common_sym(long), 0, "1");

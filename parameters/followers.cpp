@@ -22,8 +22,8 @@ struct follower {
     object ob;
     _jpatcher* patcher;
     qelem* changed;
-    symbol* name;     // of the parameter; or null
-    _hashtab* names;  // the registry
+    symbol* name;    // of the parameter; or null
+    _hashtab* names; // the registry
     param_hub* hub;
     std::unordered_set<symbol*>* known; // at the last "getchanges"
 };
@@ -147,7 +147,8 @@ static void param_infoprovider_notify(follower* x, symbol*, symbol* message, voi
         news = true;
     } else if (message == param_sym(param_modify)) {
         const auto* const record = (const param_modification*)data;
-        news = record->name == param_sym(parameter_bogus) && record->parameter->bogus == BOGUS_FREED;
+        news =
+            record->name == param_sym(parameter_bogus) && record->parameter->bogus == BOGUS_FREED;
     }
     if (news)
         qelem_set(x->changed);
@@ -245,15 +246,17 @@ void parameter_jsutils_init() {
         return;
     s_listener_class = class_new("paramlistener", (method)param_listener_new, (method)follower_free,
                                  sizeof(follower), nullptr, ATYPE_CANT, 0);
-    class_addcalls(s_listener_class, {
-                                         {"notify", (method)param_listener_notify},
-                                         {"getvalue", (method)param_listener_getvalue},
-                                         {"setvalue", (method)param_listener_setvalue},
-                                         {"setvalue_silent", (method)param_listener_setvalue_silent},
-                                     });
+    class_addcalls(s_listener_class,
+                   {
+                       {"notify", (method)param_listener_notify},
+                       {"getvalue", (method)param_listener_getvalue},
+                       {"setvalue", (method)param_listener_setvalue},
+                       {"setvalue_silent", (method)param_listener_setvalue_silent},
+                   });
     class_register("nobox"_sym, s_listener_class);
-    s_infoprovider_class = class_new("paraminfoprovider", (method)param_infoprovider_new,
-                                     (method)follower_free, sizeof(follower), nullptr, ATYPE_CANT, 0);
+    s_infoprovider_class =
+        class_new("paraminfoprovider", (method)param_infoprovider_new, (method)follower_free,
+                  sizeof(follower), nullptr, ATYPE_CANT, 0);
     class_addcalls(s_infoprovider_class, {
                                              {"notify", (method)param_infoprovider_notify},
                                              {"getnames", (method)param_infoprovider_getnames},

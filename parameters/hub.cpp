@@ -391,8 +391,8 @@ long param_hub_get_param_index(param_hub* hub, symbol* name) {
 
 void param_hub_getparamarray(param_hub* hub, long* count, param_object*** parameters) {
     const auto& all = param_hub_parameters(hub);
-    *parameters = all.empty() ? nullptr
-                              : (param_object**)sysmem_newptr(all.size() * sizeof(param_object*));
+    *parameters =
+        all.empty() ? nullptr : (param_object**)sysmem_newptr(all.size() * sizeof(param_object*));
     *count = *parameters ? (long)all.size() : 0;
     std::copy_n(all.begin(), *count, *parameters);
 }
@@ -427,8 +427,8 @@ static long bogusify_one(void*, void* x) {
 }
 
 static long param_hub_bogusify(param_hub*, void* patcher) {
-    jpatcher_iterate(patcher, (method)bogusify_one, nullptr, PI_DEEP | PI_REQUIREFIRSTIN | PI_BOXNAMESPACE,
-                     nullptr);
+    jpatcher_iterate(patcher, (method)bogusify_one, nullptr,
+                     PI_DEEP | PI_REQUIREFIRSTIN | PI_BOXNAMESPACE, nullptr);
     return 0;
 }
 

@@ -1,5 +1,5 @@
-// All parameters of a patcher and of those inside it: their names, their order, the numbers by which
-// a host asks for them, and how they are saved, restored and automated.
+// All parameters of a patcher and of those inside it: their names, their order, the numbers by
+// which a host asks for them, and how they are saved, restored and automated.
 //
 // The hub belongs to the patcher that jpatcher_get_hubholder names: the top one, or that of a
 // device. Parameters register in a table of names and then here. A host goes on reading the present
@@ -59,11 +59,12 @@ struct hubdata {
     void* plugdevice = nullptr;
     std::unique_ptr<kept_values> restoring; // while a restore is open
     std::unique_ptr<kept_values> applying;  // while it is applied
-    char* blob = nullptr;      // handed out last
-    std::vector<char> savedblob; // given while a restore was open
+    char* blob = nullptr;                   // handed out last
+    std::vector<char> savedblob;            // given while a restore was open
     double samplerate = 0;
     double sampleperiod = 0; // milliseconds
-    _dictionary* cached = nullptr; // what the patcher's file says of parameters that are still to come
+    _dictionary* cached =
+        nullptr; // what the patcher's file says of parameters that are still to come
     param_object* selected = nullptr;
     bool insetblob = false;
     uint32_t devicestate = 0;
@@ -158,7 +159,8 @@ long param_hub_is_in_zub(param_hub* hub);
 
 // Saving and restoring: see hub_saving.cpp.
 void param_hub_addsavingmethods(zubclass* c);
-_atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path, _dictionary** overrides);
+_atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
+                                              _dictionary** overrides);
 bool param_hub_expectsparameters(param_hub* hub); // it may have an answer to the last one
 void param_hub_beginrestore(param_hub* hub);
 void param_hub_endrestore(param_hub* hub);

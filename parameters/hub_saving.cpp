@@ -23,9 +23,10 @@
 // The patcher's file.
 
 static void sort_keys(_dictionary* d) {
-    linklist_sort(d->order, (method) + [](_dictionary_entry* a, _dictionary_entry* b) -> long {
-        return a != b && jpatcher_string_cmpfn(a->key->name, b->key->name);
-    });
+    linklist_sort(
+        d->order, (method) + [](_dictionary_entry* a, _dictionary_entry* b) -> long {
+            return a != b && jpatcher_string_cmpfn(a->key->name, b->key->name);
+        });
 }
 
 // In the order in which files hold them. What no parameter has asked for yet stays as it was: its
@@ -213,8 +214,7 @@ static bool falls_back(param_hub* hub, const param_object* p) {
         return p->type == PARAMETER_TYPE_BLOB ||
                (p->type == PARAMETER_TYPE_FILE && !object_parameter_is_in_Rondo(p->owner));
     }
-    return has_initial(p) ||
-           (param_hub_is_in_kdev(hub) && p->invisible != VISIBLE_HIDDEN);
+    return has_initial(p) || (param_hub_is_in_kdev(hub) && p->invisible != VISIBLE_HIDDEN);
 }
 
 static kept_atoms fallback_value(param_object* p) {
@@ -376,8 +376,8 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
     for (const param_object* p : param_hub_parameters(hub)) {
         long count = 0;
         atom* atoms = nullptr;
-        if (!param_object_keeps_value(p) ||
-            dictionary_getatoms(d, p->longname, &count, &atoms) || count < 1)
+        if (!param_object_keeps_value(p) || dictionary_getatoms(d, p->longname, &count, &atoms) ||
+            count < 1)
             continue;
         kept_atoms value(keep_atoms(count, atoms));
         if (!value)
@@ -585,8 +585,8 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
         param_hub_setblob_dictionary(hub, (_dictionary*)inner);
     if (!dictionary_getdictionary(d, param_sym(fileref), &inner))
         for (const param_object* p : param_hub_parameters(hub))
-            if (symbol* path; p->type == PARAMETER_TYPE_FILE &&
-                              !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
+            if (symbol * path; p->type == PARAMETER_TYPE_FILE &&
+                               !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
                 atom a;
                 atom_setsym(&a, path);
                 (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
@@ -683,7 +683,8 @@ static long param_hub_restoreremotesfromdictionary(param_hub* hub, _dictionary* 
         auto& remotes = data.current->remotes;
         std::erase(remotes, nullptr);
         std::stable_sort(remotes.begin(), remotes.end(), [](void* a, void* b) {
-            return object_attr_getlong(a, "lastindex"_sym) < object_attr_getlong(b, "lastindex"_sym);
+            return object_attr_getlong(a, "lastindex"_sym) <
+                   object_attr_getlong(b, "lastindex"_sym);
         });
         for (size_t i = 0; i < remotes.size(); ++i)
             object_method(remotes[i], "index"_sym, (long)i);

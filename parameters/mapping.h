@@ -8,6 +8,6 @@ struct _dictionary;
 extern "C" {
 void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check);
 void parameter_map_appendtodictionary(void* patcher, _dictionary* d);
-void parameter_map_initpatcher(void* patcher); // whose hub is made
+void parameter_map_initpatcher(void* patcher);               // whose hub is made
 void parameter_map_valueof_set(void* patcher, symbol* name); // that parameter has a new value
 }

@@ -137,7 +137,8 @@ static _dictionary* make_settings(void* x) {
     dictionary_getlong(info, param_sym(parameter_type_enable), &choice);
     if (choice == 0 || choice == 3) // the object decides, whatever a file says
         for (symbol* key : {param_sym(parameter_type), param_sym(parameter_type_enable)})
-            if (dictionary_hasentry(info, key) && dictionary_hasentry(info, param_sym(parameter_type)))
+            if (dictionary_hasentry(info, key) &&
+                dictionary_hasentry(info, param_sym(parameter_type)))
                 dictionary_deleteentry(d, key);
     dictionary_copyunique(d, info);
     object_free(info);
@@ -271,9 +272,8 @@ long object_parameter_enable_get(void* x, void*, long* count, atom** atoms) {
 
 // Gives the object its "valueof".
 static long object_parameter_enable(void* x, param_object* p) {
-    void* const attribute =
-        attr_param_new(x, "valueof", "float64"_sym, 0, (method)object_valueof_get,
-                       (method)object_valueof_set);
+    void* const attribute = attr_param_new(x, "valueof", "float64"_sym, 0,
+                                           (method)object_valueof_get, (method)object_valueof_set);
     if (!attribute || object_addattr(x, attribute)) {
         if (attribute)
             object_free(attribute);
@@ -470,8 +470,8 @@ long object_parameter_value_set(void* x, long operation, double* normalised, dou
         param_object_rondo_gesture_begin(p);
     const bool fromreal =
         operation == PARAMETER_SET_REAL || operation == PARAMETER_SET_REAL_SILENTLY;
-    const bool silent = operation == PARAMETER_SET_REAL_SILENTLY ||
-                        operation == PARAMETER_SET_NORMALISED_SILENTLY;
+    const bool silent =
+        operation == PARAMETER_SET_REAL_SILENTLY || operation == PARAMETER_SET_NORMALISED_SILENTLY;
     const SettingState context(p, state == SETTING_NONE ? (long)SETTING_ORDINARY : state, !silent);
     p->gesture = gesture != 0;
     if (!is_numeric(p))
@@ -505,8 +505,8 @@ static long do_setvalueof(void* x, long count, atom* atoms, long gesture, bool s
     if (!p || !is_numeric(p) || count < 1 || !atoms)
         return object_attr_setvalueof(x, param_sym(valueof), count, atoms);
     double normalised = 0, real = atom_getfloat(atoms);
-    return object_parameter_value_set(
-        x, silent ? PARAMETER_SET_REAL_SILENTLY : PARAMETER_SET_REAL, &normalised, &real, gesture);
+    return object_parameter_value_set(x, silent ? PARAMETER_SET_REAL_SILENTLY : PARAMETER_SET_REAL,
+                                      &normalised, &real, gesture);
 }
 
 long object_parameter_value_setvalueof(void* x, long count, atom* atoms, long gesture) {
@@ -595,8 +595,9 @@ long object_parameter_getinfo(void* x, long code, long* count, atom** atoms) {
     if (code >= PARAMETER_INFO_REAL && code <= PARAMETER_INFO_LINEAR) {
         const double linear = p->liveval;
         const double value = code == PARAMETER_INFO_LINEAR ? linear
-                             : code == PARAMETER_INFO_REAL ? param_object_linear2real(p, linear)
-                                                           : param_object_linear2distance(p, linear);
+                             : code == PARAMETER_INFO_REAL
+                                 ? param_object_linear2real(p, linear)
+                                 : param_object_linear2distance(p, linear);
         return give_atoms(1, count, atoms, [=](atom* a) { atom_setfloat(a, value); })
                    ? KERR_OUT_OF_MEMORY
                    : KERR_NONE;

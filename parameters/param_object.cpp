@@ -200,9 +200,9 @@ static long autoclient_remove(param_object* p) {
 void param_object_init() {
     if (s_param_object_class)
         return;
-    zubclass* const c = class_new("param_object", (method)param_object_new,
-                                  (method)param_object_free, sizeof(param_object), nullptr,
-                                  ATYPE_CANT, 0);
+    zubclass* const c =
+        class_new("param_object", (method)param_object_new, (method)param_object_free,
+                  sizeof(param_object), nullptr, ATYPE_CANT, 0);
     class_addcalls(c, {
                           {"notify", (method)param_object_notify},
                           {"param_automate", (method)param_object_automate},

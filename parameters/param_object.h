@@ -22,9 +22,9 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/parameter.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
-#include "zub/parameter.h"
 
 #include <cmath>
 #include <cstdint>
@@ -147,7 +147,7 @@ struct param_object {
     int8_t focus;
     symbol* annotation_name;
     int8_t invisible;
-    shared_number<double> held; // handed to the owner last
+    shared_number<double> held;      // handed to the owner last
     shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
     int8_t naming;                   // the box gets its scripting name from here
     param_ramp automation;
@@ -174,13 +174,13 @@ struct param_object {
     shared_number<int64_t> clients; // that follow the automation
     int8_t restoreallowed;
     int8_t noblobcache;
-    param_hub* hub;    // that holds it
-    void* plugdevice;  // asked for once
+    param_hub* hub;   // that holds it
+    void* plugdevice; // asked for once
     int8_t devicecached;
-    void* valueof;     // the owner's attribute
-    uint8_t listed;    // in which data records of the hub it stands: a bit for each
-    uint8_t skipped;   // the last gathering gave it no index
-    int8_t marked;     // in the hub's list of changes
+    void* valueof;          // the owner's attribute
+    uint8_t listed;         // in which data records of the hub it stands: a bit for each
+    uint8_t skipped;        // the last gathering gave it no index
+    int8_t marked;          // in the hub's list of changes
     _dictionary* overrides; // settings that differ from those in the subpatcher's file
     symbol* oldname;        // before the change that nobody knows yet
 };
@@ -326,7 +326,7 @@ void param_object_freetimers(param_object* p);
 }
 
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);
-void param_ramp_put(param_ramp* r, double value); // it is there at once
+void param_ramp_put(param_ramp* r, double value);   // it is there at once
 bool param_ramp_advance(param_ramp* r, double now); // whether it moved
 bool param_ramp_runs(param_ramp* r);
 

@@ -52,7 +52,8 @@ static long give_value(void* patcher, symbol* name, long* count, atom** atoms, b
         return KERR_GENERIC;
     *count = 0;
     *atoms = nullptr;
-    return give_atoms(1, count, atoms, [=](atom* a) { atom_setfloat(a, normalised ? place : real); });
+    return give_atoms(1, count, atoms,
+                      [=](atom* a) { atom_setfloat(a, normalised ? place : real); });
 }
 
 long parameter_api_getvalue(void* patcher, symbol* name, long* count, atom** atoms) {
@@ -165,9 +166,8 @@ static void paramapi_getinfo(paramapi* x, symbol*, long argc, atom* argv) {
 void parameter_api_init() {
     if (s_paramapi_class)
         return;
-    zubclass* const c =
-        class_new("param.api", (method)paramapi_new, nullptr, sizeof(paramapi), nullptr,
-                  ATYPE_GIMME, 0);
+    zubclass* const c = class_new("param.api", (method)paramapi_new, nullptr, sizeof(paramapi),
+                                  nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)paramapi_getinfo, "getinfo", ATYPE_GIMME, 0);
     class_register("box"_sym, c);
     s_paramapi_class = c;

@@ -42,11 +42,11 @@ long parameter_api_getparameterenablestate(void* x, void* box);
 
 // --- An object and its parameter
 
-param_object* object_parameter_getparameter(void* x);              // or null
-param_object* object_parameter_lookup(void* x, long create);       // made when there is none
-long object_parameter_alloc(void* x);                              // object_alloc calls it
-void* object_parameter_get_hub(void* x);                           // of a patcher or an object in one
-void* object_parameter_getplugdevice(void* x, void** device);      // `device` may be null
+param_object* object_parameter_getparameter(void* x);         // or null
+param_object* object_parameter_lookup(void* x, long create);  // made when there is none
+long object_parameter_alloc(void* x);                         // object_alloc calls it
+void* object_parameter_get_hub(void* x);                      // of a patcher or an object in one
+void* object_parameter_getplugdevice(void* x, void** device); // `device` may be null
 long object_parameter_is_in_endrestorepreset(void* device);
 long object_parameter_enable_inmapping(); // boxes are becoming parameters to be mapped
 void object_parameter_enable_dummy_attrs(void* x);

@@ -385,8 +385,8 @@ void param_object_bogusify(param_object* p, void* owner) {
     void* inside = nullptr;
     object_obex_lookup(owner, common_sym(hash_P), &inside);
     auto* const patcher = (_jpatcher*)inside;
-    long state = param_object_bogusify_testtransactions(patcher,
-                                                        {"replace", "Prototype", "Encapsulate"});
+    long state =
+        param_object_bogusify_testtransactions(patcher, {"replace", "Prototype", "Encapsulate"});
     if (state == BOGUS_FREED)
         state = param_object_bogusify_testtransactions(jpatcher_getparentpatcher(patcher),
                                                        {"De-encapsulate"});

@@ -56,7 +56,8 @@ static void reapply(param_object* p) {
 
 void param_object_keepwithin(param_object* p) {
     const double value = p->automation.value;
-    if (const double within = std::clamp(value, std::min(p->lmin, p->lmax), std::max(p->lmin, p->lmax));
+    if (const double within =
+            std::clamp(value, std::min(p->lmin, p->lmax), std::max(p->lmin, p->lmax));
         within != value)
         param_ramp_put(&p->automation, within);
     reapply(p);
@@ -93,7 +94,8 @@ static void refresh_disabled(param_object* p) {
          !is_number(p) || p->modmode != MODULATION_ABSOLUTE},
         {PARAM_parameter_enum_icons, PARAM__parameter_enum_icons, p->type != PARAMETER_TYPE_ENUM},
     };
-    // The first change of an object gives it a list of its own, which knows no defaults: look again.
+    // The first change of an object gives it a list of its own, which knows no defaults: look
+    // again.
     bool changed = true;
     for (int pass = 0; pass < 2 && changed; ++pass) {
         changed = false;
@@ -119,9 +121,10 @@ static void set_choices(void* x, symbol* name, const char* choices) {
     long count = 0;
     atom* present = nullptr;
     const bool known = !object_attr_getenumenabled(x, name, &count, &present);
-    const bool same = known ? std::equal(present, present + count, wanted.begin(), wanted.end(),
-                                         [](const atom& a, const atom& b) { return atom_equal(&a, &b); })
-                            : !strchr(choices, '0');
+    const bool same =
+        known ? std::equal(present, present + count, wanted.begin(), wanted.end(),
+                           [](const atom& a, const atom& b) { return atom_equal(&a, &b); })
+              : !strchr(choices, '0');
     if (present)
         sysmem_freeptr(present);
     if (!same)
@@ -175,8 +178,9 @@ long param_object_display_enabled(param_object* p, symbol* name) {
     if ((name == param_sym(parameter_initial) || name == param_sym(parameter_maxval)))
         if (const AttributeValue value(p, name); value.count > 0 && value.atoms->type == ATYPE_OBJ)
             return 0;
-    for (int each : {PARAM_parameter_longname, PARAM_parameter_order, PARAM_parameter_linknames,
-                     PARAM_parameter_maxval, PARAM_parameter_initial_enable, PARAM_parameter_initial})
+    for (int each :
+         {PARAM_parameter_longname, PARAM_parameter_order, PARAM_parameter_linknames,
+          PARAM_parameter_maxval, PARAM_parameter_initial_enable, PARAM_parameter_initial})
         if (name == s_param_syms[each])
             return 1;
     for (int each : {PARAM_parameter_shortname, PARAM_parameter_invisible, PARAM_parameter_path})
@@ -347,7 +351,8 @@ static long param_object_parameter_range_set(param_object* p, void*, long count,
         if (p->type == PARAMETER_TYPE_INT) {
             const double first = std::trunc(low);
             atom_setlong(&min, (int64_t)first);
-            atom_setlong(&max, (int64_t)std::min(std::trunc(high), first + PARAMETER_MOST_VALUES - 1));
+            atom_setlong(&max,
+                         (int64_t)std::min(std::trunc(high), first + PARAMETER_MOST_VALUES - 1));
         } else {
             atom_setfloat(&min, low);
             atom_setfloat(&max, high);
@@ -415,8 +420,7 @@ static long param_object_parameter_enum_icons_get(param_object* p, void*, long* 
     return give_copy(p->iconcount, p->icons, count, atoms);
 }
 
-static long param_object_parameter_enum_icons_set(param_object* p, void*, long count,
-                                                  atom* atoms) {
+static long param_object_parameter_enum_icons_set(param_object* p, void*, long count, atom* atoms) {
     param_object_seticons(p, count, atoms);
     return KERR_NONE;
 }
@@ -437,8 +441,7 @@ static long param_object_parameter_modmode_set(param_object* p, void*, long coun
     return KERR_NONE;
 }
 
-static long param_object_parameter_modrange_get(param_object* p, void*, long* count,
-                                                atom** atoms) {
+static long param_object_parameter_modrange_get(param_object* p, void*, long* count, atom** atoms) {
     const atom range[] = {{ATYPE_FLOAT, {.as_float = p->modmin}},
                           {ATYPE_FLOAT, {.as_float = p->modmax}}};
     return give_copy(2, range, count, atoms);
@@ -643,11 +646,14 @@ static long forward_set(param_object* p, _attr* attribute, long count, atom* ato
 void param_object_addattributes(zubclass* c) {
     constexpr long hidden = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET;
     constexpr long fixed = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
-#define FIELD(name, type, field) {"parameter_" name, type, 0, offsetof(param_object, field)}
+#define FIELD(name, type, field)                                                                   \
+    { "parameter_" name, type, 0, offsetof(param_object, field) }
 #define LIST(name, accessor)                                                                       \
-    {"parameter_" name, "atom", 0, offsetof(param_object, text),                                   \
-     param_object_parameter_##accessor##_get, param_object_parameter_##accessor##_set,             \
-     PARAMETER_MOST_VALUES}
+    {                                                                                              \
+        "parameter_" name, "atom", 0, offsetof(param_object, text),                                \
+            param_object_parameter_##accessor##_get, param_object_parameter_##accessor##_set,      \
+            PARAMETER_MOST_VALUES                                                                  \
+    }
     const attributerow rows[] = {
         FIELD("order", "long", order),
         {"parameter_index", "long", hidden, offsetof(param_object, index)},

@@ -99,7 +99,9 @@ static double bend(const param_object* p, double x, bool toreal) {
     if (e == 1 || !(e > 0) || std::isinf(e) || x == a || x == b)
         return x;
     const double width = b - a;
-    return std::isinf(width) ? x : clip(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
+    return std::isinf(width)
+               ? x
+               : clip(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
 }
 
 double param_object_linear2real(const param_object* p, double linear) {
@@ -145,7 +147,8 @@ double param_object_parameter_do_liveval_set(param_object* p, double linear) {
 }
 
 static bool needs_update(const param_object* p, double linear, long state) {
-    return p->type != PARAMETER_TYPE_INT || (state != SETTING_AUTOMATION && state != SETTING_NONE) ||
+    return p->type != PARAMETER_TYPE_INT ||
+           (state != SETTING_AUTOMATION && state != SETTING_NONE) ||
            round_away(param_object_clip_and_step(p, linear)) != round_away(p->liveval);
 }
 

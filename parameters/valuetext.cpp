@@ -78,7 +78,8 @@ long param_object_parameter_note2num(const char* text) {
         const std::string name(1, (char)letter);
         const bool sharp = text[1] == '#';
         text += 1 + sharp;
-        const auto found = std::find(std::begin(s_notes), std::end(s_notes), name + (sharp ? "#" : ""));
+        const auto found =
+            std::find(std::begin(s_notes), std::end(s_notes), name + (sharp ? "#" : ""));
         if (!numbered && found != std::end(s_notes))
             note = 24 + (found - std::begin(s_notes));
     }
@@ -87,7 +88,8 @@ long param_object_parameter_note2num(const char* text) {
     text = skip_blanks(text);
     const bool minus = *text == '-';
     text += minus || *text == '+';
-    return isdigit((unsigned char)*text) ? note + 12 * (minus ? -(*text - '0') : *text - '0') : note;
+    return isdigit((unsigned char)*text) ? note + 12 * (minus ? -(*text - '0') : *text - '0')
+                                         : note;
 }
 
 // Showing.

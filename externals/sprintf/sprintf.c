@@ -30,7 +30,7 @@ typedef struct sprintfbox {
     char* format;
     long count;
     place places[MOST_PLACES];
-    pthread_mutex_t lock;    // guards the next one
+    pthread_mutex_t lock; // guards the next one
     atom values[MOST_PLACES];
     void* inlets[MOST_PLACES]; // all but the left one
     long symout;
@@ -93,8 +93,8 @@ static void read_format(sprintfbox* x) {
 
 static void write_place(const place* p, const atom* value, char* text, size_t size) {
     // Built from what was understood, so it takes exactly one value of the type that follows.
-    char format[32], precision[8] = "";
-    char width[8] = "";
+    char format[64], precision[16] = "";
+    char width[16] = "";
     if (p->width)
         snprintf(width, sizeof(width), "%d", p->width);
     if (p->precision >= 0)
@@ -271,8 +271,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)sprintf_getargs, "getargs", ATYPE_CANT, 0);
     class_addmethod(c, (method)sprintf_eval, "eval", ATYPE_CANT, 0);
     class_addmethod(c, (method)sprintf_assist, "assist", ATYPE_CANT, 0);
-    class_addattr(c, attr_offset_new("symout", gensym("long"), 0, NULL, NULL,
-                                     offsetof(sprintfbox, symout)));
+    class_addattr(
+        c, attr_offset_new("symout", gensym("long"), 0, NULL, NULL, offsetof(sprintfbox, symout)));
     class_attr_addattr_parse(c, "symout", "label", gensym("symbol"), 0, "\"Send One Word\"");
     class_attr_addattr_parse(c, "symout", "style", gensym("symbol"), 0, "onoff");
     class_register(gensym("box"), c);

@@ -120,7 +120,8 @@ TEST_F(Registration, SurvivesUndo) {
     _jpatcher* const patcher = new_patcher();
     show(patcher);
     new_dial(patcher, {.id = "other"});
-    dial* const x = new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "mine"});
+    dial* const x =
+        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "mine"});
     const std::string name_before = name(x);
     set(x, 7);
     atom box;

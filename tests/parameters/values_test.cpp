@@ -32,21 +32,22 @@ TEST_F(Values, GoFromRealToLinearToNormalisedAndBack) {
         {PARAMETER_TYPE_INT, -5, 5, 1, 0, -5, -5, 0},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.type << ": " << c.min << " to " << c.max << ", exponent "
-                                        << c.exponent << ", steps " << c.steps);
+        SCOPED_TRACE(testing::Message() << c.type << ": " << c.min << " to " << c.max
+                                        << ", exponent " << c.exponent << ", steps " << c.steps);
         const std::string more = json_range(c.exponent, c.steps);
-        dial* const x =
-            new_dial(new_patcher(), {.type = c.type, .min = c.min, .max = c.max, .more = more.c_str()});
+        dial* const x = new_dial(
+            new_patcher(), {.type = c.type, .min = c.min, .max = c.max, .more = more.c_str()});
         const param_object* const p = parameter(x);
         EXPECT_NEAR(param_object_real2linear(p, c.real), c.linear, 1e-9);
         EXPECT_NEAR(param_object_linear2real(p, c.linear), c.real, 1e-9);
         EXPECT_NEAR(param_object_real2distance(p, c.real), c.normalised, 1e-12);
         EXPECT_NEAR(param_object_distance2real(p, c.normalised), c.real, 1e-9);
         EXPECT_NEAR(param_object_clip_and_step(p, c.linear), c.linear, 1e-9);
-        for (const double odd : {-1e300, 1e300, (double)INFINITY, -(double)INFINITY, (double)NAN, 0.})
-            for (auto* convert : {param_object_real2linear, param_object_linear2real,
-                                  param_object_real2distance, param_object_distance2real,
-                                  param_object_clip_and_step})
+        for (const double odd :
+             {-1e300, 1e300, (double)INFINITY, -(double)INFINITY, (double)NAN, 0.})
+            for (auto* convert :
+                 {param_object_real2linear, param_object_linear2real, param_object_real2distance,
+                  param_object_distance2real, param_object_clip_and_step})
                 EXPECT_TRUE(std::isfinite(convert(p, odd))) << odd;
     }
 }
@@ -58,9 +59,9 @@ TEST_F(Values, AreSteppedToTheNearestAllowedOne) {
     EXPECT_EQ(param_object_clip_and_step(p, 4.9), 0);
     EXPECT_EQ(param_object_clip_and_step(p, 5), 10);
 
-    param_object* const e =
-        parameter(new_dial(patcher, {.type = PARAMETER_TYPE_ENUM,
-                                     .more = ", \"parameter_enum\": [\"a\", \"b\", \"c\", \"d\"]"}));
+    param_object* const e = parameter(
+        new_dial(patcher, {.type = PARAMETER_TYPE_ENUM,
+                           .more = ", \"parameter_enum\": [\"a\", \"b\", \"c\", \"d\"]"}));
     EXPECT_EQ(param_object_clip_and_step(e, 2.4), 2.4);
     EXPECT_EQ(param_object_parameter_do_liveval_set(e, 2.4), 2);
     EXPECT_DOUBLE_EQ(param_object_real2distance(e, 2), 2. / 3);
@@ -75,7 +76,8 @@ TEST_F(Values, ReachTheOwnerNoFasterThanItWants) {
     next = 10;
     struct clock* clocks[3];
     for (int i = 0; i < 3; ++i) {
-        clocks[i] = clock_new(x, (method) + [](dial* d) { set(d, next++); });
+        clocks[i] = clock_new(
+            x, (method) + [](dial* d) { set(d, next++); });
         clock_fset(clocks[i], now() + 100 + 0.4 * i);
     }
     const double start = now() + 100;

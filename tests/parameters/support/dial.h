@@ -46,7 +46,7 @@ public:
     }
     static long set(void* x, double real); // as others do
     static std::string name(void* x) { return parameter(x)->longname->name; }
-    static std::string names(_jpatcher* patcher); // of all, in their order
+    static std::string names(_jpatcher* patcher);          // of all, in their order
     static std::string setting(void* x, const char* name); // as text
-    void run_queue() const; // what waits for the main thread
+    void run_queue() const;                                // what waits for the main thread
 };
