@@ -27,10 +27,13 @@ void param_ramp_set(param_ramp* r, double target, double time, double millisecon
 void param_ramp_put(param_ramp* r, double value) {
     const std::lock_guard hold(r->lock);
     r->value = r->target = value;
-    r->increment = r->remaining = 0;
+    r->increment = 0;
+    r->remaining = 0;
 }
 
 bool param_ramp_advance(param_ramp* r, double now) {
+    if (r->increment == 0)
+        return false;
     const std::lock_guard hold(r->lock);
     if (r->increment == 0)
         return false;
@@ -46,13 +49,13 @@ bool param_ramp_advance(param_ramp* r, double now) {
         }
     }
     r->value = r->target;
-    r->increment = r->remaining = 0;
+    r->increment = 0;
+    r->remaining = 0;
     r->lasttime = now;
     return true;
 }
 
-bool param_ramp_runs(param_ramp* r) {
-    const std::lock_guard hold(r->lock);
+bool param_ramp_runs(const param_ramp* r) {
     return r->increment != 0;
 }
 

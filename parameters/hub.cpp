@@ -139,6 +139,7 @@ void param_hub_forget(param_hub* hub, param_object* p) {
     unmark(d, p);
     if (d.selected == p)
         d.selected = nullptr;
+    d.orphans -= std::exchange(p->orphaned, 0);
     p->hub = nullptr;
     object_notify(hub, param_sym(param_remove), p);
 }
@@ -185,6 +186,8 @@ static bool param_hub_toplevel_filter(const hubdata& d, void* x) {
 // Frees the parameters whose owners are gone.
 static void param_hub_prune(param_hub* hub) {
     std::vector<param_object*> gone;
+    if (!hub->data->orphans)
+        return;
     for (param_object* p : param_hub_parameters(hub))
         if (is_bogus(p))
             gone.push_back(p);
@@ -193,8 +196,7 @@ static void param_hub_prune(param_hub* hub) {
 }
 
 long param_hub_hasbogusparameters(param_hub* hub) {
-    const auto& all = param_hub_parameters(hub);
-    return std::any_of(all.begin(), all.end(), is_bogus);
+    return hub->data->orphans > 0;
 }
 
 static void release(hubdata& d, param_record& r) {

@@ -66,6 +66,7 @@ struct hubdata {
     _dictionary* cached =
         nullptr; // what the patcher's file says of parameters that are still to come
     param_object* selected = nullptr;
+    long orphans = 0; // parameters without an owner
     bool insetblob = false;
     uint32_t devicestate = 0;
     bool ownerfreed = false;
@@ -169,7 +170,7 @@ void param_hub_endrestore(param_hub* hub);
 void param_hub_addhostmethods(zubclass* c);
 param_object* param_hub_atindex(param_hub* hub, long index); // or null
 void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
-                                        double ramptime, uint64_t extra, long host);
+                                        double now, double ramptime, uint64_t extra, long host);
 void param_object_set_automation_value(param_object* p, double linear);
 void param_hub_update_values_for_param(param_hub* hub, param_object* p);
 void param_hub_value_output(param_hub* hub, param_object* p); // the owner got a new value

@@ -191,7 +191,7 @@ static double scheduler_time(void* x) {
 }
 
 void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
-                                        double ramptime, uint64_t extra, long host) {
+                                        double now, double ramptime, uint64_t extra, long host) {
     const double x = param_object_clip_and_step(p, value);
     if (hub->data->restoring) {
         atom a;
@@ -199,11 +199,16 @@ void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double 
         (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
         return;
     }
-    const double now = scheduler_time(p);
     ramptime = ramptime > 0 ? ramptime : 0;
-    param_ramp_set(&p->automation, x, time, ramptime);
+    const bool atonce = ramptime == 0 && time >= now;
+    if (!atonce) {
+        param_ramp_set(&p->automation, x, time, ramptime);
+    } else if (p->automation.value != x || param_ramp_runs(&p->automation)) {
+        param_ramp_put(&p->automation, x);
+        p->pending = 1;
+    }
     ObjectWatch alive(p), there(hub);
-    if (ramptime == 0 && time >= now) {
+    if (atonce) {
         const SettingState state(p, host ? SETTING_AUTOMATION : SETTING_ORDINARY,
                                  param_get_notify_state(p));
         param_object_tick(p, 0, time);
@@ -223,7 +228,8 @@ void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double 
 static long param_hub_setautomationvalue(param_hub* hub, long index, double value, double time,
                                          double ramptime, uint64_t extra) {
     if (param_object* const p = param_hub_atindex(hub, index))
-        param_hub_set_automation_value_imp(hub, p, value, time, ramptime, extra, 1);
+        param_hub_set_automation_value_imp(hub, p, value, time, scheduler_time(p), ramptime, extra,
+                                           1);
     return KERR_NONE;
 }
 
@@ -293,7 +299,7 @@ void param_object_set_automation_value(param_object* p, double linear) {
         param_ramp_put(&p->automation, param_object_clip_and_step(p, linear));
         param_object_tick(p, 1, now);
     } else {
-        param_hub_set_automation_value_imp(hub, p, linear, now, 0, 0, 0);
+        param_hub_set_automation_value_imp(hub, p, linear, now, now, 0, 0, 0);
     }
     if (alive.x && there.x)
         param_hub_create_param_automation(hub, p);

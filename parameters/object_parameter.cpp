@@ -17,13 +17,31 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <iterator>
 #include <string>
 
+// The parameters that were asked for last, by their owners. They leave when either goes.
+static std::atomic<param_object*> s_recent[1024];
+
+static std::atomic<param_object*>& recent_place(const void* x) {
+    return s_recent[((uintptr_t)x * 0x9e3779b97f4a7c15 >> 40) % std::size(s_recent)];
+}
+
 param_object* object_parameter_getparameter(void* x) {
+    param_object* const recent = recent_place(x).load(std::memory_order_acquire);
+    if (recent && recent->owner == x && x)
+        return recent;
     void* p = nullptr;
     object_obex_lookup(x, param_sym(_parameter), &p);
+    if (p && ((param_object*)p)->owner == x)
+        recent_place(x).store((param_object*)p, std::memory_order_release);
     return (param_object*)p;
+}
+
+void object_parameter_forgetrecent(void* x) {
+    recent_place(x).store(nullptr, std::memory_order_release);
 }
 
 static param_object* enabled_parameter(void* x) {
@@ -364,7 +382,7 @@ static double owner_value(param_object* p) {
     if (!param_get_notify_state(p))
         value = p->held;
     else if (p->owner)
-        param_object_ownervalue(p->owner, &value);
+        param_object_ownervalue(p, &value);
     return is_whole(p) ? std::floor(value) : value;
 }
 
@@ -384,7 +402,7 @@ static void receive(param_object* p, void* x, long count, atom* atoms) {
     ObjectWatch alive(p);
     if (param_get_notify_state(p)) {
         const SettingState state(p, SETTING_CONVERTING, true);
-        object_setvalueof_ext(x, 1, atoms, nullptr);
+        param_object_setownervalue(p, atoms);
     }
     if (alive.x)
         param_object_parameter_setblobval(p, count, atoms);

@@ -105,7 +105,7 @@ static void hear_value(param_object* p) {
         param_object_readowner(p);
     } else if (is_numeric(p) && object_class(p->owner)->flags & CLASS_FLAG_PARAMETER) {
         double normalised = 0, real = 0;
-        if (param_object_ownervalue(p->owner, &real))
+        if (param_object_ownervalue(p, &real))
             object_parameter_value_set(p->owner, PARAMETER_SET_REAL_SILENTLY, &normalised, &real,
                                        p->gesture);
     }
@@ -170,6 +170,7 @@ param_object* param_object_new(void* owner) {
 static void param_object_free(param_object* p) {
     param_object_freetimers(p);
     if (p->owner) {
+        object_parameter_forgetrecent(p->owner);
         object_detach_byptr(p, p->owner);
         object_detach_byptr(p->owner, p);
         object_obex_chuck(p->owner, param_sym(_parameter));

@@ -19,6 +19,7 @@
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -99,7 +100,7 @@ struct param_ramp {
     wordlock lock; // guards all but the value, which is only written under it
     shared_number<double> value;
     double target;
-    double increment; // per millisecond, or the whole way; 0: it has arrived
+    shared_number<double> increment; // per millisecond, or the whole way; 0: it has arrived
     double lasttime;
     double remaining; // milliseconds
 };
@@ -183,6 +184,9 @@ struct param_object {
     int8_t marked;          // in the hub's list of changes
     _dictionary* overrides; // settings that differ from those in the subpatcher's file
     symbol* oldname;        // before the change that nobody knows yet
+    int8_t orphaned;        // the hub counts it among those without an owner
+    method getvalueof;      // the owner's, as the next one
+    method setvalueof;
 };
 
 inline bool is_numeric(const param_object* p) {
@@ -221,8 +225,11 @@ long param_get_notify_state(void* p);
 class SettingState {
 public:
     SettingState(void* p, long state, bool notify);
-    ~SettingState() { param_end_setting_state(); }
+    ~SettingState() { eventcontext_set(context.previous); }
     SettingState(const SettingState&) = delete;
+
+private:
+    eventcontext context; // here, as several are open at each change of a value
 };
 
 // Whether this thread is handing the owner its value, so that what the owner says is no news.
@@ -263,10 +270,14 @@ long param_object_is_visible(const param_object* p);
 long param_object_is_automated(const param_object* p);
 long param_object_keeps_value(const param_object* p); // as atoms: stored, but not automated
 
+// Hands the owner a value, and tells those who listen to it.
+void param_object_setownervalue(param_object* p, atom* value);
 // Takes over the value that the owner has.
 void param_object_readowner(param_object* p);
 // The owner's value as one number. False when it has none.
-bool param_object_ownervalue(void* owner, double* value);
+bool param_object_ownervalue(param_object* p, double* value);
+
+void object_parameter_forgetrecent(void* x); // the object or its parameter is going
 
 // --- Settings
 
@@ -328,7 +339,7 @@ void param_object_freetimers(param_object* p);
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);
 void param_ramp_put(param_ramp* r, double value);   // it is there at once
 bool param_ramp_advance(param_ramp* r, double now); // whether it moved
-bool param_ramp_runs(param_ramp* r);
+bool param_ramp_runs(const param_ramp* r);
 
 // Atoms that can be kept: the array owns what they hold. Null when memory runs out.
 _atomarray* keep_atoms(long count, const atom* atoms);

@@ -222,7 +222,7 @@ static void move_to(param_object* p, _jpatcher* holder) {
 // Gives the owner the value, unless it has it.
 static void restore_value(param_object* p, const _atomarray* value) {
     double present;
-    if (value->ac == 1 && is_numeric(p) && param_object_ownervalue(p->owner, &present) &&
+    if (value->ac == 1 && is_numeric(p) && param_object_ownervalue(p, &present) &&
         present == atom_getfloat(value->av) &&
         param_object_linear2real(p, param_object_real2linear(p, present)) == present) {
         param_object_readowner(p);
@@ -370,6 +370,7 @@ static long param_object_bogusify_testtransactions(_jpatcher* patcher,
 }
 
 void param_object_bogusify(param_object* p, void* owner) {
+    object_parameter_forgetrecent(owner);
     object_detach_byptr(p, owner);
     if (void* const box = object_parameter_getbox(owner); box && box != owner)
         object_detach_byptr(p, box);
@@ -397,5 +398,7 @@ void param_object_bogusify(param_object* p, void* owner) {
     p->owner = p->valueof = p->plugdevice = nullptr;
     p->devicecached = 0;
     p->enabled = 0;
+    p->orphaned = 1;
+    ++p->hub->data->orphans;
     object_attr_setlong(p, param_sym(parameter_bogus), state);
 }

@@ -1,4 +1,5 @@
 // The three forms of a value, and its way into the owner.
+#include "kernel/attributes/registry.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/watch.h"
 #include "parameters/attr_param.h"
@@ -49,8 +50,9 @@ void param_end_setting_state() {
     eventcontext_end();
 }
 
-SettingState::SettingState(void* p, long state, bool notify) {
-    eventcontext_begin(context_class, context_word(state, notify), nullptr, p);
+SettingState::SettingState(void* p, long state, bool notify)
+    : context{context_class, context_word(state, notify), nullptr, p, 0, eventcontext_get(), 1} {
+    eventcontext_set(&context);
 }
 
 long param_get_setting_state(void* p) {
@@ -185,6 +187,18 @@ bool end_push(param_object* p) {
 constexpr int most_pushes = 16;
 } // namespace
 
+// Tells those who listen to the owner, but not a box itself: it has just got the value. Often the
+// parameter is the only one who listens.
+static void tell_listeners(param_object* p, symbol* message, void* data) {
+    void* const owner = p->owner;
+    const mobex* const m = object_mobex_get(owner);
+    const auto* const entry = m ? (const reg_object*)m->registry_entry : nullptr;
+    if (!class_is_ui(object_class(owner)))
+        object_notify(owner, message, data);
+    else if (entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1)
+        registry_tell(owner, message, data);
+}
+
 // What setting the owner's "valueof" comes to, without looking for it.
 static void hand_over(param_object* p, double linear, bool notify) {
     atom value;
@@ -195,8 +209,10 @@ static void hand_over(param_object* p, double linear, bool notify) {
     if (!attribute)
         return;
     object_valueof_set(p->owner, attribute, 1, &value);
-    if (owner.x && parameter.x && p->valueof == attribute)
-        attribute_modified(nullptr, owner.x, owner.x, attribute);
+    if (owner.x && parameter.x && p->valueof == attribute) {
+        attribute_touch(attribute);
+        tell_listeners(p, common_sym(attr_modified), attribute);
+    }
 }
 
 static void push_value(param_object* p, bool notify) {
@@ -319,13 +335,22 @@ void param_object_parameter_setblobval(param_object* p, long count, const atom* 
     free_atoms(value);
 }
 
-// The owner's own value.
+// The owner's own value. Its methods are looked up once.
 
-bool param_object_ownervalue(void* owner, double* value) {
+static method method_of(void* x, symbol* extended, symbol* usual) {
+    const method found = zgetfn(x, extended);
+    return found ? found : zgetfn(x, usual);
+}
+
+bool param_object_ownervalue(param_object* p, double* value) {
     atom one = {};
     long count = 1;
     atom* atoms = &one;
-    const long result = object_getvalueof_ext(owner, &count, &atoms, nullptr);
+    if (!p->getvalueof)
+        p->getvalueof = method_of(p->owner, "getvalueof_ext"_sym, common_sym(getvalueof));
+    if (!p->getvalueof)
+        return false;
+    const long result = (int)(intptr_t)p->getvalueof(p->owner, &count, &atoms, nullptr);
     if (atoms && atoms != &one) { // it has made room of its own
         one = count > 0 ? *atoms : one;
         sysmem_freeptr(atoms);
@@ -336,9 +361,20 @@ bool param_object_ownervalue(void* owner, double* value) {
     return true;
 }
 
+void param_object_setownervalue(param_object* p, atom* value) {
+    if (!p->setvalueof)
+        p->setvalueof = method_of(p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
+    if (!p->setvalueof)
+        return;
+    ObjectWatch owner(p->owner), alive(p);
+    p->setvalueof(p->owner, 1, value, nullptr);
+    if (owner.x && alive.x && p->owner)
+        tell_listeners(p, common_sym(setvalueof), nullptr);
+}
+
 void param_object_readowner(param_object* p) {
     double real;
-    if (!is_numeric(p) || !p->owner || !param_object_ownervalue(p->owner, &real))
+    if (!is_numeric(p) || !p->owner || !param_object_ownervalue(p, &real))
         return;
     param_object_parameter_do_liveval_set(p, param_object_real2linear(p, real));
     param_ramp_put(&p->automation, p->liveval);

@@ -1,4 +1,6 @@
+#include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "zub/json.h"
@@ -137,4 +139,35 @@ TEST_F(Registration, SurvivesUndo) {
     EXPECT_EQ(parameter(back)->liveval, 7);
     EXPECT_EQ(setting(back, "parameter_order"), "3");
     EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
+}
+
+TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    dial* const old =
+        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "a"});
+    dial* const other = new_dial(patcher, {.name = "other", .max = 50});
+    set(old, 7);
+    atom box, replace[2];
+    atom_setobj(&box, other);
+    jpatchercontroller_copytodictionary(patcher->controller, 1, &box,
+                                        (_dictionary**)&replace[0].value);
+    replace[0].type = ATYPE_OBJ;
+    atom_setobj(&replace[1], old);
+    const auto before = std::exchange(
+        g_upcalls.localize_lookupstring, [](symbol*, symbol* name, const char** text) -> long {
+            *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
+            return 0;
+        });
+    jpatchercontroller_begintransaction(patcher->controller, "Paste Replace");
+    jpatcher_replace(patcher, "replace"_sym, 2, replace);
+    jpatchercontroller_endtransaction(patcher->controller);
+    g_upcalls.localize_lookupstring = before;
+    object_free(replace[0].value.as_obj);
+    EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);
+    auto* const p = (param_object*)object_parameter_get_param_object(patcher, "level"_sym);
+    ASSERT_TRUE(p && p->owner);
+    EXPECT_EQ(p->order, 3);
+    EXPECT_EQ(((dial*)p->owner)->value, 7);
+    EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
 }
