@@ -370,13 +370,13 @@ static long param_object_bogusify_testtransactions(_jpatcher* patcher,
 }
 
 void param_object_bogusify(param_object* p, void* owner) {
-    object_parameter_forgetrecent(owner);
     object_detach_byptr(p, owner);
     if (void* const box = object_parameter_getbox(owner); box && box != owner)
         object_detach_byptr(p, box);
     object_detach_byptr(owner, p);
     if (!p->patcher || !p->hub) {
         p->owner = p->valueof = nullptr;
+        object_parameter_forgetrecent(owner);
         if (!p->hub) // nobody will ask for it any more
             object_free(p);
         return;
@@ -396,6 +396,7 @@ void param_object_bogusify(param_object* p, void* owner) {
     if (const AttributeValue value(owner, param_sym(valueof)); value.count > 0)
         p->cached = keep_atoms(value.count, value.atoms);
     p->owner = p->valueof = p->plugdevice = nullptr;
+    object_parameter_forgetrecent(owner); // last, as reading the value above looked it up
     p->devicecached = 0;
     p->enabled = 0;
     p->orphaned = 1;
