@@ -10,4 +10,5 @@ void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long che
 void parameter_map_appendtodictionary(void* patcher, _dictionary* d);
 void parameter_map_initpatcher(void* patcher);               // whose hub is made
 void parameter_map_valueof_set(void* patcher, symbol* name); // that parameter has a new value
+void* parameter_map_showmappings(void* patcher); // makes the object that shows them, or null
 }

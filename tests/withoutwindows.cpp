@@ -33,11 +33,28 @@ void jwind_initclass() {
 }
 void qd_initclass() {
 }
+void drawercontroller_initclass() {
+}
+void toolbartitle_initclass() {
+}
+void toolbarsearchbar_initclass() {
+}
+void viewzoommenu_initclass() {
+}
+void closebutton_initclass() {
+}
+void caption_initclass() {
+}
 void jpatcherholder_initclass() {
 }
 void boxlayer_initclass() {
 }
 void coloreditor_initclass() {
+}
+long patcherview_showtab(void*) {
+    return -1;
+}
+void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
 }
 void* interface_gettopwindow() {
     return nullptr;
