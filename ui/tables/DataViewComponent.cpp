@@ -420,11 +420,10 @@ void DataViewComponent::moveColumn(_jcolumn* column) {
 
 void DataViewComponent::showInvisibleColumns() {
     const std::vector<_jcolumn*> all = model->parts->columns;
-    for (_jcolumn* const column : all)
-        if (column->hidden) {
-            column->hidden = 0;
-            listBox->getHeader().setColumnVisible(column->id, true);
-        }
+    for (_jcolumn* const column : all) {
+        column->hidden = 0;
+        listBox->getHeader().setColumnVisible(column->id, true);
+    }
 }
 
 void DataViewComponent::tableColumnsChanged(Header*) {

@@ -205,7 +205,7 @@ bool DataViewComponent::otherKeyPressedInSection(const juce::KeyPress& key, void
     if (!model)
         return false;
     const SafePointer<DataViewComponent> there(this);
-    const juce::uint32 now = juce::Time::getApproximateMillisecondCounter();
+    const juce::uint32 now = juce::Time::getMillisecondCounter();
     if (now - lastTyped > 1000) {
         typed.clear();
         jdataview_keynavigate(model, "");

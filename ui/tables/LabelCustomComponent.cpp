@@ -102,6 +102,7 @@ class LabelCustomComponent : public DataTableComponent, private juce::Button::Li
 public:
     LabelCustomComponent(DataViewComponent* view, long cellOptions, symbol* cellArgument)
         : DataTableComponent(view, cellOptions, cellArgument), label(*this, cellOptions) {
+        label.setComponentID("text");
         label.setFont(view->getFont());
         label.setBorderSize({0, 4, 0, 0}); // texts of all cells begin there
         label.setJustificationType(juce::Justification::centredLeft);

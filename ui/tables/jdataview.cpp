@@ -152,8 +152,10 @@ void jdataview_section_setopen(_jdataview* x, _jdvsection* section, long open) {
     std::vector<std::pair<juce::Component::SafePointer<DataViewComponent>, std::vector<void*>>>
         selected;
     for (const auto& view : x->parts->views)
-        if (view)
+        if (view) {
             selected.emplace_back(view, view->getSelectedRowReferences());
+            view->getListBox()->setSelectedRows({}, juce::dontSendNotification);
+        }
     section->open = open != 0;
     rows_changed(x);
     for (const auto& [view, rows] : selected)

@@ -1,13 +1,16 @@
 #include "tests/ui/tables/support/table.h"
 
+#include "files/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/jcolor.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
+#include <filesystem>
 
 using Window = Offscreen<juce::Component>;
 
@@ -133,6 +136,25 @@ tableclient* client_new() {
 
 } // namespace
 
+void TableTest::SetUp() {
+    ViewTest::SetUp();
+    load_theme("default");
+    juce::LookAndFeel::setDefaultLookAndFeel(&look);
+    view = show(new_patcher());
+}
+
+void TableTest::TearDown() {
+    juce::LookAndFeel::setDefaultLookAndFeel(nullptr);
+    ViewTest::TearDown();
+}
+
+void TableTest::load_theme(const char* name) {
+    const auto folder = std::filesystem::absolute("resources/interfaces/themes").string();
+    const std::string file = std::string(name) + ".zubtheme";
+    ASSERT_EQ(jcolor_loadtheme(file.c_str(), pathid_fromdiskpath(folder), 0), 0);
+    look.updateColours();
+}
+
 Table::Table(const std::vector<std::string>& columns, long rows) : data(jdataview_new()) {
     auto* const x = client_new();
     x->table = this;
@@ -219,29 +241,29 @@ static void send(DataViewComponent& view, int x, int y, juce::ModifierKeys keys)
     peer->handleMouseEvent(juce::MouseInputSource::mouse, {(float)x, (float)y}, keys, 0, 0, time);
 }
 
-void move(DataViewComponent& view, int x, int y) {
+void mouse_move(DataViewComponent& view, int x, int y) {
     send(view, x, y, {});
 }
 
-void press(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
+void mouse_press(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
     juce::ModifierKeys::currentModifiers = keys;
     send(view, x, y, keys);
 }
 
-void drag(DataViewComponent& view, int x, int y) {
+void mouse_drag(DataViewComponent& view, int x, int y) {
     send(view, x, y, juce::ModifierKeys::currentModifiers);
 }
 
-void release(DataViewComponent& view, int x, int y) {
+void mouse_release(DataViewComponent& view, int x, int y) {
     juce::ModifierKeys::currentModifiers = {};
     send(view, x, y, {});
 }
 
 void click(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
     const juce::Component::SafePointer<DataViewComponent> there(&view);
-    press(view, x, y, keys);
+    mouse_press(view, x, y, keys);
     if (there)
-        release(view, x, y);
+        mouse_release(view, x, y);
     juce::ModifierKeys::currentModifiers = {};
 }
 

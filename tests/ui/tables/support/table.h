@@ -8,14 +8,26 @@
 
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/view/support/view.h"
+#include "ui/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"
+#include "view/themecolor.h"
 
 #include <functional>
 #include <map>
 #include <string>
 #include <vector>
+
+class TableTest : public ViewTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+    void load_theme(const char* name); // "default" or "light"
+
+    _patcherview* view; // of an empty patcher
+    ZubLookAndFeel look;
+};
 
 class Table {
 public:
@@ -52,11 +64,11 @@ private:
 };
 
 // In pixels of the component. Through the window, as the framework delivers them.
-void move(DataViewComponent& view, int x, int y);
-void press(DataViewComponent& view, int x, int y,
-           juce::ModifierKeys keys = juce::ModifierKeys::leftButtonModifier);
-void drag(DataViewComponent& view, int x, int y);
-void release(DataViewComponent& view, int x, int y);
+void mouse_move(DataViewComponent& view, int x, int y);
+void mouse_press(DataViewComponent& view, int x, int y,
+                 juce::ModifierKeys keys = juce::ModifierKeys::leftButtonModifier);
+void mouse_drag(DataViewComponent& view, int x, int y);
+void mouse_release(DataViewComponent& view, int x, int y);
 void click(DataViewComponent& view, int x, int y,
            juce::ModifierKeys keys = juce::ModifierKeys::leftButtonModifier);
 void type(DataViewComponent& view, const char* text);
