@@ -17,17 +17,17 @@ public:
 
     void resized() override { button.setBounds(getLocalBounds().reduced(2)); }
 
-    void setState() override {
-        button.setToggleState(owner && owner->getSectionCellIntegerValue(cell),
-                              juce::dontSendNotification);
-    }
-
     bool returnKeyPressed() override {
         button.triggerClick();
         return true;
     }
 
 private:
+    void setState() override {
+        button.setToggleState(owner && owner->getSectionCellIntegerValue(cell),
+                              juce::dontSendNotification);
+    }
+
     void buttonClicked(juce::Button*) override {
         const SafePointer<CheckBoxCustomComponent> there(this);
         const bool on = button.getToggleState();

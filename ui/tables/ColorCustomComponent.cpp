@@ -35,14 +35,12 @@ public:
     ColorCustomComponent(DataViewComponent* view, long cellOptions, symbol* cellArgument);
     ~ColorCustomComponent() override;
 
-    void setState() override;
     bool returnKeyPressed() override {
         popUpColourSelector();
         return true;
     }
     void ownerClosing(bool) override { hidePopup(); }
 
-    void paint(juce::Graphics& g) override;
     void mouseDown(const juce::MouseEvent&) override;
     void mouseDrag(const juce::MouseEvent& e) override;
     void mouseUp(const juce::MouseEvent&) override;
@@ -57,6 +55,8 @@ public:
     void hidePopup();
 
 private:
+    void setState() override;
+    void paintCell(juce::Graphics& g) override;
     void popUpColourSelector();
     void popupHasGone();
     void showInWell(long alsoNew);
@@ -152,7 +152,7 @@ void ColorCustomComponent::setState() {
     repaint();
 }
 
-void ColorCustomComponent::paint(juce::Graphics& g) {
+void ColorCustomComponent::paintCell(juce::Graphics& g) {
     const juce::Rectangle<float> area(4, 3, getWidth() >= 108 ? 100.0f : (float)getWidth() - 8,
                                       (float)getHeight() - 6);
     const float corner = 0.5f * area.getHeight();
@@ -174,7 +174,6 @@ void ColorCustomComponent::paint(juce::Graphics& g) {
                                 : popupOpen ? "text_editingcolor"_sym
                                             : "zubwindow_posttext"_sym));
     g.drawRoundedRectangle(area, corner, dragHover || popupOpen ? 2 : 1);
-    DataTableComponent::paint(g);
 }
 
 // --- The mouse
@@ -363,7 +362,7 @@ void ColorCustomComponent::handleGradientColorChange(const _fillspec& changed) {
     if (there && whole)
         notifyEnd();
     if (there)
-        setState();
+        refresh();
 }
 
 // --- Dropped colours
@@ -396,7 +395,7 @@ void ColorCustomComponent::itemDropped(const SourceDetails& details) {
             if (there)
                 notifyEnd();
             if (there)
-                setState();
+                refresh();
         }
         sysmem_freeptr(atoms);
     }

@@ -34,6 +34,13 @@ DataTableComponent::~DataTableComponent() = default;
 
 void DataTableComponent::show(const DataViewCell& shownCell) {
     cell = shownCell;
+    refresh();
+}
+
+void DataTableComponent::refresh() {
+    if (!owner || !owner->getListBox())
+        return;
+    const HierarchicalTableListBox::Asking asking(*owner->getListBox());
     setState();
 }
 
@@ -60,6 +67,10 @@ void DataTableComponent::mouseExit(const juce::MouseEvent& e) {
 }
 
 void DataTableComponent::paint(juce::Graphics& g) {
+    if (!owner || !owner->getListBox())
+        return;
+    const HierarchicalTableListBox::Asking asking(*owner->getListBox());
+    paintCell(g);
     if (owner && owner->shouldDrawBottomLine())
         g.fillRect(0, getHeight() - 1, getWidth(), 1);
 }

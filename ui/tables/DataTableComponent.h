@@ -15,7 +15,7 @@ public:
     void show(const DataViewCell& shownCell); // with its reference
     const DataViewCell& getCell() const { return cell; }
 
-    virtual void setState() = 0; // reads the value
+    void refresh(); // reads the value. The table, and so the cell, stays as it is meanwhile
     virtual bool returnKeyPressed() { return false; }
     virtual void changeValue(const juce::String&) {}
     virtual void edit() {}
@@ -28,13 +28,16 @@ public:
 
     void mouseEnter(const juce::MouseEvent& e) override;
     void mouseExit(const juce::MouseEvent& e) override;
-    void paint(juce::Graphics& g) override; // the line below the cell: the last thing to paint
+    void paint(juce::Graphics& g) final;
 
     // A click that closes an editor opens no menu.
     void labelWentAway() { editorGone = juce::Time::getMillisecondCounter(); }
     bool labelJustWentAway() const { return juce::Time::getMillisecondCounter() - editorGone < 50; }
 
 protected:
+    virtual void setState() = 0;
+    virtual void paintCell(juce::Graphics&) {}
+
     // Of the screen, so that the menu's selected item lies over the cell.
     juce::Rectangle<int> getMenuBounds(int selectedIndex, int xOffset, int headerCount) const;
     void drawArrows(juce::Graphics& g, double x) const;

@@ -183,15 +183,6 @@ HierarchicalTableListBox::Call::~Call() {
         std::exchange(list.afterCalls, nullptr)();
 }
 
-struct HierarchicalTableListBox::Asking : Call {
-    explicit Asking(HierarchicalTableListBox& called) : Call(called), list(called) {
-        ++list.asking;
-    }
-    ~Asking() { --list.asking; }
-
-    HierarchicalTableListBox& list;
-};
-
 HierarchicalTableListBox::HierarchicalTableListBox(const juce::String& name,
                                                    HierarchicalTableListBoxModel* model)
     : TableListBox(name, nullptr), sections(model), cellMouse(std::make_unique<CellMouse>(*this)) {

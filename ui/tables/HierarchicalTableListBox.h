@@ -104,16 +104,22 @@ public:
     bool isCallingModel() const { return calls > 0; }
     std::function<void()> afterCalls; // called once, when the model has heard all of it
 
-    // A call from elsewhere that the table has to survive.
+    // A call that the table has to survive.
     class Call {
     public:
         explicit Call(HierarchicalTableListBox& called) : list(called) { ++list.calls; }
         ~Call();
 
-    private:
+    protected:
         HierarchicalTableListBox& list;
 
         JUCE_DECLARE_NON_COPYABLE(Call)
+    };
+    // One in which it can't be changed, either.
+    class Asking : public Call {
+    public:
+        explicit Asking(HierarchicalTableListBox& called) : Call(called) { ++list.asking; }
+        ~Asking() { --list.asking; }
     };
 
     bool rowToSectionAndRow(int listRow, void** section, int& row, bool& header) const;
@@ -145,7 +151,6 @@ public:
     bool hasSection(void* section) const;
 
 private:
-    struct Asking; // a call in which the table can't be changed
     class CellMouse;
 
     int getNumRows() override;

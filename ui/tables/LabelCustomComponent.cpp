@@ -143,18 +143,6 @@ public:
 
     // --- DataTableComponent
 
-    void setState() override {
-        if (!owner || isEditing())
-            return;
-        const SafePointer<LabelCustomComponent> there(this);
-        const juce::String text = readText();
-        if (!there)
-            return;
-        label.setText(text, juce::dontSendNotification);
-        nameButton();
-        repaint();
-    }
-
     bool returnKeyPressed() override {
         const SafePointer<LabelCustomComponent> there(this);
         label.edit();
@@ -189,11 +177,28 @@ public:
             label.setFont(owner->getFont());
     }
 
-    void paint(juce::Graphics& g) override {
+    // Beside the label and the button.
+    void mouseDown(const juce::MouseEvent&) override {
+        if (owner && !labelJustWentAway() && !owner->isMenuShowing())
+            popupMenu();
+    }
+
+private:
+    void setState() override {
+        if (!owner || isEditing())
+            return;
+        const SafePointer<LabelCustomComponent> there(this);
+        const juce::String text = readText();
+        if (!there)
+            return;
+        label.setText(text, juce::dontSendNotification);
+        nameButton();
+        repaint();
+    }
+
+    void paintCell(juce::Graphics& g) override {
         const SafePointer<LabelCustomComponent> there(this);
         const SafePointer<DataViewComponent> view(owner);
-        if (!view)
-            return;
         if (shouldNotPaint()) {
             const _jcolumn* const column = jdataview_id2column(view->getModel(), cell.column);
             view->customPaint(column->custompaint, g, cell, getWidth(), getHeight(),
@@ -224,17 +229,8 @@ public:
         }
         if (there && options & JCELL_TEXT_MENU)
             drawArrows(g, 6);
-        if (there)
-            DataTableComponent::paint(g);
     }
 
-    // Beside the label and the button.
-    void mouseDown(const juce::MouseEvent&) override {
-        if (owner && !labelJustWentAway() && !owner->isMenuShowing())
-            popupMenu();
-    }
-
-private:
     double unitX() const { return std::min(0.6 * getWidth() + 12, 72.0); }
 
     juce::String readText() const {
@@ -352,7 +348,7 @@ private:
             view.setSectionCellValues(place, value.count, value.atoms);
         });
         if (there)
-            setState();
+            refresh();
     }
 
     // --- The button
@@ -615,7 +611,7 @@ void BoxyLabel::mouseDrag(const juce::MouseEvent& e) {
     if (there && drag)
         drag->value = now;
     if (there)
-        cell.setState();
+        cell.refresh();
 }
 
 } // namespace

@@ -46,16 +46,25 @@ class MenuCustomComponent : public DataTableComponent {
 public:
     using DataTableComponent::DataTableComponent;
 
+    void mouseDown(const juce::MouseEvent&) override {
+        if (owner && !owner->isMenuShowing())
+            popupMenu();
+    }
+
+    bool returnKeyPressed() override {
+        popupMenu();
+        return true;
+    }
+
+private:
     void setState() override {
         if (owner && options & JCELL_MENU_INDEX && !(options & JCELL_MENU_PLAIN))
             selected = (int)owner->getSectionCellIntegerValue(cell);
         repaint();
     }
 
-    void paint(juce::Graphics& g) override {
+    void paintCell(juce::Graphics& g) override {
         const SafePointer<DataViewComponent> view(owner);
-        if (!view)
-            return;
         if (options & JCELL_MENU_PLAIN) {
             view->paintSectionCell(
                 g, cell.section, cell.row, cell.column, getWidth(), getHeight(),
@@ -71,20 +80,8 @@ public:
                                      text, x, getWidth() - x, getHeight(), 0, false);
             drawArrows(g, indent + 6);
         }
-        DataTableComponent::paint(g);
     }
 
-    void mouseDown(const juce::MouseEvent&) override {
-        if (owner && !owner->isMenuShowing())
-            popupMenu();
-    }
-
-    bool returnKeyPressed() override {
-        popupMenu();
-        return true;
-    }
-
-private:
     juce::String getText(DataViewComponent& view) const {
         if (options & JCELL_MENU_INDEX) {
             const ClientMenu menu(view, cell);
@@ -109,7 +106,7 @@ private:
             view.setSectionCellValues(place, 1, &stored);
         });
         if (there)
-            setState();
+            refresh();
     }
     void store(symbol* name) {
         atom value;

@@ -20,13 +20,13 @@ public:
 
     void resized() override { slider.setBounds(getLocalBounds().reduced(2)); }
 
+private:
     // Silently: a value beyond the slider's range would come back cut.
     void setState() override {
         slider.setValue(owner ? owner->getSectionCellDoubleValue(cell) : 0,
                         juce::dontSendNotification);
     }
 
-private:
     void sliderValueChanged(juce::Slider*) override {
         if (owner)
             owner->setSectionCellDoubleValue(cell, slider.getValue());

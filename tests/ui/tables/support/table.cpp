@@ -182,7 +182,7 @@ Table::Table(const std::vector<std::string>& columns, long rows) : data(jdatavie
 Table::~Table() {
     during = nullptr;
     ((tableclient*)client)->table = nullptr;
-    windows.clear();
+    close_windows();
     if (data)
         object_free(data);
     object_free(client);
@@ -197,7 +197,7 @@ DataViewComponent& Table::show(_patcherview* view, int width, int height) {
     window->setBounds(0, 0, width, height);
     window->addAndMakeVisible(made);
     made->setBounds(window->getLocalBounds());
-    windows.push_back(std::move(window));
+    windows.push_back({std::move(window), std::unique_ptr<DataViewComponent>(made)});
     handle_messages();
     s_heard.clear();
     s_asked.clear();
@@ -233,9 +233,11 @@ long Table::asked(const char* message) const {
 
 // --- The mouse and the keyboard
 
+static juce::int64 s_step = 1000; // milliseconds between two events: no double clicks
+
 static void send(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
     static juce::int64 time = juce::Time::currentTimeMillis();
-    time += 1000; // no double clicks
+    time += s_step;
     juce::ComponentPeer* const peer = view.getPeer();
     const juce::Component::SafePointer<juce::Component> window(&peer->getComponent());
     peer->handleMouseEvent(juce::MouseInputSource::mouse, {(float)x, (float)y}, keys, 0, 0, time);
@@ -267,6 +269,15 @@ void click(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
     juce::ModifierKeys::currentModifiers = {};
 }
 
+void double_click(DataViewComponent& view, int x, int y) {
+    const juce::Component::SafePointer<DataViewComponent> there(&view);
+    click(view, x, y);
+    s_step = 10;
+    if (there)
+        click(view, x, y);
+    s_step = 1000;
+}
+
 void type(DataViewComponent& view, const char* text) {
     for (const char* c = text; *c; ++c)
         view.getListBox()->keyPressed(juce::KeyPress(*c, {}, *c));
@@ -282,6 +293,6 @@ DataTableComponent* cell_of(DataViewComponent& view, const char* column, long ro
         section, (int)jdataview_colname2id(data, gensym(column)), (int)index));
 }
 
-void handle_messages() {
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+void handle_messages(int milliseconds) {
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
 }

@@ -38,6 +38,7 @@ public:
     // In a window that nobody sees.
     DataViewComponent& show(_patcherview* view, int width = 300, int height = 200);
     void hide(_patcherview* view);
+    void close_windows() { std::exchange(windows, {}).clear(); }
 
     _jcolumn* column(const char* name) const;
     void* row(long number) const { return (void*)number; }
@@ -60,7 +61,11 @@ public:
     void* client;
 
 private:
-    std::vector<std::unique_ptr<juce::Component>> windows;
+    struct ShownWindow {
+        std::unique_ptr<juce::Component> window;
+        std::unique_ptr<DataViewComponent> table; // as if a box owned it
+    };
+    std::vector<ShownWindow> windows;
 };
 
 // In pixels of the component. Through the window, as the framework delivers them.
@@ -71,7 +76,8 @@ void mouse_drag(DataViewComponent& view, int x, int y);
 void mouse_release(DataViewComponent& view, int x, int y);
 void click(DataViewComponent& view, int x, int y,
            juce::ModifierKeys keys = juce::ModifierKeys::leftButtonModifier);
+void double_click(DataViewComponent& view, int x, int y);
 void type(DataViewComponent& view, const char* text);
 
 DataTableComponent* cell_of(DataViewComponent& view, const char* column, long row);
-void handle_messages(); // that are waiting
+void handle_messages(int milliseconds = 10); // that are waiting
