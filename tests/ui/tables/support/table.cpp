@@ -24,16 +24,19 @@ struct tableclient {
 std::string s_heard;
 std::map<std::string, long> s_asked;
 
+void let_act(tableclient* x, const std::string& message) {
+    if (const auto act = x->table ? x->table->during : nullptr) // a copy: it may replace itself
+        act(message);
+}
+
 void hear(tableclient* x, const std::string& message, const std::string& details) {
     s_heard += (s_heard.empty() ? "" : "\n") + message + details;
-    if (x->table && x->table->during)
-        x->table->during(message);
+    let_act(x, message);
 }
 
 void ask(tableclient* x, const char* message) {
     ++s_asked[message];
-    if (x->table && x->table->during)
-        x->table->during(message);
+    let_act(x, message);
 }
 
 std::string place(const symbol* column, void* row) {
