@@ -23,6 +23,7 @@ using Header = juce::TableHeaderComponent;
 DataViewComponent::DataViewComponent(_jdataview* shownModel)
     : model(shownModel), fontName(systemfontsym()) {
     setRecipientComponent(this);
+    setVisible(true);
 }
 
 DataViewComponent::~DataViewComponent() {
