@@ -251,8 +251,7 @@ void ColorCustomComponent::popUpColourSelector() {
     owner->setColourCell(this);
     const juce::Rectangle<double> place = getScreenBounds().toDouble();
     const _rect screen{place.getX(), place.getY(), place.getWidth(), place.getHeight()};
-    if (const method show = zgetfn(popup, "show"_sym))
-        ((void (*)(void*, void*, void*, _rect))show)(popup, view, view, screen);
+    object_method(popup, "show"_sym, view, view, &screen);
     if (there)
         repaint();
 }

@@ -130,6 +130,7 @@ public:
     void lookAndFeelChanged() override;
     void focusGained(FocusChangeType) override;
     void focusLost(FocusChangeType) override;
+    void focusOfChildComponentChanged(FocusChangeType) override { repaint(); } // the selection
 
     // --- HierarchicalTableListBoxModel
 
