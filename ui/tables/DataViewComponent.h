@@ -117,6 +117,12 @@ public:
     void customPaint(symbol* message, juce::Graphics& g, const DataViewCell& cell, int width,
                      int height, bool selected);
 
+    // --- For what floats over it
+
+    juce::String getCellClue(const DataViewCell& cell);
+    juce::Rectangle<int> getScreenBoundsOf(const DataViewCell& cell) const;
+    void removeInfoButton();
+
     // The colour whose popup is open, and a cover that tells its target of clicks beside it.
     void setColourCell(DataTableComponent* cell);
     void addClickScreen(void* target);
@@ -183,8 +189,6 @@ public:
     bool keyPressedWhenNothingSelected(const juce::KeyPress& key) override;
 
 private:
-    friend class InfoButtonComponent;
-    friend class TableHeaderCaptionTracker;
     struct Notification;
     static const std::vector<Notification>& notifications();
 

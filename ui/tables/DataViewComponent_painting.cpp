@@ -256,36 +256,60 @@ void DataViewComponent::mouseExitedSectionCell(void* section, int row, int colum
     hoveredCell = {};
     if (name.row)
         jdataview_cellexit(model, name.column, name.row, e.x, e.y);
-    if (infoButton && !infoButton->getLocalBounds().contains(infoButton->getMouseXYRelative())) {
-        infoButton.reset();
-        repaint();
-    }
+    if (infoButton && !infoButton->getLocalBounds().contains(infoButton->getMouseXYRelative()))
+        removeInfoButton();
+}
+
+void DataViewComponent::removeInfoButton() {
+    infoButton.reset();
+    repaint(); // its cell has more room again
+}
+
+juce::String DataViewComponent::getCellClue(const DataViewCell& cell) {
+    char* text = nullptr;
+    if (const Name name = nameOf(cell); name.row)
+        jdataview_getcellclue(model, name.column, name.row, &text);
+    return text ? juce::String::fromUTF8(text) : juce::String();
+}
+
+juce::Rectangle<int> DataViewComponent::getScreenBoundsOf(const DataViewCell& cell) const {
+    return listBox ? listBox->localAreaToGlobal(
+                         listBox->getSectionCellPosition(cell.section, cell.column, cell.row, true))
+                   : juce::Rectangle<int>();
 }
 
 juce::Rectangle<int> DataViewComponent::getInfoButtonRect(const DataViewCell& cell, int width,
                                                           int height) {
     char text[1024];
     juce::Font face = font;
+    const SafePointer<DataViewComponent> there(this);
     getSectionCellText(cell, text, sizeof(text));
-    if (const long style = getSectionCellTextStyle(cell))
+    if (const long style = there ? getSectionCellTextStyle(cell) : 0)
         face.setStyleFlags((int)style);
     const double side = 0.5 * height;
     const int behind = (int)face.getStringWidthFloat(juce::String::fromUTF8(text)) +
-                       (int)getSectionCellIndent(cell) + 7;
+                       (there ? (int)getSectionCellIndent(cell) : 0) + 7;
     return {std::min(behind, (int)(width - (side + 4))), (int)(0.2 * height), (int)side, (int)side};
 }
 
 void DataViewComponent::showInfoButton() {
     infoButton.reset();
-    const juce::Rectangle<int> place = listBox->getSectionCellPosition(
-        hoveredCell.section, hoveredCell.column, hoveredCell.row, true);
+    const DataViewCell cell = hoveredCell;
+    const juce::Rectangle<int> place =
+        listBox->getSectionCellPosition(cell.section, cell.column, cell.row, true);
+    const SafePointer<DataViewComponent> there(this);
     const juce::Rectangle<int> button =
-        getInfoButtonRect(hoveredCell, place.getWidth(), place.getHeight());
-    const int listRow = listBox->sectionAndRowToRow(hoveredCell.section, hoveredCell.row);
+        getInfoButtonRect(cell, place.getWidth(), place.getHeight()) + place.getPosition();
+    const juce::Colour text = there ? getSectionCellTextColour(cell) : juce::Colour();
+    const Name name = there ? nameOf(cell) : Name();
+    if (!name.row)
+        return;
+    const juce::Colour ground =
+        getRowColour(name.row, listBox->sectionAndRowToRow(cell.section, cell.row));
+    if (!there || !listBox)
+        return;
     infoButton = std::make_unique<InfoButtonComponent>(
-        *this, hoveredCell,
-        listBox->localAreaToGlobal(button + place.getPosition() + juce::Point<int>(2, 2)),
-        getSectionCellTextColour(hoveredCell), getRowColour(nameOf(hoveredCell).row, listRow));
+        *this, cell, listBox->localAreaToGlobal(button.translated(2, 2)), text, ground);
     repaint(); // the text leaves room for it
 }
 
