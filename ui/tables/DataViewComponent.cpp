@@ -21,7 +21,7 @@ using juce::roundToInt;
 using Header = juce::TableHeaderComponent;
 
 DataViewComponent::DataViewComponent(_jdataview* shownModel)
-    : model(shownModel), fontName(systemfontsym()) {
+    : model(shownModel), fontName(systemfontsym()), systemFont(fontName) {
     setRecipientComponent(this);
     setVisible(true);
 }
@@ -157,19 +157,21 @@ void DataViewComponent::lookAndFeelChanged() {
     if (!model)
         return;
     jdataview_followtheme(model);
-    if (jdataview_getusesystemfont(model)) {
-        fontName = systemfontsym();
+    symbol* const before = std::exchange(systemFont, systemfontsym());
+    if (jdataview_getusesystemfont(model) && fontName == before) {
+        fontName = systemFont;
         updateFont();
     }
 }
 
-void DataViewComponent::focusGained(FocusChangeType) {
-    if (model && jdataview_getkeyfocusable(model))
+// The list or a cell has the keyboard now, or none of them any more.
+void DataViewComponent::focusOfChildComponentChanged(FocusChangeType) {
+    repaint(); // the selection shows it
+    if (!model || !jdataview_getkeyfocusable(model))
+        return;
+    if (hasKeyboardFocus(true))
         jdataview_focusgained(model, patcherView);
-}
-
-void DataViewComponent::focusLost(FocusChangeType) {
-    if (model && jdataview_getkeyfocusable(model))
+    else
         jdataview_focuslost(model, patcherView);
 }
 

@@ -134,9 +134,7 @@ public:
     void paintOverChildren(juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;
-    void focusGained(FocusChangeType) override;
-    void focusLost(FocusChangeType) override;
-    void focusOfChildComponentChanged(FocusChangeType) override { repaint(); } // the selection
+    void focusOfChildComponentChanged(FocusChangeType) override;
 
     // --- HierarchicalTableListBoxModel
 
@@ -248,6 +246,7 @@ private:
 
     juce::Font font;
     symbol* fontName;
+    symbol* systemFont; // when it was last looked up
     float fontSize = 14;
     bool sizeIsHeight = true; // of the line; else of the letters, in points
     double rowHeight = 18;

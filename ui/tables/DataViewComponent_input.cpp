@@ -234,7 +234,8 @@ void* DataViewComponent::getDragReceiver(_jdrag*, juce::Point<int>) {
 
 juce::String DataViewComponent::getSectionDragSourceDescription(void* section,
                                                                 const juce::SparseSet<int>& rows) {
-    if (!model || !jdataview_getdragenabled(model))
+    if (!model || !jdataview_getdragenabled(model) ||
+        !juce::DragAndDropContainer::findParentDragContainerFor(this))
         return {};
     const SafePointer<DataViewComponent> there(this);
     _jdrag* drag = nullptr;

@@ -303,10 +303,11 @@ void** jdataview_section_getallrows(_jdataview* x, _jdvsection* section, long* c
 }
 
 void** jdataview_getallrows(_jdataview* x) {
+    if (!jdataview_firstview(x))
+        return nullptr;
     std::vector<void*> rows;
-    if (jdataview_firstview(x))
-        for (const auto& section : x->parts->sections)
-            append_rows(section.get(), rows);
+    for (const auto& section : x->parts->sections)
+        append_rows(section.get(), rows);
     return null_terminated(rows);
 }
 

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/tables/support/table.h"
 #include "zub/atom.h"
@@ -503,6 +504,55 @@ TEST_F(DataView, SizesBoxesToTheirContainers) {
     jbox_get_patching_rect(box, &rect);
     EXPECT_EQ(rect.width, 390);
     EXPECT_EQ(rect.height, 30);
+}
+
+TEST_F(DataView, TellsWhenItHasTheKeyboard) {
+    Table table({"a"}, 2);
+    DataViewComponent& shown = table.show(view);
+    shown.getListBox()->grabKeyboardFocus();
+    EXPECT_EQ(table.asked("focusgained"), 1);
+    EXPECT_EQ(table.asked("focuslost"), 0);
+    juce::Component::unfocusAllComponents();
+    EXPECT_EQ(table.asked("focuslost"), 1);
+    jdataview_setkeyfocusable(table.data, 0);
+    shown.getListBox()->grabKeyboardFocus();
+    EXPECT_EQ(table.asked("focusgained"), 1);
+}
+
+TEST_F(DataView, DragsTheObjectsOfItsRows) {
+    struct dragged {
+        object header;
+        long can;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("draggedrow", nullptr, nullptr, sizeof(dragged), nullptr, 0);
+        const auto can = +[](dragged* x) { return x->can; };
+        class_addmethod(made, (method)can, "candrag", ATYPE_CANT, 0);
+        return made;
+    }();
+    Table table({"a"}, 3);
+    auto* const first = (dragged*)object_alloc(c);
+    auto* const second = (dragged*)object_alloc(c);
+    first->can = 1;
+    table.objects = {{1, first}, {2, second}};
+    DataViewComponent& shown = table.show(view);
+    juce::SparseSet<int> rows;
+    const auto carried = [&](int from, int to) {
+        rows.clear();
+        rows.addRange({from, to});
+        _jdrag* const drag = jdrag_fromstring(
+            shown.getSectionDragSourceDescription(shown.getSectionAtIndex(0), rows).toRawUTF8());
+        return drag ? jdrag_itemcount(drag) : 0;
+    };
+    EXPECT_EQ(carried(0, 3), 0); // dragging isn't on
+    jdataview_setdragenabled(table.data, 1);
+    EXPECT_EQ(carried(0, 3), 1);
+    EXPECT_EQ(carried(1, 3), 0);
+    second->can = 1;
+    EXPECT_EQ(carried(0, 3), 2);
+    object_free(first);
+    object_free(second);
 }
 
 } // namespace

@@ -12,7 +12,7 @@
 #include <cstring>
 #include <filesystem>
 
-using Window = Offscreen<juce::Component>;
+struct Window : Offscreen<juce::Component>, juce::DragAndDropContainer {};
 
 namespace {
 
@@ -80,6 +80,10 @@ void component(tableclient* x, symbol* column, void*, long* kind, long* options,
     ask(x, "component");
 }
 
+void* getrowobject(tableclient* x, void* row) {
+    return x->table->objects[(long)row];
+}
+
 void value(tableclient* x, symbol* column, void* row, long count, atom* atoms) {
     if (x->table)
         x->table->values[column->name][(long)row].assign(atoms, atoms + count);
@@ -91,6 +95,9 @@ template <symbol_text name> void cell_message(tableclient* x, symbol* column, vo
 }
 template <symbol_text name> void row_message(tableclient* x, void* row) {
     hear(x, name.text, " " + std::to_string((long)row));
+}
+template <symbol_text name> void view_message(tableclient* x, void*) {
+    ask(x, name.text);
 }
 void unselected(tableclient* x) {
     hear(x, "unselected", "");
@@ -118,6 +125,7 @@ tableclient* client_new() {
             {"getcellmenu", (method)getcellmenu},
             {"getcellunitsyms", (method)getcellunitsyms},
             {"component", (method)component},
+            {"getrowobject", (method)getrowobject},
             {"value", (method)value},
             {"begin", (method)cell_message<"begin">},
             {"end", (method)cell_message<"end">},
@@ -126,6 +134,8 @@ tableclient* client_new() {
             {"contextualclick", (method)cell_message<"contextualclick">},
             {"selectedrow", (method)row_message<"selectedrow">},
             {"unselected", (method)unselected},
+            {"focusgained", (method)view_message<"focusgained">},
+            {"focuslost", (method)view_message<"focuslost">},
             {"sortdata", (method)sortdata},
             {"before", (method)before},
         };

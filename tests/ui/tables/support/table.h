@@ -44,8 +44,8 @@ public:
     void* row(long number) const { return (void*)number; }
     std::string order() const; // of all rows, "3 1 2"
 
-    std::string heard(); // the messages since the last call but for questions, one a line
-    long asked(const char* message) const; // how often
+    std::string heard();                   // the messages since the last call, one a line
+    long asked(const char* message) const; // how often, for questions and the keyboard's focus
 
     // Whatever the client gets, questions included.
     std::function<void(const std::string& message)> during;
@@ -56,6 +56,7 @@ public:
     std::vector<atom> menu, units;
     long ticked = -1;
     std::function<long(long, long)> before; // for custom sorts
+    std::map<long, void*> objects;          // that drags of rows carry
 
     _jdataview* data; // may be freed by a test, which then sets null
     void* client;
