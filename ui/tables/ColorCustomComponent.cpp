@@ -239,12 +239,16 @@ void ColorCustomComponent::popUpColourSelector() {
     if (!there || !well)
         return;
     object_attach_byptr_register(proxy, well, "nobox"_sym);
-    owner->addClickScreen(proxy);
     showInWell(1);
     void* const made = object_new("nobox"_sym, "colorpopup"_sym, well, 0, (long)(isFill ? 8 : 0));
-    if (!there || !made)
+    if (!there) {
+        object_free(made);
         return;
+    }
+    if (!made)
+        return releaseWell();
     popup = made;
+    owner->addClickScreen(proxy);
     object_attach_byptr_register(proxy, popup, "nobox"_sym);
     changing = false;
     popupOpen = true;

@@ -322,7 +322,10 @@ private:
             const juce::String text = text_of(1, &items[i]);
             if (units && ticked < 0 && text == unit)
                 ticked = i;
-            menu.addItem(i + 1, text, true, i == ticked);
+            if (text == "-")
+                menu.addSeparator();
+            else
+                menu.addItem(i + 1, text, true, i == ticked);
         }
         if (!units) {
             menu.addItem(other, juce::String::fromUTF8(str_tr("Other...")), true, ticked < 0);
