@@ -95,6 +95,28 @@ TEST_F(Cells, KeepTheEditorWhileTheirRowMoves) {
     EXPECT_EQ(table.heard(), "");
 }
 
+// As clients do that fill their table anew after each change.
+TEST_F(Cells, BearThatAClickElsewhereEndsAnEdit) {
+    for (const long kind : {0, 1, 2, 3, 4, 5}) {
+        Table table({"a", "b"}, 3);
+        table.components = {{"a", JCOLUMN_COMPONENT_TEXT}, {"b", kind}};
+        DataViewComponent& shown = table.show(view);
+        cell_of(shown, "a", 1)->edit();
+        label_of(cell_of(shown, "a", 1))->getCurrentTextEditor()->setText("new", true);
+        table.during = [&](const std::string& message) {
+            if (message != "value")
+                return;
+            jdataview_clear(table.data);
+            void* rows[] = {table.row(7), table.row(8)};
+            jdataview_addrows(table.data, 2, rows);
+        };
+        click(shown, middle(1, 1).x, middle(1, 1).y);
+        handle_messages();
+        EXPECT_EQ(table.values["a"][1].size(), 1);
+        EXPECT_FALSE(juce::Component::getCurrentlyModalComponent());
+    }
+}
+
 // A press on each character of a number, dragged up by five pixels.
 TEST_F(Cells, ChangeTheDecimalThatIsDragged) {
     const struct {
