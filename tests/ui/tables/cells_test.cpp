@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
+#include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -160,6 +161,8 @@ TEST_F(Cells, ChangeTheDecimalThatIsDragged) {
 
 // Whatever a client hears or is asked, it may take away what the table is busy with.
 TEST_F(Cells, BearThatTheirTableGoes) {
+    if (!runs_on_display()) // clicks open popups
+        return;
     using Act = std::function<void(Table&)>;
     const std::pair<const char*, Act> acts[] = {
         {"row", [](Table& t) { jdataview_deleterow(t.data, t.row(2)); }},
