@@ -2,6 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "zub/atomtext.h"
+#include "zub/sysmem.h"
 
 class DataTableComponent::ChildMouse : public juce::MouseListener {
 public:
@@ -110,4 +112,14 @@ int DataTableComponent::showMenu(juce::PopupMenu& menu, juce::Rectangle<int> scr
         return 0;
     view->setMenuShowing(false);
     return chosen;
+}
+
+juce::String cell_text(long count, const atom* value) {
+    long size = 0;
+    char* text = nullptr;
+    juce::String result;
+    if (count > 0 && !atom_gettext(count, value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
+        result = juce::String::fromUTF8(text);
+    sysmem_freeptr(text);
+    return result;
 }

@@ -71,6 +71,9 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(DataTableComponent)
 };
 
+// As cells show it: symbols without quotes. Empty for no atoms.
+juce::String cell_text(long count, const atom* value);
+
 DataTableComponent* new_checkbox_cell(DataViewComponent* owner, long options, symbol* argument);
 DataTableComponent* new_text_cell(DataViewComponent* owner, long options, symbol* argument);
 DataTableComponent* new_slider_cell(DataViewComponent* owner, long options, symbol* argument);

@@ -94,9 +94,10 @@ void DataViewComponent::applyContainerSize() {
         return;
     auto* const box = findParentComponentOfClass<BoxComponent>();
     double width = getWidth(), height = getHeight();
+    const double zoom = canvas->getZoomFactor();
     const SafePointer<DataViewComponent> there(this);
     if (jdataview_containersize(model, box ? box->getObject() : nullptr, &width, &height,
-                                canvas->getWidth(), canvas->getHeight()) &&
+                                canvas->getWidth() / zoom, canvas->getHeight() / zoom) &&
         there)
         setSize(roundToInt(width), roundToInt(height));
 }

@@ -18,6 +18,7 @@ class InfoButtonComponent;
 class TableHeaderCaptionTracker;
 class DataTableComponent;
 class DataViewClickScreenComponent;
+class PatcherComponent;
 
 // Rows count within their section. A cell that is being edited also knows its row's reference: then
 // it means that row, wherever it stands by now.
@@ -242,7 +243,7 @@ private:
     void* patcherView = nullptr;
     void* context = nullptr;
     std::unique_ptr<HierarchicalTableListBox> listBox;
-    juce::Component::SafePointer<juce::Component> canvas;
+    juce::Component::SafePointer<PatcherComponent> canvas;
 
     juce::Font font;
     symbol* fontName;

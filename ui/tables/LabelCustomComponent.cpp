@@ -8,7 +8,6 @@
 #include "ui/tables/DataTableComponent.h"
 #include "view/gestures/HiddenPointer.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/filedialog.h"
 #include "zub/format.h"
 #include "zub/path.h"
@@ -23,22 +22,14 @@ namespace {
 constexpr uint32_t folder_type = 0x666f6c64; // "fold"
 constexpr long has_unit = JCELL_TEXT_UNIT_DRAG | JCELL_TEXT_UNIT;
 
-juce::String text_of(long count, const atom* atoms) {
-    long size = 0;
-    char* text = nullptr;
-    juce::String result;
-    if (count > 0 && !atom_gettext(count, atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
-        result = juce::String::fromUTF8(text);
-    sysmem_freeptr(text);
-    return result;
-}
-
 struct CellValue {
     explicit CellValue(DataViewComponent& view, const DataViewCell& cell) {
         view.getSectionCellValues(cell, &count, atoms);
     }
-    juce::String textOfNumber() const { return text_of(count - 1, atoms); }
-    juce::String unit() const { return count > 0 ? text_of(1, atoms + count - 1) : juce::String(); }
+    juce::String textOfNumber() const { return cell_text(count - 1, atoms); }
+    juce::String unit() const {
+        return count > 0 ? cell_text(1, atoms + count - 1) : juce::String();
+    }
 
     long count = 128;
     atom atoms[512];
@@ -319,7 +310,7 @@ private:
         DarkStylePopupMenu menu(0, &header);
         const int other = units ? -1 : (int)items.size() + 1;
         for (int i = 0; i < (int)items.size(); ++i) {
-            const juce::String text = text_of(1, &items[i]);
+            const juce::String text = cell_text(1, &items[i]);
             if (units && ticked < 0 && text == unit)
                 ticked = i;
             if (text == "-")

@@ -6,7 +6,6 @@
 #include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/dictionary.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
@@ -16,16 +15,6 @@
 #include <string>
 
 namespace {
-
-juce::String text_of(const atom& value) {
-    long size = 0;
-    char* text = nullptr;
-    juce::String result;
-    if (!atom_gettext(1, &value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
-        result = juce::String::fromUTF8(text);
-    sysmem_freeptr(text);
-    return result;
-}
 
 // What the client offers. The enabled flags are freed with it.
 struct ClientMenu {
@@ -85,11 +74,11 @@ private:
     juce::String getText(DataViewComponent& view) const {
         if (options & JCELL_MENU_INDEX) {
             const ClientMenu menu(view, cell);
-            return selected >= 0 && selected < menu.count ? text_of(menu.items[selected])
+            return selected >= 0 && selected < menu.count ? cell_text(1, menu.items + selected)
                                                           : juce::String();
         }
         const atom value = getValue(view);
-        return value.type == ATYPE_NOTHING ? juce::String() : text_of(value);
+        return value.type == ATYPE_NOTHING ? juce::String() : cell_text(1, &value);
     }
 
     atom getValue(DataViewComponent& view) const {
@@ -133,7 +122,7 @@ private:
         const juce::Colour header = interface_color("inspector_menuheader"_sym);
         DarkStylePopupMenu menu(0, &header);
         for (int i = 0; i < client.count; ++i) {
-            const juce::String text = text_of(client.items[i]);
+            const juce::String text = cell_text(1, client.items + i);
             if (text == "-")
                 menu.addSeparator();
             else
