@@ -31,6 +31,8 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void jdataview_initclass() {
+}
 void qd_initclass() {
 }
 void drawercontroller_initclass() {

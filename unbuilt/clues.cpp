@@ -6,6 +6,8 @@ long jclue_getmessage(symbol*, symbol*, char**, char**) {
 }
 void jclue_writetext(long, const char*, const char*) {
 }
+void jclue_writemessage(const char*, const char*) {
+}
 void jclue_clear() {
 }
 void jclue_show() {

@@ -6,6 +6,17 @@ void fontpanel_refresh() {
 }
 void fontpanel_shutdown() {
 }
+void* fontpanel_getinstance() {
+    return nullptr;
+}
+_dictionary* fontpanel_getrecent(long) {
+    return nullptr;
+}
+_dictionary* fontpanel_getfavorites() {
+    return nullptr;
+}
+void fontpanel_addfavorite(symbol*) {
+}
 void* popup_new() {
     return nullptr;
 }

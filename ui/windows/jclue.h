@@ -8,6 +8,8 @@ extern "C" {
 long jclue_getmessage(symbol* c, symbol* item, char** headline, char** text);
 // Kinds: 0 the program's own text, 1 a user's, -1 as the last one.
 void jclue_writetext(long kind, const char* headline, const char* text);
+// A stored clue, by its class and item. Nothing changes when there is none.
+void jclue_writemessage(const char* classname, const char* itemname);
 void jclue_clear();
 void jclue_show();
 }
