@@ -8,8 +8,6 @@ long patcherview_showtab(void*) {
 }
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
 }
-void patcherview_setcontainedcomponent(void*, void*, void*) {
-}
 void patcherview_gettoolbaritemscreenboundsandbar(void*, symbol*, _rect*, long*) {
 }
 void patcherview_seteventcontextparam(void*, void*) {

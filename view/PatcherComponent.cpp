@@ -67,7 +67,7 @@ PatcherComponent::~PatcherComponent() {
     lineSelection.deselectAll();
     viewport.setViewedComponent(nullptr, false);
     lines.clear();
-    boxes.clear();
+    std::exchange(boxes, {}); // what they contain may ask for its box while it goes
 }
 
 juce::Component& PatcherComponent::getContentComponent() {
@@ -378,11 +378,12 @@ void PatcherComponent::removeBox(_jbox* box) {
     // For the picture the box paints once more, which it can while the patcher still lists it.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
+        !component->getContainedComponent() && // it reads what has gone
         seen.intersects(component->getBounds()) &&
         linklist_objptr2index(view->patcher->boxes, box) >= 0)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
-    boxes.erase(box);
     triggerAsyncUpdate();
+    const auto gone = boxes.extract(box);
 }
 
 void PatcherComponent::addLine(_jpatchline* line) {

@@ -117,6 +117,7 @@ public:
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
     // is from the place of the event.
     void focusPressed(_jbox* box);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
@@ -162,7 +163,6 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
     void select(SelectableComponent* c, bool more);

@@ -192,6 +192,29 @@ static void patcherview_boxcomponent(_patcherview* x, void* box, BoxComponent** 
     *component = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
 }
 
+// The box component owns it from then on. Without one, the caller keeps it.
+static void contain(void* view, void* box, void* component, bool scaled) {
+    BoxComponent* holder = nullptr;
+    if (view && component)
+        patcherview_boxcomponent((_patcherview*)view, box, &holder);
+    if (holder)
+        holder->setContainedComponent((juce::Component*)component, scaled);
+}
+
+void patcherview_setcontainedcomponent(void* view, void* box, void* component) {
+    contain(view, box, component, true);
+}
+
+static void patcherview_setcontainedcomponentnotransform(void* x, void* box, void* component) {
+    contain(x, box, component, false);
+}
+
+static void patcherview_getcontainedcomponent(_patcherview* x, void* box, void** component) {
+    BoxComponent* holder;
+    patcherview_boxcomponent(x, box, &holder);
+    *component = holder ? holder->getContainedComponent() : nullptr;
+}
+
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
     *view = x;
 }
@@ -569,6 +592,9 @@ void patcherview_initclass() {
         {"patchercomponent", (method)patcherview_patchercomponent},
         {"patchercontentcomponent", (method)patcherview_patchercontentcomponent},
         {"boxcomponent", (method)patcherview_boxcomponent},
+        {"setcontainedcomponent", (method)patcherview_setcontainedcomponent},
+        {"setcontainedcomponentnotransform", (method)patcherview_setcontainedcomponentnotransform},
+        {"getcontainedcomponent", (method)patcherview_getcontainedcomponent},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
         {"currenttabpatcherview", (method)patcherview_rootpatcherview},
         {"getholder", (method)patcherview_getholder},
