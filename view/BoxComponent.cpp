@@ -95,7 +95,7 @@ void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& tr
 
 void BoxComponent::paintOverChildren(juce::Graphics& target,
                                      const juce::AffineTransform& transform) {
-    if (!contained)
+    if (!contained && !doesDisplayPatcherView())
         return;
     target.reduceClipRegion(getLocalBounds());
     paintAround(target, transform, getDrawParams(),

@@ -39,7 +39,10 @@ public:
     // delete it before. Null: nothing any more.
     void setContainedComponent(juce::Component* c, bool scaledWithZoom);
     juce::Component* getContainedComponent() const; // or null
-    virtual void forgetContainedComponent();        // its maker keeps it
+    void forgetContainedComponent();                // its maker keeps it
+    virtual bool doesDisplayPatcherView() const { return false; }
+    // Command and Shift drag what the box contains, while the view is locked.
+    virtual bool lockedDragScroll() const { return false; }
 
     void resized() override { layOutContained(); }
     void moved() override { layOutContained(); }

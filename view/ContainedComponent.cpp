@@ -1,5 +1,6 @@
 #include "view/ContainedComponent.h"
 
+#include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"
@@ -63,6 +64,10 @@ void ContainedComponent::resized() {
 // A box above this one, or a canvas that is being edited, gets the mouse itself.
 bool ContainedComponent::hitTest(int x, int y) {
     if (!shown || !juce::Component::hitTest(x, y))
+        return false;
+    const juce::ModifierKeys keys = juce::ModifierKeys::currentModifiers;
+    if (keys.isCommandDown() && keys.isShiftDown() &&
+        canvas.boxComponentFromBox(box)->lockedDragScroll())
         return false;
     double cx, cy;
     canvas.componentPositionToCanvas(*this, x, y, cx, cy);

@@ -75,6 +75,7 @@ public:
     void linenotify(symbol* what, _jpatchline* line);
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    std::vector<_jbox*> getBoxesWithViews() const;            // that show a patcher in themselves
     PatchlineComponent* lineComponentFromLine(const void* line) const;
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
@@ -146,6 +147,7 @@ private:
 
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
+    void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);

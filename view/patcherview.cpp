@@ -45,7 +45,14 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
         x->patcher->visibleviews += visible ? 1 : -1;
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
-    (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->canvas) {
+        const Busy busy(x);
+        show_containedviews(x, visible);
+        if (!busy.there())
+            return 0;
+    }
+    if (!x->box)
+        (visible ? zubwindow_attach : zubwindow_detach)(x);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
     if (x->patcher && tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
@@ -84,17 +91,31 @@ static int8_t program_snaps() {
     return on && *on;
 }
 
+void patcherview_end(_patcherview* x) {
+    if (x->busy) { // who called still looks at the view
+        say_goodbye(x);
+        defer_low(x, (method)object_free, nullptr, 0, nullptr);
+    } else {
+        object_free(x);
+    }
+}
+
+// A box that shows the patcher says it itself.
+static void read_scrollbars(_patcherview* x) {
+    const auto enabled = [x](symbol* name, int8_t own) {
+        return x->box ? object_attr_getchar(x->box, name) : own;
+    };
+    x->enablehscroll = enabled("enablehscroll"_sym, x->patcher->enablehscroll);
+    x->enablevscroll = enabled("enablevscroll"_sym, x->patcher->enablevscroll);
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
-        if (x->freeing) {
+        if (x->freeing)
             leave_patcher(x);
-        } else if (x->busy) { // who called still looks at the view
-            say_goodbye(x);
-            defer_low(x, (method)object_free, nullptr, 0, nullptr);
-        } else {
-            object_free(x);
-        }
+        else
+            patcherview_end(x);
         return;
     }
     if (x->freeing)
@@ -105,10 +126,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         return;
     }
     const Busy busy(x);
-    if (what == "enablehscroll"_sym)
-        x->enablehscroll = x->patcher->enablehscroll;
-    else if (what == "enablevscroll"_sym)
-        x->enablevscroll = x->patcher->enablevscroll;
+    if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
+        read_scrollbars(x);
     else if (what == "toolbarid"_sym)
         x->toolbarid = x->patcher->toolbarid;
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
@@ -129,6 +148,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 static void greet(_patcherview* x, _jbox* box) {
     const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
+    if (x->canvas->boxComponentFromBox(box)->doesDisplayPatcherView())
+        object_method(box, "internalnewpatcherview"_sym, x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
             (message == "patcherview_vis"_sym && !x->visible))
@@ -216,16 +237,21 @@ static void patcherview_getcontainedcomponent(_patcherview* x, void* box, void**
 }
 
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
+    while (x->around)
+        x = x->around;
     *view = x;
 }
 
 static void* patcherview_getholder(_patcherview* x, void** holder) {
+    void* const found = x->box ? &x->box->header : x->holder;
     if (holder)
-        *holder = x->holder;
-    return x->holder;
+        *holder = found;
+    return found;
 }
 
 static void* patcherview_getwind(_patcherview* x) {
+    while (x->around)
+        x = x->around;
     return x->holder;
 }
 
@@ -484,6 +510,30 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     x->ownswindow = x->holder != nullptr;
 }
 
+// Where the next view lies, when that is in a box.
+static struct {
+    _jbox* box;
+    _patcherview* around;
+} s_place;
+
+_patcherview* patcherview_newinbox(_jbox* box, _patcherview* around) {
+    s_place = {box, around};
+    auto* const made = (_patcherview*)object_method(jbox_get_object(box), "getboxview"_sym);
+    s_place = {};
+    return made;
+}
+
+static void lie_in(_patcherview* x, _jbox* box, _patcherview* around) {
+    x->box = box;
+    x->around = around;
+    if (!box)
+        return;
+    x->topview = around->topview;
+    x->zoomfactor = around->zoomfactor;
+    x->locked = 1;
+    read_scrollbars(x);
+}
+
 static void* patcherview_new(symbol*, long count, atom* atoms) {
     auto* const patcher = count > 0 ? (_jpatcher*)atom_getobj(atoms) : nullptr;
     if (!jpatcher_is_patcher(patcher))
@@ -500,17 +550,20 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->gridsnap = patcher->gridsnaponopen != 0;
     x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
-    x->enablehscroll = patcher->enablehscroll;
-    x->enablevscroll = patcher->enablevscroll;
+    read_scrollbars(x);
     x->locked = patcher->noedit || patcher->askedlocked;
     x->presentation = patcher->presentation || patcher->openinpresentation;
+    const auto place = std::exchange(s_place, {});
+    lie_in(x, place.box, place.around);
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
     x->canvas->sizeToView();
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
-    return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
+    const Busy busy(x);
+    make_containedviews(x);
+    return busy.there() && tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
 }
 
 static void leave_patcher(_patcherview* x) {

@@ -24,8 +24,8 @@ template <class... Value, long (*function)(_patcherview*, Value...)> struct if_t
 
 static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
-        return 0;
+    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+        return 0; // a box is there to be played
     x->locked = locked;
     const Busy busy(x);
     x->canvas->modeChanged();
@@ -47,7 +47,9 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
 }
 
 static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
-    const double factor = ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
+    const double factor =
+        x->around ? x->around->zoomfactor
+                  : ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
@@ -70,6 +72,8 @@ static long set_rect(_patcherview* x, long count, atom* atoms) {
     x->rect = possible_window(rect);
     if (x->holder)
         object_method(x->holder, "setrect"_sym, &x->rect);
+    else if (x->box) // that of the window which the patcher may get
+        x->patcher->defrect = x->rect;
     else
         x->canvas->sizeToView();
     return 0;
