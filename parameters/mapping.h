@@ -6,4 +6,5 @@ struct _dictionary;
 extern "C" {
 void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check);
 void parameter_map_appendtodictionary(void* patcher, _dictionary* d);
+void* parameter_map_showmappings(void* patcher); // makes the object that shows them, or null
 }

@@ -96,6 +96,10 @@
     X(origin, jpatcher_origin, ATYPE_LONG, ATYPE_LONG)                                             \
     X(noclick, jpatcher_noclick, 0)                                                                \
     X(setbglock, jpatcher_setbglock, ATYPE_LONG)                                                   \
+    X(excludetoolbaritem, jpatcher_excludetoolbaritem, ATYPE_SYM)                                  \
+    X(includetoolbaritem, jpatcher_includetoolbaritem, ATYPE_SYM)                                  \
+    X(gettabpatcherbyname, jpatcher_gettabpatcherbyname, ATYPE_CANT)                               \
+    X(gettabpatcherbyindex, jpatcher_gettabpatcherbyindex, ATYPE_CANT)                             \
     X(view, jpatcher_view, ATYPE_GIMME)                                                            \
     X(dumpboxes, jpatcher_dumpboxes, 0)                                                            \
     X(iterate, jpatcher_iterate, ATYPE_CANT)                                                       \

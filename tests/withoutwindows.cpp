@@ -40,6 +40,11 @@ void boxlayer_initclass() {
 }
 void coloreditor_initclass() {
 }
+long patcherview_showtab(void*) {
+    return -1;
+}
+void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }

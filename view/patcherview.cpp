@@ -6,6 +6,9 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/drawercontroller.h"
+#include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -53,6 +56,8 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
     }
     if (!x->box)
         (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->frame)
+        x->frame->windowIsVisible(visible);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
     if (x->patcher && tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
@@ -109,6 +114,14 @@ static void read_scrollbars(_patcherview* x) {
     x->enablevscroll = enabled("enablevscroll"_sym, x->patcher->enablevscroll);
 }
 
+// Documents have those of patchers, unless they ask for others. Windows that are made of patchers
+// can't be edited, and come from no file.
+static symbol* toolbars_of(_jpatcher* patcher) {
+    const symbol* const file = jpatcher_get_filepath(patcher);
+    const bool document = !patcher->noedit || (file && *file->name);
+    return patcher->toolbarid == ps_ && document ? "patcher"_sym : patcher->toolbarid;
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
@@ -129,11 +142,15 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
     if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
         read_scrollbars(x);
     else if (what == "toolbarid"_sym)
-        x->toolbarid = x->patcher->toolbarid;
+        x->toolbarid = toolbars_of(x->patcher);
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
         x->gridsnap = x->programsnap = program_snaps();
     if (x->canvas)
         x->canvas->patchernotify(what);
+    if (x->frame && what == "toolbarid"_sym)
+        x->frame->refreshToolbars();
+    else if (x->frame && what == "tabschanged"_sym)
+        x->frame->updateTabsLater();
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
         what == "bglocked"_sym)
         object_attr_touch(x, "bgcolor"_sym);
@@ -194,11 +211,24 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
 // --- Components and relatives
 
 static void patcherview_getcomponent(_patcherview* x, juce::Component** component) {
-    *component = x->canvas;
+    *component = x->frame ? (juce::Component*)x->frame : x->canvas;
 }
 
-static void patcherview_getframecomponent(_patcherview*, juce::Component** component) {
-    *component = nullptr; // there is nothing around the canvas
+static void patcherview_getframecomponent_nosearch(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+}
+
+// The nearest one around it.
+static void patcherview_getframecomponent(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+    if (x->frame)
+        return;
+    const auto* const around =
+        x->canvas ? x->canvas->findParentComponentOfClass<PatcherFrameComponent>() : nullptr;
+    *component = around ? around->getView()->frame : nullptr;
+    auto* const root = (_patcherview*)patcherview_getrootview(x);
+    if (!*component && root != x)
+        *component = root->frame;
 }
 
 static void patcherview_patchercomponent(_patcherview* x, PatcherComponent** canvas) {
@@ -237,9 +267,60 @@ static void patcherview_getcontainedcomponent(_patcherview* x, void* box, void**
 }
 
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
-    while (x->around)
-        x = x->around;
-    *view = x;
+    *view = patcherview_getrootview(x);
+}
+
+static void patcherview_currenttabpatcherview(_patcherview* x, void** view) {
+    _patcherview* const root = patcherview_getrootview(x);
+    *view = root->frame ? root->frame->getActivePatcherview() : root;
+}
+
+// --- The sidebar
+
+static void patcherview_opendrawerwithpatcherview(_patcherview* x, _patcherview* page) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame && page && page != root)
+        root->frame->openSidebar(page);
+}
+
+// Nobody could make the page.
+static void patcherview_deactivatedrawerview(_patcherview* x, void*) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+// A page moved into a window of its own: it isn't shown twice.
+static void patcherview_setdocwindowview(_patcherview* x, _patcherview* view) {
+    _patcherview* const root = patcherview_getrootview(x);
+    const _patcherview* const page = root->frame ? root->frame->getSidebarPage() : nullptr;
+    if (page && view && (page == view || page->patcher == view->patcher))
+        root->frame->closeSidebar();
+}
+
+// The view of the sidebar's console, which opens, or null.
+static void* patcherview_keepopenzubsidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (!root->drawer)
+        return nullptr;
+    if (object_attr_getsym(root->drawer, "activeviewname"_sym) != sidebar_tabname(CONSOLE_TAB) ||
+        !root->frame->getSidebarPage())
+        drawercontroller_clicked(root->drawer, sidebar_tabname(CONSOLE_TAB));
+    return object_attr_getsym(root->drawer, "activeviewname"_sym) == sidebar_tabname(CONSOLE_TAB)
+               ? root->frame->getSidebarPage()
+               : nullptr;
+}
+
+// Both a command and a message without arguments.
+static void patcherview_closesidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+static void patcherview_getdrawerwidth(_patcherview* x, long* width) {
+    const _patcherview* const root = patcherview_getrootview(x);
+    *width = root->frame ? root->frame->getDrawerWidth() : 0;
 }
 
 static void* patcherview_getholder(_patcherview* x, void** holder) {
@@ -453,8 +534,16 @@ static void set_active(_patcherview* x, bool active) {
     });
 }
 
+// A page of the sidebar is active with its window.
 static void patcherview_activate(_patcherview* x, long how) {
-    if (!x->freeing)
+    if (x->freeing)
+        return;
+    _patcherview* const root = patcherview_getrootview(x);
+    _patcherview* const front = root->frame ? root->frame->getActivePatcherview() : x;
+    const Busy busy(x);
+    if (front != x)
+        set_active(front, how != 0);
+    if (busy.there())
         set_active(x, how != 0);
 }
 
@@ -470,22 +559,30 @@ static void use_holder(_patcherview* x, void* holder) {
 static void place_beside_parent(_patcherview* x) {
     _jpatcher* const parent = jpatcher_getparentpatcher(x->patcher);
     const linklistelem* const first = parent && parent->views ? parent->views->head : nullptr;
-    _rect around{}, screen{};
+    _rect screen{};
+    double values[4] = {};
     if (x->rect.x != 0 || x->rect.y != 0 || !first || !first->thing ||
-        !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
+        !((_patcherview*)first->thing)->visible ||
+        object_attr_getdouble_array(first->thing, "windowrect"_sym, 4, values) != 4)
         return;
+    const _rect around{values[0], values[1], values[2], values[3]};
     jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
     constexpr double gap = 16, above = 58; // title and menus
-    const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
+    const _rect own = rect_of(x->frame->getBoundsForBareCanvas(bounds_of(x->rect)));
+    const double right = around.x + around.width + gap, left = around.x - gap - own.width,
                  below = around.y + around.height + gap + above;
     if (screen.width <= 0)
         return;
-    if (right + x->rect.width <= screen.x + screen.width)
-        x->rect.x = right, x->rect.y = around.y;
+    const auto place = [&](double to_x, double to_y) {
+        x->rect.x += to_x - own.x;
+        x->rect.y += to_y - own.y;
+    };
+    if (right + own.width <= screen.x + screen.width)
+        place(right, around.y);
     else if (left >= screen.x)
-        x->rect.x = left, x->rect.y = around.y;
-    else if (below + x->rect.height <= screen.y + screen.height)
-        x->rect.x = around.x, x->rect.y = below;
+        place(left, around.y);
+    else if (below + own.height <= screen.y + screen.height)
+        place(around.x, below);
 }
 
 static void make_holder(_patcherview* x, long count, atom* atoms) {
@@ -504,6 +601,8 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
+        x->frame = new PatcherFrameComponent(x, PatcherFrameComponent::aroundWindow);
+        x->drawer = (object*)drawercontroller_new(x);
         place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
@@ -545,7 +644,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->topview = &x->header;
     x->rect = possible_window(patcher->defrect);
     x->zoomfactor = ZoomController::getPossibleZoom(patcher->zoomfactor);
-    x->toolbarid = patcher->toolbarid;
+    x->toolbarid = toolbars_of(patcher);
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
     x->programsnap = program_snaps();
@@ -563,7 +662,11 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     make_holder(x, count - 1, atoms + 1);
     const Busy busy(x);
     make_containedviews(x);
-    return busy.there() && tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
+    if (!busy.there())
+        return nullptr;
+    if (x->frame)
+        x->frame->updateTabs(); // which share the window
+    return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
 }
 
 static void leave_patcher(_patcherview* x) {
@@ -581,6 +684,9 @@ static void leave_patcher(_patcherview* x) {
         object_detach_byptr(x, holder);
     if (holder && x->ownswindow)
         object_method(holder, "invis"_sym);
+    if (object* const drawer = std::exchange(x->drawer, nullptr))
+        object_free(drawer); // closes the pages
+    delete std::exchange(x->frame, nullptr);
     delete std::exchange(x->canvas, nullptr);
     if (holder && x->ownswindow && x->busy) // the window may be what called
         defer_low(holder, (method)object_free, nullptr, 0, nullptr);
@@ -641,7 +747,7 @@ void patcherview_initclass() {
         {"getdefext", (method)patcherview_getdefext},
         {"getcomponent", (method)patcherview_getcomponent},
         {"getframecomponent", (method)patcherview_getframecomponent},
-        {"getframecomponent_nosearch", (method)patcherview_getframecomponent},
+        {"getframecomponent_nosearch", (method)patcherview_getframecomponent_nosearch},
         {"patchercomponent", (method)patcherview_patchercomponent},
         {"patchercontentcomponent", (method)patcherview_patchercontentcomponent},
         {"boxcomponent", (method)patcherview_boxcomponent},
@@ -649,7 +755,17 @@ void patcherview_initclass() {
         {"setcontainedcomponentnotransform", (method)patcherview_setcontainedcomponentnotransform},
         {"getcontainedcomponent", (method)patcherview_getcontainedcomponent},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
-        {"currenttabpatcherview", (method)patcherview_rootpatcherview},
+        {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
+        {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
+        {"deactivatedrawerview", (method)patcherview_deactivatedrawerview},
+        {"setdocwindowview", (method)patcherview_setdocwindowview},
+        {"keepopenzubsidebar", (method)patcherview_keepopenzubsidebar},
+        {"refreshtoolbars", (method)patcherview_refreshtoolbars},
+        {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
+        {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
+        {"tabmenu", (method)patcherview_tabmenu},
+        {"tabmenu_result", (method)patcherview_tabmenu_result},
+        {"getdrawerwidth", (method)patcherview_getdrawerwidth},
         {"getholder", (method)patcherview_getholder},
         {"getwind", (method)patcherview_getwind},
         {"getassoc", (method)patcherview_getassoc},
@@ -674,6 +790,8 @@ void patcherview_initclass() {
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
     patcherview_addcommands(c);
+    class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
+                     nullptr, "closesidebar");
     class_register("nobox"_sym, c);
     s_view_class = c;
 }

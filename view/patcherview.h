@@ -10,6 +10,7 @@
 #include "zub/patcherview.h"
 
 class PatcherComponent;
+class PatcherFrameComponent;
 
 struct _patcherview {
     object header;
@@ -21,11 +22,14 @@ struct _patcherview {
     _jbox* box; // in which the view lies, and the view of the patcher around it; or null
     _patcherview* around;
     PatcherComponent* canvas;
-    t_jgraphics* graphics; // of the paint in progress
-    _rect rect;            // of the content on the screen, while no holder knows better
+    PatcherFrameComponent* frame; // around the canvas, or null
+    t_jgraphics* graphics;        // of the paint in progress
+    _rect rect;                   // of the canvas on the screen, while no holder knows better
     double zoomfactor;
     symbol* title; // instead of the patcher's; null: none
     symbol* toolbarid;
+    object* drawer;      // the sidebar's controller; only of a view with a window
+    int64_t drawerwidth; // 0: as the user likes it
     object* captionowner;
     object* findmaster;
     _jbox* editbox; // whose text is typed
@@ -44,6 +48,7 @@ struct _patcherview {
     int8_t overridelockedcommandenable;
     int8_t enablehscroll;
     int8_t enablevscroll;
+    int8_t drawercantresize;
     int8_t closing; // the boxes hear of it
     int8_t freeing;
     int32_t busy; // calls that need the view afterwards: to close, it waits for them
@@ -65,7 +70,12 @@ void patcherview_addboxestoselection(void* view, long count, atom* atoms);
 void patcherview_addlinestoselection(void* view, long count, atom* atoms);
 void patcherview_deselectall(void* view);
 
+// The one that has the window: of tabs, of pages of the sidebar and of views in boxes, too.
+_patcherview* patcherview_getrootview(_patcherview* view);
+
 void patcherview_setcontainedcomponent(void* view, void* box, void* component);
+void patcherview_refreshtoolbars(void* view);   // makes them anew
+void patcherview_invalidatetoolbar(void* view); // their items may have another state
 void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
                                                   long* bar);
 void patcherview_seteventcontextparam(void* view, void* devicewindow);
@@ -75,6 +85,7 @@ void patcherview_listtransforms(void* view);
 void patcherview_transform_object(void* view);
 void patcherview_listboxtransform(void* view);
 
+// Of the canvas on the screen, as a window that opens there shows it: without the sidebar.
 void patcherview_getsaverect(void* view, _rect* rect);
 // Writes which toolbars slide out into the patcher.
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view);

@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "patcher/attributetable.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/tellboxes.h"
 #include "view/windowrect.h"
 #include "zub/linklist.h"
@@ -60,8 +61,14 @@ static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
 // --- Geometry
 
 static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
-    _rect rect;
-    patcherview_getsaverect(x, &rect);
+    _rect rect = x->rect;
+    if (x->ownswindow && object_method(x->holder, "getrect"_sym, &rect)) {
+        if (x->frame)
+            rect = rect_of(
+                x->frame->getPatcherComponentBoundsForPatcherFrameComponentBounds(bounds_of(rect)));
+    } else if (x->canvas && x->canvas->isShowing()) { // in a window of others
+        rect = rect_of(x->canvas->getScreenBounds());
+    }
     return give_rect(rect, ac, av);
 }
 
@@ -70,12 +77,40 @@ static long set_rect(_patcherview* x, long count, atom* atoms) {
     if (!take_rect(count, atoms, &rect))
         return KERR_GENERIC;
     x->rect = possible_window(rect);
-    if (x->holder)
-        object_method(x->holder, "setrect"_sym, &x->rect);
-    else if (x->box) // that of the window which the patcher may get
+    if (x->ownswindow) {
+        const _rect content =
+            x->frame ? rect_of(x->frame->getBoundsForPatcherComponentBounds(bounds_of(x->rect)))
+                     : x->rect;
+        object_method(x->holder, "setrect"_sym, &content);
+    } else if (x->box) { // that of the window which the patcher may get
         x->patcher->defrect = x->rect;
-    else
+    } else if (!x->holder) {
         x->canvas->sizeToView();
+    }
+    return 0;
+}
+
+// With all that stands around the canvas. A new window without a place is given one, which a frame
+// must not prevent.
+static long get_windowrect(_patcherview* x, void*, long* ac, atom** av) {
+    _rect rect = x->rect;
+    if (!x->ownswindow || !object_method(x->holder, "getrect"_sym, &rect))
+        if (x->frame) {
+            rect = rect_of(x->frame->getBoundsForBareCanvas(bounds_of(x->rect)));
+            if (x->rect.x == 0 && x->rect.y == 0)
+                rect.x = rect.y = 0;
+        }
+    return give_rect(rect, ac, av);
+}
+
+static long set_windowrect(_patcherview* x, long count, atom* atoms) {
+    _rect rect;
+    if (!x->ownswindow)
+        return set_rect(x, count, atoms);
+    if (!take_rect(count, atoms, &rect))
+        return KERR_GENERIC;
+    rect = possible_window(rect);
+    object_method(x->holder, "setrect"_sym, &rect);
     return 0;
 }
 
@@ -282,7 +317,10 @@ void patcherview_addattributes(zubclass* c) {
          .offset = FIELD(visible),
          .set = patcherview_setvisible},
         {.name = "rect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
-        {.name = "windowrect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
+        {.name = "windowrect",
+         .type = "float64",
+         .get = get_windowrect,
+         .set = if_there<set_windowrect>::call},
         {.name = "visiblecanvasrect",
          .type = "float64",
          .get = if_there<get_visiblecanvasrect>::call,
@@ -311,6 +349,8 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
         {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
         {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
+        {.name = "drawerwidth", .type = "long", .offset = FIELD(drawerwidth)},
+        {.name = "drawer_cantresize", .type = "char", .offset = FIELD(drawercantresize)},
         {.name = "captionowner",
          .type = "object",
          .flags = user,

@@ -217,7 +217,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "about addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn communitypage consolidate deconsolidate deencapsulate defaults dialog "
+        "browsewibn communitypage consolidate deconsolidate deencapsulate defaults "
         "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
         "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
@@ -225,8 +225,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
         "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
-        "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
-        "sidebarsnapshots snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
+        "snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
