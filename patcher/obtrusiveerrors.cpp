@@ -235,7 +235,9 @@ void jpatcher_obtrusiveerror_linkclicked(void*, const char*, const char* target)
 static void show_atoms(_jpatcher* x, long count, atom* atoms, const char* link) {
     long size = 0;
     char* text = nullptr;
-    if (!atom_gettext(count, atoms, &size, &text, 0) && text)
+    if (!atom_gettext(count, atoms, &size, &text,
+                      ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE) &&
+        text)
         jpatcher_error_obtrusive(x, nullptr, text, nullptr, link, nullptr);
     if (text)
         sysmem_freeptr(text);

@@ -6,8 +6,10 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/drawercontroller.h"
+#include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
@@ -145,6 +147,10 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         x->toolbarid = toolbars_of(x->patcher);
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
         x->gridsnap = x->programsnap = program_snaps();
+    if (what == "obtrusiveerror"_sym && x->frame)
+        ErrorBar::update(x);
+    if (!busy.there())
+        return;
     if (x->canvas)
         x->canvas->patchernotify(what);
     if (x->frame && what == "toolbarid"_sym)
@@ -199,8 +205,11 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
     if (message != "free"_sym)
         return;
     for (object** kept : {&x->owner, &x->captionowner, &x->findmaster})
-        if (*kept == sender)
+        if (*kept == sender) {
             *kept = nullptr;
+            if (kept == &x->findmaster && x->canvas)
+                find_forgetmaster(x);
+        }
     if (x->holder == sender) {
         x->holder = nullptr;
         x->ownswindow = 0;
@@ -790,6 +799,7 @@ void patcherview_initclass() {
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
     patcherview_addcommands(c);
+    patcherview_addfindmessages(c);
     class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
                      nullptr, "closesidebar");
     class_register("nobox"_sym, c);
