@@ -168,14 +168,14 @@ void patchertabimpl_updatename(void* tab) {
         tell_views(host);
 }
 
+// Several attributes move a box.
 static void patchertabimpl_notify(patchertabimpl* x, symbol*, symbol* message, void* sender,
-                                  void* data) {
+                                  void*) {
     if (sender != x->tabbox)
         return;
     if (message == "free"_sym)
         x->tabbox = nullptr;
-    else if (message == "attr_modified"_sym && x->host && data &&
-             object_method(data, "getname"_sym) == "patching_rect"_sym)
+    else if (message == "attr_modified"_sym && x->host)
         jpatcher_resorttabs(x->host);
 }
 

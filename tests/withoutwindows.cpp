@@ -34,6 +34,18 @@ void jwind_initclass() {
 }
 void qd_initclass() {
 }
+void drawercontroller_initclass() {
+}
+void toolbartitle_initclass() {
+}
+void toolbarsearchbar_initclass() {
+}
+void viewzoommenu_initclass() {
+}
+void closebutton_initclass() {
+}
+void caption_initclass() {
+}
 void jpatcherholder_initclass() {
 }
 void boxlayer_initclass() {

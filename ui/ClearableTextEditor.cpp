@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <utility>
 
+constexpr int usual_margin = 5; // of the text, to the left
+
 UnfocusedTextEditor::UnfocusedTextEditor() {
     setWantsKeyboardFocus(false);
 }
@@ -33,7 +35,7 @@ ClearableTextEditor::ClearableTextEditor(bool unfocused)
     editor->setColour(juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentBlack);
     setHighlightBackgroundColour(interface_color("standardappletexthilite"_sym));
     editor->setPopupMenuEnabled(false);
-    setMargins(5, 3);
+    setMargins(usual_margin, 3);
     editor->setFont(interface_font(14));
     editor->addListener(this);
     addAndMakeVisible(*editor);
@@ -97,21 +99,44 @@ juce::Rectangle<int> ClearableTextEditor::getClearButton() const {
     return {getWidth() - side, getHeight() / 2 - 6, 12, 12};
 }
 
-void ClearableTextEditor::paint(juce::Graphics& g) {
-    const float width = (float)getWidth(), height = (float)getHeight();
-    const auto corner = (float)juce::roundToInt(std::min(0.4f * width, 0.4f * height));
+static juce::Rectangle<float> shape(int width, int height) {
+    return juce::Rectangle<float>((float)width, (float)height).reduced(2);
+}
+
+static float corner(int width, int height) {
+    return (float)juce::roundToInt(0.4f * (float)std::min(width, height));
+}
+
+static void paint_glass(juce::Graphics& g, int height, juce::Colour color) {
+    const auto top = (float)(height / 2 - 6);
+    g.setColour(color);
+    g.drawEllipse(7, top + 1, 8, 8, 2);
+    g.drawLine(14, top + 8, 18, top + 12, 2);
+}
+
+void ClearableTextEditor::paintEmptyField(juce::Graphics& g, int width, int height,
+                                          const juce::String& text, int topMargin,
+                                          juce::Colour background, juce::Colour glass,
+                                          juce::Colour textColour) {
     g.setColour(background);
-    g.fillRoundedRectangle(2, 2, width - 4, height - 4, corner);
+    g.fillRoundedRectangle(shape(width, height), corner(width, height));
+    paint_glass(g, height, glass);
+    g.setColour(textColour);
+    g.setFont(interface_font(14));
+    g.drawText(text, side + usual_margin, topMargin, width - 2 * side - usual_margin,
+               height - topMargin, juce::Justification::topLeft, true);
+}
+
+void ClearableTextEditor::paint(juce::Graphics& g) {
+    g.setColour(background);
+    g.fillRoundedRectangle(shape(getWidth(), getHeight()), corner(getWidth(), getHeight()));
     if (editor->hasKeyboardFocus(false)) {
         g.setColour(highlight);
-        g.drawRoundedRectangle(2, 2, width - 4, height - 4, corner, 2.5f);
+        g.drawRoundedRectangle(shape(getWidth(), getHeight()), corner(getWidth(), getHeight()),
+                               2.5f);
     }
-    const auto top = (float)(getHeight() / 2 - 6);
-    if (hasMagnifyingGlass) {
-        g.setColour(glass);
-        g.drawEllipse(7, top + 1, 8, 8, 2);
-        g.drawLine(14, top + 8, 18, top + 12, 2);
-    }
+    if (hasMagnifyingGlass)
+        paint_glass(g, getHeight(), glass);
     if (!hasClearButton || !hasText)
         return;
     g.setColour(pressed ? glass.darker(0.4f) : glass);

@@ -42,6 +42,12 @@ public:
     void addClearableTextEditorListener(ClearableTextEditorListener* l) { listener = l; }
     ClearableTextEditorListener* getListener() const { return listener; }
 
+    // The looks of an empty field with a glass, for who makes the field only when it is used: each
+    // text editor of the framework asks ten times a second where the mouse is.
+    static void paintEmptyField(juce::Graphics& g, int width, int height, const juce::String& text,
+                                int topMargin, juce::Colour background, juce::Colour glass,
+                                juce::Colour textColour);
+
     void resized() override;
     void paint(juce::Graphics& g) override;
     void mouseDown(const juce::MouseEvent& event) override;

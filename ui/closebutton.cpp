@@ -135,7 +135,7 @@ void closebutton_initclass() {
         class_attr_addattr_parse(c, each.name, "paint", "long"_sym, 0, "1");
         class_attr_addattr_parse(c, each.name, "save", "long"_sym, 0, "1");
     }
-    class_attr_addattr_parse(c, "patching_rect", "default", "symbol"_sym, 0, "\"0 0 13 13\"");
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 13. 13.");
     class_register("box"_sym, c);
     s_class = c;
 }

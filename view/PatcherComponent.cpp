@@ -589,5 +589,6 @@ void PatcherComponent::deselectAll() {
 }
 
 void PatcherComponent::notifySelectionChanged(symbol*) {
+    patcherview_invalidatetoolbar(view);
     object_attr_touch(view, "fonttarget"_sym);
 }

@@ -201,7 +201,10 @@ static void patcherview_linenotify(_patcherview* x, symbol*, long, atom* atoms) 
         object_notify(x, what, atom_getobj(atoms + 1));
 }
 
-static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* sender, void*) {
+static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* sender,
+                               void* data) {
+    if (message == "zubwindow_updated"_sym && x->frame)
+        x->frame->setConsoleNews((int)(long)data);
     if (message != "free"_sym)
         return;
     for (object** kept : {&x->owner, &x->captionowner, &x->findmaster})

@@ -29,6 +29,7 @@ static long set_locked(_patcherview* x, long count, atom* atoms) {
         return 0; // a box is there to be played
     x->locked = locked;
     const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
         object_attr_touch(x, "bgcolor"_sym);
@@ -41,6 +42,7 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
         return 0;
     x->presentation = on;
     const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->presentationChanged();
     if (busy.there())
         tell_boxes(x, "patcherview_notify_presentation"_sym);
@@ -226,6 +228,12 @@ static long get_fonttarget(_patcherview* x, long* ac, atom** av) {
 
 // --- Others
 
+static long set_toolbarid(_patcherview* x, void*, long count, atom* atoms) {
+    x->toolbarid = count > 0 ? atom_getsym(atoms) : ps_;
+    patcherview_refreshtoolbars(x);
+    return 0;
+}
+
 // Objects that are forgotten when they go.
 template <object* _patcherview::*field>
 static long set_listener(_patcherview* x, void*, long count, atom* atoms) {
@@ -348,7 +356,7 @@ void patcherview_addattributes(zubclass* c) {
          .set = if_there<set_scrollbar<&_patcherview::enablevscroll>>::call},
         {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
         {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
-        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
+        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid), .set = set_toolbarid},
         {.name = "drawerwidth", .type = "long", .offset = FIELD(drawerwidth)},
         {.name = "drawer_cantresize", .type = "char", .offset = FIELD(drawercantresize)},
         {.name = "captionowner",

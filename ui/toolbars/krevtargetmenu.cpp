@@ -147,7 +147,8 @@ void krevtargetmenu_notify(_krevtargetmenu* x, symbol*, symbol* message, void* s
     } else if (sender == x->view) {
         if (toolbarcontrol_ischange(message, data, "owner"_sym))
             take_exporter(x);
-    } else if (toolbarcontrol_ischange(message, data, "activewindow"_sym)) {
+    } else if (toolbarcontrol_ischange(message, data, "activewindow"_sym) &&
+               object_attr_getobj(x->application, "activewindow"_sym)) {
         take_view(x);
     }
 }

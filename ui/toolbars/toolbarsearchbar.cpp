@@ -17,52 +17,79 @@
 
 #include <cstddef>
 #include <cstring>
+#include <memory>
 #include <string>
 
 namespace {
 
+constexpr int top_margin = 4, height = 22;
+
+// The field itself is there only while it is used.
 class ToolbarSearchBarComponent : public ToolbarControlComponent,
                                   public ClearableTextEditorListener,
                                   public juce::TextEditor::Listener {
 public:
-    ToolbarSearchBarComponent(PatcherToolbarItemComponent* hostingItem, void* ownerObject,
-                              _jcontrol* definition)
-        : ToolbarControlComponent(hostingItem, ownerObject, definition) {
-        field.setHasClearButton(true);
-        field.setHasMagnifyingGlass(true);
-        if (*control->extra->name)
-            field.setEmptyText(juce::String::fromUTF8(str_tr(control->extra->name)));
-        updateColors();
-        addAndMakeVisible(field);
-        field.getEditor().addListener(this);
-        field.addClearableTextEditorListener(this);
-        field.addMouseListener(this, true); // over it is over the item
-    }
-    ~ToolbarSearchBarComponent() override {
-        field.removeMouseListener(this);
-        field.getEditor().removeListener(this);
-    }
+    using ToolbarControlComponent::ToolbarControlComponent;
+    ~ToolbarSearchBarComponent() override { dropField(); }
 
-    ClearableTextEditor& getField() { return field; }
+    ClearableTextEditor& getField() {
+        if (field)
+            return *field;
+        field = std::make_unique<ClearableTextEditor>(true);
+        field->setHasClearButton(true);
+        field->setHasMagnifyingGlass(true);
+        field->setMargins(5, top_margin);
+        field->setEmptyText(getEmptyText());
+        updateColors();
+        addAndMakeVisible(*field);
+        resized();
+        field->getEditor().addListener(this);
+        field->addClearableTextEditorListener(this);
+        field->addMouseListener(this, true); // over it is over the item
+        return *field;
+    }
 
     void updateColors() {
-        const juce::Colour text = interface_color("toolbar_searchbar_text"_sym);
-        field.setBackgroundColour(interface_color("toolbar_searchbar_background"_sym));
-        field.setTextColour(text);
-        field.setMagnifyingGlassColour(text);
-        field.setHighlightBackgroundColour(interface_color("toolbar_searchbar_hilite"_sym));
-        field.setEmptyTextColour(interface_color("toolbar_searchbar_emptytext"_sym));
-        field.setAlpha(isEnabled() ? 1.0f : 0.5f);
+        if (field) {
+            const juce::Colour text = interface_color("toolbar_searchbar_text"_sym);
+            field->setBackgroundColour(interface_color("toolbar_searchbar_background"_sym));
+            field->setTextColour(text);
+            field->setMagnifyingGlassColour(text);
+            field->setHighlightBackgroundColour(interface_color("toolbar_searchbar_hilite"_sym));
+            field->setEmptyTextColour(interface_color("toolbar_searchbar_emptytext"_sym));
+        }
+        setAlpha(isEnabled() ? 1.0f : 0.5f);
         repaint();
     }
 
-    void resized() override { field.setBounds(0, getHeight() / 2 - 11, getWidth(), 22); }
+    void resized() override {
+        if (field)
+            field->setBounds(0, getHeight() / 2 - height / 2, getWidth(), height);
+    }
+    void paint(juce::Graphics& g) override {
+        if (field)
+            return;
+        g.setOrigin(0, getHeight() / 2 - height / 2);
+        ClearableTextEditor::paintEmptyField(g, getWidth(), height, getEmptyText(), top_margin,
+                                             interface_color("toolbar_searchbar_background"_sym),
+                                             interface_color("toolbar_searchbar_text"_sym),
+                                             interface_color("toolbar_searchbar_emptytext"_sym));
+    }
     void enablementChanged() override { updateColors(); }
+    void mouseEnter(const juce::MouseEvent& event) override {
+        if (isEnabled())
+            getField();
+        ToolbarControlComponent::mouseEnter(event);
+    }
+    void mouseExit(const juce::MouseEvent& event) override {
+        ToolbarControlComponent::mouseExit(event);
+        dropUnusedField();
+    }
     void mouseDown(const juce::MouseEvent&) override {}
     void textEditorTextChanged(juce::TextEditor&) override { performSearch(true); }
     void textEditorReturnKeyPressed(juce::TextEditor&) override { performSearch(false); }
     void textEditorEscapeKeyPressed(juce::TextEditor&) override {}
-    void textEditorFocusLost(juce::TextEditor&) override {}
+    void textEditorFocusLost(juce::TextEditor&) override { dropUnusedField(); }
 
     void wantsLiveSearch(void** receiver, method* function) {
         object_method(owner, "wantslivesearch"_sym, receiver, function);
@@ -73,11 +100,32 @@ public:
         if (live)
             wantsLiveSearch(&receiver, &function);
         if (!live || (receiver && function))
-            object_method(owner, "performsearch"_sym, field.getEditor().getText().toRawUTF8());
+            object_method(owner, "performsearch"_sym, field->getEditor().getText().toRawUTF8());
     }
 
 private:
-    ClearableTextEditor field{true};
+    juce::String getEmptyText() const {
+        return juce::String::fromUTF8(*control->extra->name ? str_tr(control->extra->name) : "");
+    }
+
+    // Later: it may be what called.
+    void dropUnusedField() {
+        juce::MessageManager::callAsync([self = SafePointer<ToolbarSearchBarComponent>(this)] {
+            if (self && self->field && self->field->getEditor().isEmpty() &&
+                !self->field->hasKeyboardFocus(true) && !self->isMouseOver(true))
+                self->dropField();
+        });
+    }
+    void dropField() {
+        if (!field)
+            return;
+        field->removeMouseListener(this);
+        field->getEditor().removeListener(this);
+        field = nullptr;
+        repaint();
+    }
+
+    std::unique_ptr<ClearableTextEditor> field;
 };
 
 struct _toolbarsearchbar {

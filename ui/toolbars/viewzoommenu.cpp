@@ -89,7 +89,8 @@ void viewzoommenu_notify(_viewzoommenu* x, symbol*, symbol* message, void* sende
     if (message == "free"_sym) {
         toolbarcontrol_forget(sender, {&x->view, &x->application});
     } else if (sender == x->application &&
-               toolbarcontrol_ischange(message, data, "activewindow"_sym)) {
+               toolbarcontrol_ischange(message, data, "activewindow"_sym) &&
+               object_attr_getobj(x->application, "activewindow"_sym)) {
         toolbarcontrol_follow(x, x->view, x->item->getActivePatcherview());
         show_zoom(x);
     } else if (sender == x->view && toolbarcontrol_ischange(message, data, "zoomfactor"_sym)) {

@@ -9,6 +9,7 @@
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SidebarComponent.h"
 #include "view/frame/SlidingToolbars.h"
+#include "view/frame/drawercontroller.h"
 #include "view/patcherview.h"
 #include "view/windowrect.h"
 #include "zub/attr.h"
@@ -216,6 +217,14 @@ void PatcherFrameComponent::handleAsyncUpdate() {
     }
 }
 
+void PatcherFrameComponent::setConsoleNews(int kind) {
+    if (kind == consoleNews)
+        return;
+    consoleNews = kind;
+    if (juce::Component* const button = getToolbarItemForCommand("sidebarconsole"_sym))
+        button->repaint();
+}
+
 void PatcherFrameComponent::showCaption(const juce::String& text, juce::Rectangle<int> onScreen,
                                         int placement) {
     if (!caption)
@@ -333,8 +342,14 @@ void PatcherFrameComponent::windowIsVisible(bool isVisible) {
     for (_patcherview* const shown : {getActivePatcherview(), getSidebarPage()})
         if (shown && shown != view)
             object_attr_setchar(shown, "visible"_sym, isVisible);
-    if (isVisible)
-        updateToolbars();
+    if (!isVisible)
+        return;
+    updateToolbars();
+    if (view->drawer && std::exchange(isNew, false))
+        juce::MessageManager::callAsync([self = SafePointer<PatcherFrameComponent>(this)] {
+            if (self && !self->sidebar)
+                drawercontroller_openatstart(self->view->drawer);
+        });
 }
 
 // --- The sidebar

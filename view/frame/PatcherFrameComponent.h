@@ -54,6 +54,9 @@ public:
     void setPinned(int side, bool on);
     int getUnpinnedToolbars() const { return unpinned; } // a bit for each side
     SlidingToolbars& getSlidingToolbars() { return *sliding; }
+    // What the console has to say: 0 nothing new, 1 lines, -1 errors. Its button shows it.
+    void setConsoleNews(int kind);
+    int getConsoleNews() const { return consoleNews; }
     void showCaption(const juce::String& text, juce::Rectangle<int> onScreen, int placement);
     void hideCaption();
 
@@ -117,6 +120,7 @@ private:
     std::unique_ptr<SlidingToolbars> sliding;
     int unpinned = 0;
     object* caption = nullptr;
+    int consoleNews = 0;
     bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
     std::unique_ptr<PatcherTabbedComponent> tabs;
     std::array<std::unique_ptr<juce::Component>, numBars> bars;
@@ -125,7 +129,8 @@ private:
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0; // by how much the window did for the sidebar...
     int grownTo = 0;
-    int scrolled = 0; // so that boxes stayed where they were
+    bool isNew = true; // until the window appears
+    int scrolled = 0;  // so that boxes stayed where they were
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherFrameComponent)
 };

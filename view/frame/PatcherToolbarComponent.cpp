@@ -147,23 +147,19 @@ void PatcherToolbarComponent::setMargins(int before, int behind) {
 // A line stands between items only, and two that meet are one.
 void PatcherToolbarComponent::choosePlaces(int room) {
     int gaps = 0, used = 0;
-    const Slot* line = nullptr;
+    Slot* line = nullptr; // waits for an item behind it
     bool begun = false;
-    for (Slot& slot : slots) {
-        if (slot.item || slot.gap)
-            continue;
-        slot.length = 0;
-    }
     for (Slot& slot : slots) {
         if (slot.gap) {
             ++gaps;
             line = nullptr;
             begun = false;
         } else if (!slot.item) {
+            slot.length = 0;
             line = begun && !line ? &slot : line;
         } else if (slot.length > 0) {
             if (line)
-                const_cast<Slot*>(line)->length = line_room;
+                line->length = line_room;
             line = nullptr;
             begun = true;
         }
@@ -344,6 +340,6 @@ void PatcherToolbarComponent::showFoldedItems() {
         wanted = &item;
         resized();
     } else {
-        item.act(item.getItem()->menu && !item.getItem()->command);
+        item.act(item.opensMenu());
     }
 }

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/userinterface.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarComponent.h"
@@ -61,11 +62,16 @@ _patcherview* PatcherToolbarItemComponent::getFramePatcherview() const {
 }
 
 _patcherview* PatcherToolbarItemComponent::getActivePatcherview() const {
-    return toolbar.getFrame().getActivePatcherview();
+    _patcherview* const view = toolbar.getFrame().getActivePatcherview();
+    return view->freeing ? nullptr : view; // whoever asks may want to follow it
 }
 
 bool PatcherToolbarItemComponent::isWindowActive() const {
     return toolbar.isWindowActive();
+}
+
+bool PatcherToolbarItemComponent::opensMenu() const {
+    return item->menu && !(item->menu->flags & (MENU_RUNS_DEFAULT | MENU_NO_HOLD));
 }
 
 // --- Places
@@ -92,7 +98,7 @@ void PatcherToolbarItemComponent::resized() {
 
 // --- State
 
-// The menu of a button without a command is worth opening when one of its entries acts.
+// A menu is worth opening when one of its entries acts.
 static bool has_enabled_entry(const t_jmenu* menu, void* target) {
     return std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
         if (!entry->command || entry->kind == ITEM_SEPARATOR)
@@ -107,8 +113,13 @@ void PatcherToolbarItemComponent::updateStatus() {
     if (!view)
         return;
     long isEnabledNow = 1, state = 0;
+    const long before = item->command ? item->command->state : 0;
     jtoolbaritem_getstatus(item, view, &state, &isEnabledNow);
-    if (item->menu && !item->command)
+    // Who answers sets the check mark, which belongs to the window in front.
+    if (item->command && state != before &&
+        patcherview_getrootview(view)->holder != interface_gettopwindow())
+        jmenu_command_setstate(item->command->name, before);
+    if (opensMenu())
         isEnabledNow = has_enabled_entry(item->menu, view);
     if (const method canact = object ? zgetfn(object, "canact"_sym) : nullptr)
         isEnabledNow = isEnabledNow && canact(object);
@@ -155,7 +166,7 @@ void PatcherToolbarItemComponent::actForItsView(const std::function<void()>& act
 }
 
 void PatcherToolbarItemComponent::act(bool popup) {
-    updateStatus(); // check marks may be those of another window
+    updateStatus();
     _patcherview* const view = getActivePatcherview();
     if (!enabled || !view)
         return;
@@ -163,11 +174,14 @@ void PatcherToolbarItemComponent::act(bool popup) {
     if (view->editbox) { // what is typed comes first, and it is reported by message
         object_method(view, "select"_sym);
         juce::MessageManager::callAsync([alive, popup] {
-            if (alive && !alive->getActivePatcherview()->editbox)
+            const _patcherview* const now = alive ? alive->getActivePatcherview() : nullptr;
+            if (now && !now->editbox)
                 alive->act(popup);
         });
         return;
     }
+    if (item->command) // switches are sent the other state
+        jmenu_command_setstate(item->command->name, on);
     actForItsView([=, this] {
         const juce::Rectangle<int> area = getScreenBounds();
         const juce::Point<int> place =
@@ -207,21 +221,22 @@ void PatcherToolbarItemComponent::mouseDown(const juce::MouseEvent& event) {
     toolbar.hideCaption();
     down = true;
     repaint();
-    const bool opens = item->menu && !(item->menu->flags & MENU_NO_HOLD);
-    if (opens && item->menu->flags & MENU_RUNS_DEFAULT)
-        startTimer(hold_time);
-    else if (opens)
+    if (opensMenu())
         timerCallback();
+    else if (item->menu && !(item->menu->flags & MENU_NO_HOLD))
+        startTimer(hold_time);
 }
 
 void PatcherToolbarItemComponent::timerCallback() {
     stopTimer();
     const SafePointer<PatcherToolbarItemComponent> alive(this);
-    if (down)
-        act(true);
+    down = false; // the release comes while the menu is open, and is the menu's
+    open = true;
+    repaint();
+    act(true);
     if (!alive)
         return;
-    down = false;
+    open = false;
     repaint();
 }
 
@@ -292,15 +307,27 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
     } else if (on && active) {
         below = interface_color("inspector_selectedrow"_sym);
     }
-    const bool filled = (unlocked || on) && active, touched = enabled && (over || down);
-    below = touched_color(below, touched, touched && down);
+    const bool pressed = down || open, filled = (unlocked || on) && active,
+               touched = enabled && (over || pressed);
+    below = touched_color(below, touched, touched && pressed);
     if (filled || touched) {
         g.setColour(below);
         g.fillRoundedRectangle(area, 6);
     }
-    DrawableRemapper icon(getIcon());
-    icon.setMapColor(juce::Colours::black, color);
-    icon.setMapColor(juce::Colours::white, below);
-    if (const auto drawing = icon.createRemappedCopy())
-        drawing->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred, 1);
+    const juce::Drawable* const icon = getIcon();
+    if (icon != drawing.icon || color != drawing.color || below != drawing.below) {
+        DrawableRemapper remapper(icon);
+        remapper.setMapColor(juce::Colours::black, color);
+        remapper.setMapColor(juce::Colours::white, below);
+        drawing = {icon, color, below, remapper.createRemappedCopy()};
+    }
+    if (drawing.copy)
+        drawing.copy->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred,
+                                 1);
+    const int news = item->name == "sidebarconsole"_sym ? toolbar.getFrame().getConsoleNews() : 0;
+    if (news) {
+        g.setColour(
+            interface_color(news < 0 ? "zubwindow_errortext"_sym : "toolbar_active_unique"_sym));
+        g.fillEllipse(area.getRight() - 9, area.getY() + 3, 6, 6);
+    }
 }

@@ -25,6 +25,7 @@ public:
     PatcherToolbarComponent& getToolbar() const { return toolbar; }
     bool showsNothing() const; // it names nothing that exists
     bool isControl() const { return control != nullptr; }
+    bool opensMenu() const; // with a press; others may do so when they are held
 
     _patcherview* getActivePatcherview() const; // of the tab in front; null: none
     _patcherview* getFramePatcherview() const;  // whose frame holds the toolbar
@@ -71,6 +72,13 @@ private:
     std::unique_ptr<juce::Component> control;
     bool enabled = true, on = false;
     bool over = false, down = false;
+    bool open = false; // its menu is
+    // The icon in the colours that it was painted with last.
+    struct {
+        const juce::Drawable* icon = nullptr;
+        juce::Colour color, below;
+        std::unique_ptr<juce::Drawable> copy;
+    } drawing;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherToolbarItemComponent)
 };

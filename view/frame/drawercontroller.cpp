@@ -95,8 +95,9 @@ static long width_of(drawercontroller* x) {
 static long set_width(drawercontroller* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
-    if (x->owner && !x->owner->drawerwidth)
-        preferences_setlong("drawerwidth", atom_getlong(atoms));
+    const long width = atom_getlong(atoms);
+    if (x->owner && !x->owner->drawerwidth && preferences_setlong("drawerwidth", width))
+        s_width = width; // nobody keeps it
     return 0;
 }
 
@@ -223,6 +224,21 @@ symbol* drawercontroller_defaulttab(void* controller) {
     auto* const x = (drawercontroller*)controller;
     return sidebar_tabname(x->owner && object_commandenabled(x->owner, "dialog"_sym) ? INSPECTOR_TAB
                                                                                      : CONSOLE_TAB);
+}
+
+void drawercontroller_openatstart(void* controller) {
+    auto* const x = (drawercontroller*)controller;
+    const _jpatcher* const patcher = x->owner ? x->owner->patcher : nullptr;
+    if (!patcher)
+        return;
+    const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
+    const bool isnew = !patcher->noedit && !patcher->box && (!file || !*file->name);
+    symbol* const tab = patcher->ishelpfile
+                            ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
+                        : isnew && s_newpatcher ? drawercontroller_defaulttab(x)
+                                                : nullptr;
+    if (tab && drawercontroller_canshow(x, tab))
+        drawercontroller_clicked(x, tab);
 }
 
 long drawercontroller_canshow(void* controller, symbol* tab) {

@@ -18,6 +18,7 @@ void drawercontroller_clicked(void* x, symbol* tab);
 void drawercontroller_reference(void* x);
 void drawercontroller_mappings(void* x);
 void drawercontroller_search(void* x);
+void drawercontroller_openatstart(void* x);          // where the user wants it
 long drawercontroller_canshow(void* x, symbol* tab); // somebody can
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/interfacefile.h"
@@ -145,18 +146,7 @@ class OfferedMenus : public ViewTest {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        m_obj_init();
-        jwind_initclass();
-        jmenu_init();
-        static bool read;
-        if (!std::exchange(read, true)) {
-            char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
-            t_pathid id = 0;
-            const std::string file = fs::absolute(folder / "zubinterface.json").string();
-            ASSERT_EQ(path_fromabsolutesystempath(file.c_str(), pathname), 0);
-            ASSERT_EQ(path_frompathname(pathname, &id, name), 0);
-            ASSERT_EQ(jmenu_interface_fromjsonfile(name, id), 0);
-        }
+        read_interface();
     }
 
     template <class Visit> static void each_item(const t_jmenu* menu, Visit visit) {

@@ -1,8 +1,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -83,6 +86,78 @@ TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     EXPECT_TRUE(wait_until([&] { return ask_width() == 0; }));
     patcherview_get_rect(view, &open);
     EXPECT_EQ(open.width, closed.width);
+}
+
+// However often it is saved and opened, and whatever was open in it.
+TEST_F(PatcherFrame, ComesBackAsItWas) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    const WindowManager manager;
+    _patcherview* view = open(R"({"rect": [150, 180, 500, 350]})");
+    view->frame->setPinned(PatcherToolbarComponent::left, false);
+    const auto settle = [] { juce::MessageManager::getInstance()->runDispatchLoopUntil(300); };
+    settle();
+    const juce::Rectangle<int> before = view->frame->getScreenBounds();
+    for (int i = 0; i < 3; ++i) {
+        SCOPED_TRACE(i);
+        view->frame->setBar(PatcherFrameComponent::findBar, bar_of(26));
+        object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+        settle();
+        _dictionary* const saved = dictionary_new();
+        object_method(view->patcher, "appendtodictionary"_sym, saved);
+        void* inner = nullptr;
+        ASSERT_EQ(dictionary_getdictionary(saved, "patcher"_sym, &inner), 0);
+        atom argument;
+        atom_setobj(&argument, inner);
+        object_free(view->patcher);
+        auto* const patcher =
+            (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+        object_free(saved);
+        object_method(patcher, "vis"_sym);
+        view = (_patcherview*)jpatcher_get_firstview(patcher);
+        settle();
+        EXPECT_EQ(view->frame->getScreenBounds(), before);
+        EXPECT_FALSE(view->frame->isPinned(PatcherToolbarComponent::left));
+        EXPECT_TRUE(view->frame->isPinned(PatcherToolbarComponent::top));
+    }
+    object_free(view->patcher);
+}
+
+// The smallest size is that of the canvas, whatever stands around it.
+TEST_F(PatcherFrame, LimitsTheCanvasWhenTheWindowIsSized) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    _patcherview* const view = open();
+    juce::Component* const window = view->frame->getTopLevelComponent();
+    juce::ComponentBoundsConstrainer& limits =
+        *dynamic_cast<juce::ResizableWindow*>(window)->getConstrainer();
+    limits.setSizeLimits(200, 150, 400, 300);
+    const struct {
+        juce::Rectangle<int> wanted;
+        bool top, left, bottom, right;
+        int width, height;
+    } cases[] = {
+        {window->getBounds().withLeft(window->getRight() - 90), false, true, false, false, 200, 0},
+        {window->getBounds().withTop(window->getBottom() - 90), true, false, false, false, 0, 150},
+        {window->getBounds().withWidth(900), false, false, false, true, 400, 0},
+        {window->getBounds().withSize(90, 900), false, false, true, true, 200, 300},
+    };
+    for (const auto& c : cases) {
+        juce::Rectangle<int> bounds = c.wanted;
+        SCOPED_TRACE(bounds.toString());
+        limits.checkBounds(bounds, window->getBounds(), {}, c.top, c.left, c.bottom, c.right);
+        const juce::Point<int> around =
+            window->getBounds().getBottomRight() - window->getPosition() -
+            juce::Point<int>(view->canvas->getWidth(), view->canvas->getHeight());
+        if (c.width)
+            EXPECT_EQ(bounds.getWidth(), c.width + around.x);
+        if (c.height)
+            EXPECT_EQ(bounds.getHeight(), c.height + around.y);
+        EXPECT_EQ(c.left || c.top ? bounds.getBottomRight() : bounds.getPosition(),
+                  c.left || c.top ? window->getBounds().getBottomRight() : window->getPosition());
+    }
 }
 
 TEST_F(PatcherFrame, TurnsBoundsOfCanvasAndFrameIntoEachOther) {
