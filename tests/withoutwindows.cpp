@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/jmenu.h"
@@ -84,6 +85,18 @@ long ShiftKeyDown() {
 
 t_jgraphics* patcherview_get_jgraphics(void*) {
     return g_viewcanvas;
+}
+void* jboxview_find_containedview(_jbox*, void*) {
+    return nullptr;
+}
+void jboxview_hittest(_jbox*, void*, int32_t* result, _jbox**, int64_t*, double, double) {
+    *result = 0;
+}
+void jboxview_internal_newpatcherview(_jbox*, void*) {
+}
+void jboxview_freepatcherview(_jbox*, void*) {
+}
+void jboxview_clearsizecache(_jbox*) {
 }
 void patcherview_getsaverect(void*, _rect*) {
 }

@@ -5,14 +5,20 @@
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 
+#include <memory>
+
+class ContainedComponent;
 class PatcherComponent;
 
 class BoxComponent : public SelectableComponent {
 public:
     BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox);
+    ~BoxComponent() override;
 
     using ZoomableComponent::paint;
+    using ZoomableComponent::paintOverChildren;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void paintOverChildren(juce::Graphics& g, const juce::AffineTransform& transform) override;
     // Without ports and marks, where `corner` of the canvas is the target's.
     void paintPicture(juce::Graphics& target, const juce::AffineTransform& transform,
                       juce::Point<double> corner);
@@ -29,8 +35,28 @@ public:
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
     void setTinge(float strength);                      // of a ring as of the selection; 0: none
 
+    // What the box shows in itself. It belongs to the box from then on, but whoever made it may
+    // delete it before. Null: nothing any more.
+    void setContainedComponent(juce::Component* c, bool scaledWithZoom);
+    juce::Component* getContainedComponent() const; // or null
+    void forgetContainedComponent();                // its maker keeps it
+    virtual bool doesDisplayPatcherView() const { return false; }
+    // Command and Shift drag what the box contains, while the view is locked.
+    virtual bool lockedDragScroll() const { return false; }
+
+    void resized() override { layOutContained(); }
+    void moved() override { layOutContained(); }
+
+protected:
+    PatcherComponent& canvas;
+    _jbox* const box;
+
 private:
     const _rect& getRect() const;
+    juce::Rectangle<int> getInside(juce::Point<int> place) const; // the box, seen from there
+    void layOutContained();
+    void paintAround(juce::Graphics& target, const juce::AffineTransform& transform,
+                     const _jboxdrawparams& params, juce::Point<int> corner);
     _jboxdrawparams getDrawParams();
     void paintInside(juce::Graphics& target, const juce::AffineTransform& transform,
                      const _jboxdrawparams& params);
@@ -43,8 +69,7 @@ private:
     void paintPorts(juce::Graphics& g, const juce::AffineTransform& transform, const _rect& rect,
                     const _jboxdrawparams& params, bool outlets);
 
-    PatcherComponent& canvas;
-    _jbox* const box;
+    std::unique_ptr<ContainedComponent> contained;
     int hilited = -1;
     bool hilitedOutlet = false;
     bool touched = false;

@@ -75,6 +75,7 @@ public:
     void linenotify(symbol* what, _jpatchline* line);
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    std::vector<_jbox*> getBoxesWithViews() const;            // that show a patcher in themselves
     PatchlineComponent* lineComponentFromLine(const void* line) const;
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
@@ -117,6 +118,7 @@ public:
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
     // is from the place of the event.
     void focusPressed(_jbox* box);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
@@ -145,6 +147,7 @@ private:
 
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
+    void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
@@ -162,7 +165,6 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
     void select(SelectableComponent* c, bool more);

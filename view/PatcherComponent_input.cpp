@@ -1,6 +1,7 @@
 // The mouse and the keys of a canvas.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
@@ -271,6 +272,12 @@ void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
         gesture = nullptr;
 }
 
+// Boxes that could show a patcher take the mouse only to scroll it.
+static bool is_played(_jbox* box) {
+    const method press = zgetfn(box, "mousedown"_sym);
+    return press && press != (method)jboxview_mousedown;
+}
+
 void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
     const juce::WeakReference<juce::Component> alive(this);
     if (box != hovered) {
@@ -286,8 +293,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         if (!alive || !boxComponentFromBox(box))
             return;
         hovered = box;
-        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick &&
-                                             zgetfn(box, "mousedown"_sym));
+        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick && is_played(box));
         tellListeners(box, "boxmouseenter"_sym, event);
         if (alive && hovered)
             sendMouse(hovered, "mouseenter"_sym, event);
@@ -395,6 +401,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         if (taken || !alive)
             return true;
     }
+    if (view->box)
+        return false; // the canvas around the box hears of it next
     std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
     heldKeys.emplace_back(press.getKeyCode(), key);
     const bool taken =

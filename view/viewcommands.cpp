@@ -186,7 +186,8 @@ static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
-             {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands()})
+             {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+              find_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -239,7 +240,8 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
-         {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands()})
+         {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+          find_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);

@@ -22,5 +22,6 @@ struct ViewCommand {
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
 std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
+std::span<const ViewCommand> find_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_addcommands(zubclass* c);
