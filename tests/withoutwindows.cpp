@@ -8,9 +8,11 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/popup.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jclue.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -26,6 +28,29 @@ int g_chosenitem;
 symbol* g_labelledcommand;
 
 extern "C" {
+long jclue_getmessage(symbol*, symbol*, char**, char**) {
+    return -1;
+}
+void* popup_new() {
+    return nullptr;
+}
+void popup_show(void*, void*, const char*) {
+}
+void popup_free(void*) {
+}
+void jpopupmenu_setfont(t_jpopupmenu*, t_jfont*) {
+}
+void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jrgba*,
+                          const _jrgba*) {
+}
+void jpopupmenu_addseparator(t_jpopupmenu*) {
+}
+int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
+    return g_chosenitem;
+}
+void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
+                                    t_jsurface*, const char*) {
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {

@@ -1,5 +1,4 @@
 #include "ui/dialogs/fontpanel.h"
-#include "ui/dialogs/popup.h"
 
 extern "C" {
 void fontpanel_refresh() {
@@ -16,12 +15,5 @@ _dictionary* fontpanel_getfavorites() {
     return nullptr;
 }
 void fontpanel_addfavorite(symbol*) {
-}
-void* popup_new() {
-    return nullptr;
-}
-void popup_show(void*, void*, const char*) {
-}
-void popup_free(void*) {
 }
 }

@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <unordered_map>
 
 // --- Documents
@@ -124,6 +125,15 @@ static void toggle_grid(_patcherview* x, const ViewCommand&, long) {
     object_method(x, "commandupdate"_sym);
 }
 
+static void toggle_object_snap(_patcherview* x, const ViewCommand&, long) {
+    x->objectsnap = !x->objectsnap;
+}
+
+static long can_snap_to_objects(_patcherview* x, const ViewCommand&) {
+    jmenu_command_setstate("snaptoobjects"_sym, x->objectsnap);
+    return !x->locked;
+}
+
 static long can_show_grid(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("grid"_sym, x->gridvisible);
     return !x->locked;
@@ -176,6 +186,7 @@ static const ViewCommand s_commands[] = {
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
+    {"snaptoobjects", toggle_object_snap, can_snap_to_objects},
     {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
     {"openoriginal", tell_patcher<"openoriginal">, has_original},
     {"help", open_help, can_help},
@@ -198,6 +209,12 @@ static const ViewCommand& find_command(const symbol* name) {
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
     const ViewCommand& command = find_command(name);
+    // What the mouse is doing comes first, but one may zoom meanwhile.
+    if (x->canvas && x->canvas->isEditingWithMouse() && strncmp(name->name, "zoom", 4) != 0) {
+        x->canvas->dropCordInHand();
+        if (!busy.there() || x->canvas->isEditingWithMouse())
+            return;
+    }
     // Shortcuts ask before, but scripts and toolbars may not.
     if (x->patcher && command.enabled(x, command))
         command.run(x, command, count > 0 ? atom_getlong(atoms) : 0);

@@ -207,15 +207,15 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "about addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn communitypage consolidate deconsolidate deencapsulate defaults "
-        "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
+        "browsewibn communitypage consolidate deconsolidate defaults "
+        "docintro docnew docrondo dspstatus dupeproject exportkdev "
         "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
         "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
-        "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
+        "scalespacing shortcuts showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
-        "snapshot snaptoobjects supportpage vblindex zubindex zubwindow ");
+        "snapshot supportpage vblindex zubindex zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
