@@ -14,8 +14,6 @@ void svgcolor_initclass() {
 }
 void palettepopup_initclass() {
 }
-void colorpopup_initclass() {
-}
 void coloreditor_listcolorfiles(void*, void*) {
 }
 }
