@@ -117,6 +117,15 @@ static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) 
     return KERR_NONE;
 }
 
+// Another name of the text's colour.
+static long tab_gettabcolor(tab* x, void* attribute, long* count, atom** atoms) {
+    return object_attr_getvalueof(x, gensym("textcolor"), count, atoms);
+}
+
+static long tab_settabcolor(tab* x, void* attribute, long count, atom* atoms) {
+    return object_attr_setvalueof(x, gensym("textcolor"), count, atoms);
+}
+
 // --- The mouse
 
 static void tab_setdragcallback(tab* x, dragcallback function, object* receiver) {
@@ -223,7 +232,10 @@ void ext_main(void* bundle) {
             c, attr_offset_new(others[i], gensym("long"), 0, NULL, NULL, offsetof(tab, ignored)));
         class_attr_addattr_parse(c, others[i], "invisible", gensym("long"), 0, "1");
     }
-    class_addstyleattr(c, "tabcolor", "Text Color", "textcolor", offsetof(tab, tabcolor));
+    class_addstyleattr(c, "textcolor", "Text Color", "textcolor", offsetof(tab, tabcolor));
+    class_addattr(c, attribute_new("tabcolor", gensym("float64"), 0, (method)tab_gettabcolor,
+                                   (method)tab_settabcolor));
+    class_attr_addattr_parse(c, "tabcolor", "invisible", gensym("long"), 0, "1");
     class_addstyleattr(c, "htabcolor", "Text Color of the Chosen Tab", "color",
                        offsetof(tab, htabcolor));
 
