@@ -153,7 +153,11 @@ static void filldemo_load(filldemo* x, _dictionary* d) {
         char key[32] = "bgcolor_";
         long count = 0;
         atom* atoms = NULL;
-        if (!dictionary_getatoms(d, gensym(strcat(key, keys[i])), &count, &atoms))
+        if (dictionary_getatoms(d, gensym(strcat(key, keys[i])), &count, &atoms) || count < 1)
+            continue;
+        if (count == 1)
+            dictionary_appendatom(x->value, gensym(keys[i]), atoms);
+        else
             dictionary_appendatoms(x->value, gensym(keys[i]), count, atoms);
     }
     fillspec_fromdictionary(&x->fill, x->value);

@@ -120,7 +120,8 @@ void ColorWellComponent::paintPreview(juce::Graphics& g, juce::Colour colour, fl
         const _fillspec shown = colour.isOpaque() ? fill : split(colour);
         _dictionary* const d = dictionary_new();
         fillspec_setdictionary(&shown, d);
-        remapper->setMapDictionary(juce::Colours::black, d, size, size);
+        const juce::Rectangle<float> drawn = preview->getDrawableBounds(); // in its own units
+        remapper->setMapDictionary(juce::Colours::black, d, drawn.getWidth(), drawn.getHeight());
         object_free(d);
     } else {
         remapper->setMapColor(juce::Colours::black, colour);

@@ -32,6 +32,14 @@ public:
         : Slider(translated(channel)), selector(colourSelector) {
         setRange(0, 255, 1);
         setTextBoxStyle(TextBoxRight, false, 48, 18);
+        // The selector is light in every theme.
+        setColour(textBoxTextColourId, juce::Colours::black);
+        setColour(textBoxBackgroundColourId, juce::Colours::white);
+        setColour(textBoxOutlineColourId, juce::Colour::greyLevel(0.6f));
+        setColour(textBoxHighlightColourId, juce::Colour::greyLevel(0.8f));
+        setColour(backgroundColourId, juce::Colour::greyLevel(0.7f));
+        setColour(trackColourId, juce::Colour::greyLevel(0.3f));
+        setColour(thumbColourId, juce::Colour::greyLevel(0.3f));
     }
 
     juce::String getTextFromValue(double value) override {

@@ -137,8 +137,8 @@ static void make_toolbar(colorpopup* x, double top) {
 
 static void make_settings(colorpopup* x, double top) {
     make(x, BOX_GRADIENT, "filldemo", {3, top + 26, 198, 198}, "@hidden 1 @editmode 1");
-    make(x, BOX_ANGLE, "comment", {3, top + 226, 98, 14}, "@fontsize 11 @hidden 1");
-    make(x, BOX_BLENDPOINT, "comment", {98, top + 226, 100, 14}, "@fontsize 11 @hidden 1");
+    make(x, BOX_ANGLE, "comment", {3, top + 226, 80, 14}, "@fontsize 11 @hidden 1");
+    make(x, BOX_BLENDPOINT, "comment", {83, top + 226, 118, 14}, "@fontsize 11 @hidden 1");
 }
 
 void colorpopup_makeboxes(colorpopup* x) {
