@@ -120,7 +120,9 @@ void ColorWellComponent::paintPreview(juce::Graphics& g, juce::Colour colour, fl
         const _fillspec shown = colour.isOpaque() ? fill : split(colour);
         _dictionary* const d = dictionary_new();
         fillspec_setdictionary(&shown, d);
-        const juce::Rectangle<float> drawn = preview->getDrawableBounds(); // in its own units
+        const auto* const whole = dynamic_cast<const juce::DrawableComposite*>(preview);
+        const juce::Rectangle<float> drawn = // in its own units
+            whole ? whole->getContentArea() : preview->getDrawableBounds();
         remapper->setMapDictionary(juce::Colours::black, d, drawn.getWidth(), drawn.getHeight());
         object_free(d);
     } else {
