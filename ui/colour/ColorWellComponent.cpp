@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <string>
 
 ColorWellComponent::ColorWellComponent(colorwell* well)
@@ -100,11 +101,12 @@ void ColorWellComponent::paint(juce::Graphics& g) {
 }
 
 // What shines through a colour is seen over black in one half, and over white in the other.
-static _fillspec split(juce::Colour colour) {
+static _fillspec split(juce::Colour colour, float size) {
+    const double half = std::max(0.01f, 1 / size); // of less than a pixel, one colour is left
     _fillspec fill{};
     fill.gradient = fill.explicitpoints = 1;
-    fill.pt1 = {0.5, 0.49};
-    fill.pt2 = {0.5, 0.51};
+    fill.pt1 = {0.5, 0.5 - half};
+    fill.pt2 = {0.5, 0.5 + half};
     fill.color1 = jrgba_from_juce_color(juce::Colours::black.overlaidWith(colour));
     fill.color2 = jrgba_from_juce_color(juce::Colours::white.overlaidWith(colour));
     return fill;
@@ -117,7 +119,7 @@ void ColorWellComponent::paintPreview(juce::Graphics& g, juce::Colour colour, fl
     }
     remapper->clear();
     if (!colour.isOpaque() || (owner->isfillattr && owner->enable)) {
-        const _fillspec shown = colour.isOpaque() ? fill : split(colour);
+        const _fillspec shown = colour.isOpaque() ? fill : split(colour, size);
         _dictionary* const d = dictionary_new();
         fillspec_setdictionary(&shown, d);
         const auto* const whole = dynamic_cast<const juce::DrawableComposite*>(preview);
