@@ -127,7 +127,7 @@ void SvgButtonComponent::mouseUp(const juce::MouseEvent& event) {
     if (toggles)
         state = !state;
     repaint();
-    if (!event.mouseWasDraggedSinceMouseDown())
+    if (!event.source.hasMovedSignificantlySincePressed())
         object_notify(box, "mouseup"_sym, nullptr);
 }
 
@@ -140,7 +140,7 @@ juce::String SvgButtonComponent::getDragSourceDescription() {
 }
 
 void SvgButtonComponent::mouseDrag(const juce::MouseEvent& event) {
-    if (event.mouseWasDraggedSinceMouseDown())
+    if (event.source.hasMovedSignificantlySincePressed())
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getWidth(), getHeight()));
 }

@@ -64,14 +64,14 @@ juce::String ColorWellComponent::getDragSourceDescription() {
 }
 
 void ColorWellComponent::mouseDrag(const juce::MouseEvent& event) {
-    if (event.mouseWasDraggedSinceMouseDown())
+    if (event.source.hasMovedSignificantlySincePressed())
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getHeight(), getHeight()));
 }
 
 void ColorWellComponent::mouseUp(const juce::MouseEvent& event) {
     repaint();
-    if (!event.mouseWasDraggedSinceMouseDown())
+    if (!event.source.hasMovedSignificantlySincePressed())
         showColorPopup(); // last: it may free the well
 }
 
