@@ -103,7 +103,7 @@ TEST_F(ColorWell, OpensAndClosesItsPopupByClicks) {
     window->click({30, 30});
     EXPECT_FALSE(well->popup);
     EXPECT_GT(well->popupclosetime, zero);
-    EXPECT_EQ(told(), "popuphiding");
+    EXPECT_EQ(told(), "colorwell_stop, popuphiding");
     window->click({30, 30}); // the same click, to the user
     EXPECT_FALSE(well->popup);
     well->popupclosetime -= popup_rest;
