@@ -68,9 +68,8 @@ void SvgButtonComponent::applyRemap(const svgremap& remap) {
 
 // The first state that holds and has colours of its own.
 void SvgButtonComponent::getAndApplyRemaps() {
-    const bool over = isMouseOver(true);
     const std::pair<bool, svgstate> states[] = {
-        {over && isMouseButtonDown(true), SVG_MOUSEDOWN}, {over, SVG_MOUSEOVER}, {state, SVG_ON}};
+        {hovered && pressed, SVG_MOUSEDOWN}, {hovered, SVG_MOUSEOVER}, {state, SVG_ON}};
     svgstate shown = SVG_OFF;
     for (const auto& [holds, which] : states)
         if (holds && box->remaps[which].count) {
@@ -108,25 +107,33 @@ void SvgButtonComponent::paint(juce::Graphics& g) {
 
 // --- The mouse. Who hears of it may free the box.
 
-void SvgButtonComponent::mouseEnter(const juce::MouseEvent&) {
+void SvgButtonComponent::setMouse(bool isOver, bool isDown) {
+    if (isOver == hovered && isDown == pressed)
+        return;
+    hovered = isOver;
+    pressed = isDown;
     repaint();
+}
+
+void SvgButtonComponent::mouseEnter(const juce::MouseEvent&) {
+    setMouse(true, false);
     object_notify(box, "mouseenter"_sym, nullptr);
 }
 
 void SvgButtonComponent::mouseExit(const juce::MouseEvent&) {
-    repaint();
+    setMouse(false, false);
     object_notify(box, "mouseleave"_sym, nullptr);
 }
 
 void SvgButtonComponent::mouseDown(const juce::MouseEvent&) {
-    repaint();
+    setMouse(true, true);
     object_notify(box, "mousedown"_sym, nullptr);
 }
 
 void SvgButtonComponent::mouseUp(const juce::MouseEvent& event) {
     if (toggles)
         state = !state;
-    repaint();
+    setMouse(contains(event.position), false);
     if (!event.source.hasMovedSignificantlySincePressed())
         object_notify(box, "mouseup"_sym, nullptr);
 }
@@ -140,6 +147,7 @@ juce::String SvgButtonComponent::getDragSourceDescription() {
 }
 
 void SvgButtonComponent::mouseDrag(const juce::MouseEvent& event) {
+    setMouse(contains(event.position), true);
     if (event.source.hasMovedSignificantlySincePressed())
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getWidth(), getHeight()));

@@ -35,12 +35,14 @@ private:
     void applyRemap(const svgremap& remap);
     juce::String getDragSourceDescription();
     juce::TooltipClient* getBox() const;
+    void setMouse(bool isOver, bool isDown);
 
     svgcolor* const box;
     std::string filename;
     juce::Drawable* drawable = nullptr; // belongs to the cache
     DrawableRemapper remapper{nullptr};
     long state = 0;
+    bool hovered = false, pressed = false;
     float opacity = 1, pulseStep = 0.05f;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SvgButtonComponent)

@@ -199,9 +199,11 @@ void colorpopup_readpalette(const char* filename, short path) {
                 continue;
             symbol *name = nullptr, *text = nullptr;
             if (dictionary_hasentry(box, "bgcolor"_sym)) {
-                const _jrgba white{1, 1, 1, 1};
-                _jrgba color;
-                dictionary_getdefjrgba(box, "bgcolor"_sym, &color, &white);
+                _jrgba color{1, 1, 1, 1};
+                long parts = 0;
+                atom* values = nullptr;
+                if (!dictionary_getatoms(box, "bgcolor"_sym, &parts, &values) && parts >= 3)
+                    atoms_to_jrgba(parts, values, &color);
                 colors.resize(colors.size() + 4);
                 jrgba_to_atoms(&color, &colors.end()[-4]);
             } else if (!dictionary_getsym(box, "varname"_sym, &name) && name == "label"_sym) {

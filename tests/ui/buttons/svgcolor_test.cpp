@@ -123,7 +123,7 @@ TEST_F(SvgButton, HasColorsForEachState) {
         remap(x, "remap_on", juce::Colour(0xff000000 + i), red);
     EXPECT_EQ(x->remaps[SVG_ON].count, 8);
     object_method_typed(x, "remap_on"_sym, 1, &on, nullptr);
-    EXPECT_EQ(posted(), "svgcolor: remap_on requires 8 arguments");
+    EXPECT_EQ(posted(), "remap_on requires 8 arguments");
 }
 
 TEST_F(SvgButton, TellsOfClicksAndMayToggle) {
@@ -162,6 +162,6 @@ TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {
     EXPECT_NE(colors(), "000000 FFFFFF");
     atom name = symbol_atom("no such thing");
     object_method_typed(x, "dictionary"_sym, 1, &name, nullptr);
-    EXPECT_EQ(posted(), "svgcolor: no dictionary named no such thing");
+    EXPECT_EQ(posted(), "no dictionary named no such thing");
     EXPECT_STREQ(x->dragrole->name, "object");
 }
