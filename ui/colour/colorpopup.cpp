@@ -437,10 +437,20 @@ static _jpatcher* new_patcher(const _rect& rect) {
     return patcher;
 }
 
+// The view whose window can wait until the popup is closed by a click there; or null.
+static object* find_clickedview(const colorpopup* x) {
+    void* root = nullptr;
+    object_method(x->ownerview, "rootpatcherview"_sym, &root);
+    return root && zgetfn(root, "addclickscreen"_sym) ? (object*)root : nullptr;
+}
+
 static _patcherview* new_view(colorpopup* x) {
+    // Without such a window, the popover itself looks out for clicks.
+    const int autodismiss = !find_clickedview(x);
     _dictionary* const settings = dictionary_sprintf(
-        "@autodismiss 0 @followownerview 1 @borderthickness 0. @bordercolor 0.85 0.85 0.85 0. "
-        "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @candragbackground 0");
+        "@autodismiss %d @followownerview 1 @borderthickness 0. @bordercolor 0.85 0.85 0.85 0. "
+        "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @candragbackground 0",
+        autodismiss);
     dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
     atom arguments[3];
     atom_setobj(arguments, x->patcher);
@@ -452,17 +462,12 @@ static _patcherview* new_view(colorpopup* x) {
     return view;
 }
 
-// The rest of the window waits until the popup is closed, by a click there.
 static void catch_clicks(colorpopup* x) {
-    void* root = nullptr;
-    object_method(x->ownerview, "rootpatcherview"_sym, &root);
-    const method add = root ? zgetfn(root, "addclickscreen"_sym) : nullptr;
-    if (!add)
+    x->clickedview = find_clickedview(x);
+    if (!x->clickedview)
         return;
-    x->clickedview = (object*)root;
-    if (x->clickedview != x->ownerview)
-        object_attach_byptr_register(x, root, "nobox"_sym);
-    add(root, x);
+    object_attach_byptr_register(x, x->clickedview, "nobox"_sym); // it may go first
+    object_method(x->clickedview, "addclickscreen"_sym, x);
 }
 
 static void colorpopup_show(colorpopup* x, void*, void* ownerview, const _rect* ownerrect) {
