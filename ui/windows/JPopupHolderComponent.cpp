@@ -261,6 +261,11 @@ void JPopupHolderComponent::inputAttemptWhenModal() {
     invis();
 }
 
+bool JPopupHolderComponent::canModalEventBeSentToComponent(const juce::Component* target) {
+    const juce::ComponentPeer* const peer = target ? target->getPeer() : nullptr;
+    return peer && peer->getStyleFlags() & juce::ComponentPeer::windowIsFloating;
+}
+
 juce::Rectangle<int> JPopupHolderComponent::getAnimationBounds() const {
     const juce::Rectangle<int> r = getBounds();
     switch (settings.animationgrowpos) {

@@ -59,6 +59,8 @@ public:
     void mouseDrag(const juce::MouseEvent& event) override;
     void mouseUp(const juce::MouseEvent&) override {}
     void inputAttemptWhenModal() override;
+    // Panels that float over all windows stay usable beside it.
+    bool canModalEventBeSentToComponent(const juce::Component* target) override;
 
 private:
     enum Side { top, left, bottom, right };
