@@ -8,6 +8,7 @@
 #include "tests/view/support/view.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colortext.h"
+#include "ui/windows/JPopupHolderComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -300,6 +301,50 @@ TEST_F(ColorPopup, GoesWithItsOwnerItsWindowAndItsMenu) {
     colorpopup_hexmenu(popup);
     EXPECT_FALSE(popup);
     pass_time(0);
+}
+
+// The popover that is open, or null.
+static JPopupHolderComponent* popover() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (auto* const found = dynamic_cast<JPopupHolderComponent*>(desktop.getComponent(i)))
+            return found;
+    return nullptr;
+}
+
+TEST_F(ColorPopup, SetsTheColorsOfOtherBoxes) {
+    if (!runs_on_display())
+        return;
+    load_external("attrui");
+    _jpatcher* const patcher = around->patcher;
+    _jbox* const target = new_box(patcher, "slider", R"({"patching_rect": [10, 60, 100, 20]})");
+    _jbox* const control =
+        new_box(patcher, "attrui", R"({"attr": "knobcolor", "patching_rect": [10, 10, 100, 22]})");
+    connect(control, 0, target, 0);
+    const auto click_value = [&] {
+        press(around, 90, 20);
+        release(around, 90, 20);
+    };
+    click_value();
+    ASSERT_TRUE(popover());
+    // The hues begin with red, at the right of the legend.
+    auto* const canvas = dynamic_cast<PatcherComponent*>(popover()->getChildComponent(0));
+    ASSERT_TRUE(canvas);
+    press(canvas->getView(), 31, 10);
+    release(canvas->getView(), 31, 10);
+    _jrgba color{};
+    object_attr_getjrgba(target, "knobcolor"_sym, &color);
+    EXPECT_EQ(text(color).substr(0, 2), "FF");
+    EXPECT_LT(color.green + color.blue, 1);
+    popover()->inputAttemptWhenModal();
+    EXPECT_FALSE(popover());
+    click_value(); // of the same click
+    EXPECT_FALSE(popover());
+    juce::Thread::sleep(550);
+    click_value();
+    EXPECT_TRUE(popover());
+    object_free(control);
+    EXPECT_FALSE(popover());
 }
 
 TEST(ColorText, ReadsWhatPeoplePaste) {
