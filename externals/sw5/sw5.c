@@ -196,23 +196,26 @@ static void sw5_paint(sw5* x, void* view) {
     if (!g || jbox_get_rect_for_view(x, view, &r))
         return;
     double width = r.width / (double)x->columns, height = r.height / (double)x->rows;
-    _jrgba hole = {0, 0, 0, 1}, ring = {1, 1, 1, 1};
+    _jrgba hole = {0, 0, 0, 1}, edge = hole, ring = hole;
     jcolor_getcolor(gensym("toolbar_searchbar_background"), &hole, NULL);
+    jcolor_getcolor(gensym("inspector_headerline"), &edge, NULL);
     jcolor_getcolor(gensym("patcher_box_selection"), &ring, NULL);
     for (long i = 0; i < x->rows * x->columns && i < x->count; ++i) {
         const swatch* s = x->swatches + i;
         double left = (double)(i % x->columns) * width, top = (double)(i / x->columns) * height;
-        jgraphics_set_source_jrgba(g, &hole);
+        bool present = s->filled && jrgba_compare(&s->info.shown, &x->control.info.shown);
+        jgraphics_set_source_jrgba(g, &hole); // also below what is transparent
         jgraphics_rectangle_fill_fast(g, left + 2, top + 2, width - 4, height - 4);
-        if (!s->filled)
+        if (s->filled) {
+            jgraphics_set_source_jrgba(g, &s->info.shown);
+            jgraphics_rectangle_fill_fast(g, left + 2, top + 2, width - 4, height - 4);
+        }
+        if (s->filled && !present)
             continue;
-        jgraphics_set_source_jrgba(g, &s->info.shown);
-        jgraphics_rectangle_fill_fast(g, left + 2, top + 2, width - 4, height - 4);
-        if (!jrgba_compare(&s->info.shown, &x->control.info.shown))
-            continue;
-        jgraphics_set_source_jrgba(g, &ring);
-        jgraphics_set_line_width(g, 2);
-        jgraphics_rectangle(g, left + 1, top + 1, width - 2, height - 2);
+        double inset = present ? 1 : 2.5;
+        jgraphics_set_source_jrgba(g, present ? &ring : &edge);
+        jgraphics_set_line_width(g, present ? 2 : 1);
+        jgraphics_rectangle(g, left + inset, top + inset, width - 2 * inset, height - 2 * inset);
         jgraphics_stroke(g);
     }
 }

@@ -447,10 +447,13 @@ static object* find_clickedview(const colorpopup* x) {
 static _patcherview* new_view(colorpopup* x) {
     // Without such a window, the popover itself looks out for clicks.
     const int autodismiss = !find_clickedview(x);
+    // Nothing else parts it from a patcher of its own colour.
+    const _jrgba edge = theme_color("inspector_headerline"_sym);
     _dictionary* const settings = dictionary_sprintf(
-        "@autodismiss %d @followownerview 1 @borderthickness 0. @bordercolor 0.85 0.85 0.85 0. "
+        "@autodismiss %d @followownerview 1 @borderthickness 1. "
         "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @candragbackground 0",
         autodismiss);
+    dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
     dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
     atom arguments[3];
     atom_setobj(arguments, x->patcher);

@@ -163,7 +163,7 @@ static void colorwell_colornotify(colorwell* x, symbol* message) {
 // --- The hover caption
 
 static void colorwell_showcaption(colorwell* x) {
-    if (!x->caption || !x->captiontext || x->captiontext == ps_ || !x->captionview)
+    if (!x->caption || !x->view || !x->captionview || !x->captiontext || x->captiontext == ps_)
         return;
     _rect rect = x->box.patching_rect, around{};
     patcherview_get_rect(x->view, &around);

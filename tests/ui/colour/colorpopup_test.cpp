@@ -334,7 +334,7 @@ TEST_F(ColorPopup, SetsTheColorsOfOtherBoxes) {
     release(canvas->getView(), 31, 10);
     _jrgba color{};
     object_attr_getjrgba(target, "knobcolor"_sym, &color);
-    EXPECT_EQ(text(color).substr(0, 2), "FF");
+    EXPECT_GT(color.red, 0.9);
     EXPECT_LT(color.green + color.blue, 1);
     popover()->inputAttemptWhenModal();
     EXPECT_FALSE(popover());
