@@ -66,6 +66,8 @@ void JPopupHolderComponent::setPatcherComponentBounds(juce::Rectangle<int> bound
 
 void JPopupHolderComponent::setrect(const _rect* rect) {
     setPatcherComponentBounds(around(*rect));
+    if (windowFollower)
+        windowFollower->takeDistance();
 }
 
 void JPopupHolderComponent::getrect(_rect* rect) const {

@@ -193,7 +193,7 @@ static void jpopupholder_getcomponentpeer(jpopupholder* x, juce::ComponentPeer**
     *peer = x->component->getPeer();
 }
 
-static void jpopupholder_helpok(jpopupholder*, long* ok) {
+static void jpopupholder_helpok(jpopupholder*, char* ok) {
     *ok = 0;
 }
 
