@@ -209,8 +209,8 @@ static void colorwell_freepatcherview(colorwell* x, void* view) {
 // --- Life
 
 static void colorwell_free(colorwell* x) {
+    x->component = nullptr; // goes with the box, and may be asked for until then
     jbox_free(&x->box);
-    x->component = nullptr;
     disconnect_panel(x);
     if (x->view)
         object_detach_byptr(x, x->view);
