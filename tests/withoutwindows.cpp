@@ -84,6 +84,16 @@ long patcherview_showtab(void*) {
 }
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
 }
+void jpopupholder_initclass() {
+}
+void colorpanel_initclass() {
+}
+void colorpopup_initclass() {
+}
+void colorwell_initclass() {
+}
+void svgcolor_initclass() {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }
