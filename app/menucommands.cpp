@@ -216,8 +216,8 @@ void trace_enable(long on) {
         zub_unlockoverdrive(nullptr, 0);
 }
 
-static void zub_traceenable(void*, symbol*, long, atom*) {
-    trace_enable(!g_msg_debug_tracing);
+static void zub_traceenable(void*, symbol*, long count, atom* atoms) {
+    trace_enable(count > 0 ? atom_getlong(atoms) : !g_msg_debug_tracing);
 }
 
 static void zub_tracedisable(void*, symbol*, long, atom*) {

@@ -196,9 +196,10 @@ static const ViewCommand& find_command(const symbol* name) {
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
     const ViewCommand& command = find_command(name);
+    const bool fromlist = count > 1 && atoms->type == ATYPE_SYM; // text, id and data of an entry
     // Shortcuts ask before, but scripts and toolbars may not.
     if (x->patcher && command.enabled(x, command))
-        command.run(x, command, count > 0 ? atom_getlong(atoms) : 0);
+        command.run(x, command, count > 0 ? atom_getlong(atoms + fromlist) : 0);
     if (result)
         atom_setlong(result, 1);
 }
