@@ -287,7 +287,6 @@ std::span<const command> menu_commands() {
         {"tilevertically", (method)ignore, {ATYPE_GIMME}},
         {"restoreall", (method)ignore, {ATYPE_GIMME}},
         {"filepreferences", (method)ignore, {ATYPE_GIMME}},
-        {"defaults", (method)ignore, {ATYPE_GIMME}},
         {"debugpanel", (method)ignore, {ATYPE_GIMME}},
         {"editcolors", (method)ignore, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},

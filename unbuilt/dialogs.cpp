@@ -1,11 +1,6 @@
-#include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/popup.h"
 
 extern "C" {
-void fontpanel_refresh() {
-}
-void fontpanel_shutdown() {
-}
 void* popup_new() {
     return nullptr;
 }

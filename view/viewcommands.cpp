@@ -5,6 +5,8 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/dialogs/jucefontpanel.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
@@ -128,6 +130,22 @@ static long can_show_grid(_patcherview* x, const ViewCommand&) {
     return !x->locked;
 }
 
+static void show_fonts(_patcherview* x, const ViewCommand&, long) {
+    fontpanel_showfor(x);
+}
+
+static void hide_fonts(_patcherview*, const ViewCommand&, long) {
+    jucefontpanel_show(0);
+}
+
+static long can_edit(_patcherview* x, const ViewCommand&) {
+    return x->canvas && !x->locked;
+}
+
+static long has_fonts(_patcherview*, const ViewCommand&) {
+    return jucefontpanel_isvisible();
+}
+
 // --- Other patchers
 
 template <symbol_text message> static void tell_patcher(_patcherview* x, const ViewCommand&, long) {
@@ -175,6 +193,8 @@ static const ViewCommand s_commands[] = {
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
+    {"showfontpanel", show_fonts, can_edit},
+    {"hidefontpanel", hide_fonts, has_fonts},
     {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
     {"openoriginal", tell_patcher<"openoriginal">, has_original},
     {"help", open_help, can_help},

@@ -215,7 +215,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         names += each + " ";
     EXPECT_EQ(
         names,
-        "about addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
+        "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
         "browsewibn consolidate deconsolidate deencapsulate defaults dialog "
@@ -224,7 +224,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newtext openastext preferences projectsearchpaths reference reloadproject "
         "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
-        "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
+        "scalespacing shortcuts showclue showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
         "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
         "sidebarsnapshots snapshot snaptoobjects vblindex zubindex zubwindow ");
