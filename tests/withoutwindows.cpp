@@ -25,6 +25,7 @@
 t_jgraphics* g_viewcanvas;
 int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
+long g_heldmodifiers;
 symbol* g_labelledcommand;
 
 extern "C" {
@@ -104,7 +105,7 @@ const char* jwind_getuntitledprefix() {
     return "Untitled";
 }
 long jkeyboard_getcurrentmodifiers() {
-    return 0;
+    return g_heldmodifiers;
 }
 void jmouse_setcursor(long) {
 }

@@ -12,7 +12,7 @@
 
 struct ViewCommand {
     const char* name;
-    // `value` is what the command brings: 0 or 1 for switches.
+    // `value` is what the command brings: 0 or 1 for switches, the chosen item's id for lists.
     void (*run)(_patcherview* x, const ViewCommand& command, long value);
     long (*enabled)(_patcherview* x, const ViewCommand& command); // also sets the check mark
     const char* message = nullptr;                                // to the controller
