@@ -222,8 +222,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
-        "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
-        "scalespacing shortcuts showclue showfontpanel showopenactions showparameterbanks "
+        "removeallwiretaps resolveconflicts savecoll savesnippet shortcuts showclue showfontpanel showopenactions showparameterbanks "
         "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
         "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
         "sidebarsnapshots snapshot supportpage vblindex zubindex zubwindow ");
