@@ -7,6 +7,7 @@
 
 #include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
+#include "view/PortPictures.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
@@ -105,6 +106,7 @@ public:
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
     Tinges& getTinges() { return tinges; }
+    PortPictures& getPortPictures() { return portPictures; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
 
@@ -270,6 +272,7 @@ private:
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
+    PortPictures portPictures;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too

@@ -1,6 +1,6 @@
 // Uses patchers in windows at random: whatever anybody does, and whichever message comes when, the
 // program goes on. A seed always does the same. ZUB_SEEDS=1000 tries more of them, which is worth
-// its time in a build with sanitizers.
+// its time in a build with sanitizers; ZUB_FIRST_SEED=999 begins with a later one.
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
 #include "tests/support/objects.h"
@@ -244,7 +244,9 @@ TEST_F(RandomUse, NeverEndsTheProgram) {
     if (!runs_on_display())
         return;
     const char* const wanted = getenv("ZUB_SEEDS");
-    for (unsigned seed = 0; seed < (wanted ? (unsigned)atoi(wanted) : 10); ++seed) {
+    const char* const first = getenv("ZUB_FIRST_SEED");
+    for (unsigned seed = first ? (unsigned)atoi(first) : 0;
+         seed < (wanted ? (unsigned)atoi(wanted) : 10); ++seed) {
         fprintf(stderr, "seed %u\n", seed);
         random.seed(seed);
         for (int i = 0; i < 300; ++i)
