@@ -13,6 +13,7 @@
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jclue.h"
+#include "view/boxgroupcomponent.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -185,5 +186,22 @@ void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
     return g_chosenitem;
+}
+
+void* boxgroupcomponent_new(void*, _jboxgroup*, long, const atom*) {
+    return nullptr;
+}
+void boxgroupcomponent_free(void*) {
+}
+void boxgroupcomponent_setboxes(void*, long, const atom*) {
+}
+void boxgroupcomponent_setselected(void*, long) {
+}
+void boxgroupcomponent_show(void*) {
+}
+void boxgroupcomponent_fade(void*) {
+}
+void* boxgroupcomponent_getpatcherview(void*) {
+    return nullptr;
 }
 }

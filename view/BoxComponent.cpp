@@ -329,52 +329,45 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
     const double height = outlets ? rect.height : 0;
     const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
     const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
-    juce::Path full, hot, holes, edges; // filled at once
     // While a cord is pulled, those that fit are lit, and the others dim.
     const OfferedPorts* const offered = canvas.getOfferedPorts();
     const float strength = offered ? 0.35f : 1;
+    const auto named = [](symbol* name) { return juce_color_from_jrgba(theme_color(name)); };
+    const auto lit = [&] {
+        return named(outlets       ? "patcher_outlet"_sym
+                     : hilitedCold ? "patcher_cool_inlet"_sym
+                                   : "patcher_hot_inlet"_sym);
+    };
+    std::optional<PortPictures::Look> full, empty; // most boxes need only one of them
     for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
             continue;
-        const auto add = [&](juce::Path& path, double radius, float inner) {
-            constexpr float quarter = juce::MathConstants<float>::halfPi;
-            path.addPieSegment((float)(port.x + port.width / 2 - radius), (float)(height - radius),
-                               (float)(2 * radius), (float)(2 * radius), quarter, 3 * quarter,
-                               inner);
+        const auto draw = [&](double radius, const PortPictures::Look& look) {
+            canvas.getPortPictures().draw(g, transform, {port.x + port.width / 2, height}, radius,
+                                          look);
         };
         const double radius = port.width / 2;
         if (i == hilited && outlets == hilitedOutlet) {
-            add(hot, radius + 1, 0);
+            draw(radius + 1, {lit(), {}});
         } else if (offered && offered->areOutlets() == outlets && offered->fits(box, i)) {
-            add(hot, radius, 0);
+            draw(radius, {lit(), {}});
         } else if (jbox_io_isconnected(box, i, outlets)) {
-            add(full, radius, 0);
+            if (!full)
+                full = {named("patcher_io_connected_inside"_sym).withMultipliedAlpha(strength), {}};
+            draw(radius, *full);
         } else if (!hidden) {
-            if (!outlets)
-                add(holes, radius, 0);
-            add(edges, radius, std::max(0.0f, 1 - line / (float)radius));
+            if (!empty) {
+                const auto* const patcher = (const _jpatcher*)box->patcher;
+                const juce::Colour background = canvas.getCurrentBackgroundColour();
+                const _jrgba& color =
+                    canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
+                empty = {outlets ? juce::Colour() : background,
+                         seen_on(background, juce_color_from_jrgba(color))
+                             .withMultipliedAlpha(strength),
+                         line};
+            }
+            draw(radius, *empty);
         }
     }
-    const auto fill = [&](const juce::Path& path, const juce::Colour& color) {
-        g.setColour(color);
-        g.fillPath(path, transform);
-    };
-    if (!full.isEmpty())
-        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym))
-                       .withMultipliedAlpha(strength));
-    if (!edges.isEmpty()) {
-        const auto* const patcher = (const _jpatcher*)box->patcher;
-        const juce::Colour background = canvas.getCurrentBackgroundColour();
-        if (!holes.isEmpty())
-            fill(holes, background);
-        fill(edges, seen_on(background,
-                            juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
-                                                                     : patcher->unlockediocolor))
-                        .withMultipliedAlpha(strength));
-    }
-    if (!hot.isEmpty())
-        fill(hot, juce_color_from_jrgba(theme_color(outlets       ? "patcher_outlet"_sym
-                                                    : hilitedCold ? "patcher_cool_inlet"_sym
-                                                                  : "patcher_hot_inlet"_sym)));
 }

@@ -6,11 +6,13 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
 #include "view/InspectorButtonComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/ViewHolderBoxComponent.h"
 #include "view/PatcherComponentDisableScreen.h"
+#include "view/boxgroupcomponent.h"
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
@@ -79,6 +81,9 @@ PatcherComponent::~PatcherComponent() {
     boxSelection.deselectAll();
     lineSelection.deselectAll();
     viewport.setViewedComponent(nullptr, false);
+    while (!groupOutlines.empty())
+        boxgroupcomponent_free(groupOutlines.back());
+    scaling.reset();
     laterHandles.reset();
     sizers.clear();
     lines.clear();
@@ -159,6 +164,7 @@ void PatcherComponent::modeChanged() {
     if (!alive)
         return;
     sizers.clear();
+    scaling.reset();
     triggerHandles();
     if (getLocked() && !before.empty())
         selectedWhenLocked = std::move(before);
@@ -422,6 +428,10 @@ void PatcherComponent::removeBox(_jbox* box) {
     if (!alive)
         return;
     freeBoxSizingComponentsForBoxComponent(component);
+    if (scaling)
+        scaling->forget(box);
+    for (BoxScalingComponent* const outline : groupOutlines)
+        outline->forget(box);
     // For the picture the box paints once more, which it can while the patcher still lists it.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
@@ -562,7 +572,8 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             component->updateComponentBounds();
             makeRoomFor(*component);
         }
-        object_notify(box, "moved_or_resized"_sym, view);
+        if (!movingBoxes) // then the outlines of groups follow at the end
+            object_notify(box, "moved_or_resized"_sym, view);
     } else if (what == "freecontainedview"_sym) {
         jboxview_freepatcherview(box, view);
     } else if (what == "rebuildcontainedview"_sym) {

@@ -7,6 +7,7 @@
 
 #include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
+#include "view/PortPictures.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
@@ -22,6 +23,7 @@ typedef struct _jbox _jbox;
 typedef struct _jpatcher _jpatcher;
 typedef struct _jpatchline _jpatchline;
 class BoxComponent;
+class BoxScalingComponent;
 class BoxSizingComponent;
 class Gesture;
 class InspectorButtonComponent;
@@ -35,6 +37,7 @@ enum {
     HIT_CORD = 16, // its segment, or -1
     HIT_CORDEND,   // 0 its start, 1 its end
     HIT_MENUBUTTON,
+    HIT_SCALER, // its SizingMode
 };
 
 class PatcherComponent : public juce::Component, public DragRecipient, private juce::AsyncUpdater {
@@ -105,6 +108,7 @@ public:
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
     Tinges& getTinges() { return tinges; }
+    PortPictures& getPortPictures() { return portPictures; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
 
@@ -125,6 +129,14 @@ public:
     void freeBoxSizingComponentsForBoxComponent(const BoxComponent* component);
 
     bool isMovingBoxes() const { return movingBoxes; }
+
+    // The frame that scales boxes (BoxScalingComponent::Mode): shows it, or ends it.
+    void handle_scale_menu(int mode);
+    BoxScalingComponent* getScaling() const { return scaling.get(); }
+    bool isScaleActive() const;
+    bool isScaleSpaceActive() const;
+    void addGroupOutline(BoxScalingComponent* outline) { groupOutlines.push_back(outline); }
+    void removeGroupOutline(BoxScalingComponent* outline) { std::erase(groupOutlines, outline); }
 
     static inline int s_boxfadetime = 150; // milliseconds in which the picture of a freed box fades
 
@@ -203,6 +215,7 @@ private:
         int kind = 0;
         long index = 0;
         PatchlineComponent* cord = nullptr;
+        BoxScalingComponent* frame = nullptr;
         const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
@@ -264,6 +277,7 @@ private:
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
+    PortPictures portPictures;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too
@@ -281,6 +295,8 @@ private:
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<BoxScalingComponent> scaling; // or null
+    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids
     juce::uint32 hotSince = 0;               // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as
@@ -288,6 +304,7 @@ private:
     const void* lastHits[2]{};
     int pressesSinceGesture = 0;
     std::optional<_pt> menuPlace; // of the press that opened the context menu
+    _pt lastPress{};              // on the canvas
     _pt mousePlace{};             // on the canvas, when it last moved
     bool mouseMovedSinceKey = false;
     juce::uint32 lastWheel = 0;

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/gestures/Gesture.h"
@@ -148,6 +149,10 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
                                    ? (BoxComponent*)boxSelection.getSelectedItem(0)
                                    : nullptr;
     if (code == Key::escapeKey) {
+        if (scaling) {
+            handle_scale_menu(scaling->getScaleMode());
+            return true;
+        }
         if (!boxSelection.getNumSelected() && !lineselectcount())
             return false;
         deselectAll();

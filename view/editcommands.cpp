@@ -6,6 +6,7 @@
 #include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -331,6 +332,16 @@ static void add_box(_patcherview* x, const ViewCommand& c, long) {
     patcherview_insertincenter(x, class_of(c));
 }
 
+// --- Frames that scale
+
+template <int mode> static void scale(_patcherview* x, const ViewCommand&, long) {
+    x->canvas->handle_scale_menu(mode);
+}
+
+static long can_scale(_patcherview* x, const ViewCommand& c) {
+    return can_edit(x) && x->canvas->getBoxSelection().getNumSelected() >= c.least;
+}
+
 // --- Pasting, deleting and selecting
 
 static long can_paste(_patcherview* x, const ViewCommand& c) {
@@ -490,6 +501,9 @@ std::span<const ViewCommand> edit_commands() {
         {"distribute_horizontally", tell_direction, enough_boxes, "distribute", 3},
         {"distribute_vertically", tell_direction, enough_boxes, "distribute", 3},
         {"fixwidth", tell_rectangles, enough_boxes, "fixwidth", 1},
+        {"scaleobjects", scale<BoxScalingComponent::SCALE_BOXES>, can_scale, nullptr, 1},
+        {"scalespacing", scale<BoxScalingComponent::SCALE_SPACING>, can_scale, nullptr, 2},
+        {"openspace", scale<BoxScalingComponent::OPEN_SPACE>, can_scale},
 
         {"encapsulate", tell_boxes, enough_boxes, "encapsulate", 1},
         {"deencapsulate", tell_boxes, can_unpack, "deencapsulate", 1},

@@ -212,10 +212,10 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "dupeproject exportkdev filepreferences find findnext findprev forcestartuptour "
         "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
         "midisetup newtext openastext preferences projectsearchpaths reference "
-        "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet "
-        "scaleobjects scalespacing shortcuts showopenactions showparameterbanks "
-        "showparameters showprojectfolder showprojectinspector showunibrowser "
-        "showwatchpoints snapshot vblindex zubindex zubwindow ");
+        "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
+        "showopenactions showparameterbanks showparameters showprojectfolder "
+        "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
+        "zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
