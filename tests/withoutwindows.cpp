@@ -63,6 +63,8 @@ void jdataview_initclass() {
 }
 void qd_initclass() {
 }
+void rectbar_initclass() {
+}
 void drawercontroller_initclass() {
 }
 void toolbartitle_initclass() {

@@ -239,7 +239,6 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void setNearLine(PatchlineComponent* line);
     void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
                 bool more);
