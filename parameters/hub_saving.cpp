@@ -61,6 +61,8 @@ static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
 static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
     hubdata& data = *hub->data;
     _dictionary *entries = new_record(), *overrides = nullptr;
+    if (!entries)
+        return;
     bool registered = false;
     for (param_object* p : param_hub_parameters(hub)) {
         registered = true;
@@ -76,7 +78,7 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
             sort_keys(p->overrides);
             if (!overrides)
                 overrides = new_record();
-            if (_dictionary* const copy = dictionary_clone(p->overrides))
+            if (_dictionary* const copy = overrides ? dictionary_clone(p->overrides) : nullptr)
                 add_record(overrides, path, copy);
         }
         if (p->index >= 0)
