@@ -1,4 +1,5 @@
 #include "browser/filedatabase.h"
+#include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
 #include "browser/snippets.h"
@@ -31,6 +32,10 @@ void unibrowser_search_initclass() {
 void unibrowser_communicator_initclass() {
 }
 void objdata_init() {
+}
+void objdata_addobjecttocategory(symbol*, symbol*) {
+}
+void objdata_setcategorybadge(symbol*, symbol*) {
 }
 void querykind_initclass() {
 }

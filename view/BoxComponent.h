@@ -7,6 +7,7 @@
 
 #include <memory>
 
+class ContainedComponent;
 class PatcherComponent;
 class TextfieldComponent;
 
@@ -18,7 +19,9 @@ public:
     PatcherComponent& getPatcherComponent() { return canvas; }
 
     using ZoomableComponent::paint;
+    using ZoomableComponent::paintOverChildren;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;
+    void paintOverChildren(juce::Graphics& g, const juce::AffineTransform& transform) override;
     // Without ports and marks, where `corner` of the canvas is the target's.
     void paintPicture(juce::Graphics& target, const juce::AffineTransform& transform,
                       juce::Point<double> corner);
@@ -34,6 +37,15 @@ public:
     void setHilitedInletOutlet(int index, bool outlet); // -1: none
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
     void setTinge(float strength);                      // of a ring as of the selection; 0: none
+
+    // What the box shows in itself. It belongs to the box from then on, but whoever made it may
+    // delete it before. Null: nothing any more.
+    void setContainedComponent(juce::Component* c, bool scaledWithZoom);
+    juce::Component* getContainedComponent() const; // or null
+    void forgetContainedComponent();                // its maker keeps it
+    virtual bool doesDisplayPatcherView() const { return false; }
+    // Command and Shift drag what the box contains, while the view is locked.
+    virtual bool lockedDragScroll() const { return false; }
 
     // --- The text of the box, while it is typed
 
@@ -57,8 +69,16 @@ public:
     void moved() override;
     void resized() override;
 
+protected:
+    PatcherComponent& canvas;
+    _jbox* const box;
+
 private:
     const _rect& getRect() const;
+    juce::Rectangle<int> getInside(juce::Point<int> place) const; // the box, seen from there
+    void layOutContained();
+    void paintAround(juce::Graphics& target, const juce::AffineTransform& transform,
+                     const _jboxdrawparams& params, juce::Point<int> corner);
     _jboxdrawparams getDrawParams();
     void paintInside(juce::Graphics& target, const juce::AffineTransform& transform,
                      const _jboxdrawparams& params);
@@ -71,8 +91,7 @@ private:
     void paintPorts(juce::Graphics& g, const juce::AffineTransform& transform, const _rect& rect,
                     const _jboxdrawparams& params, bool outlets);
 
-    PatcherComponent& canvas;
-    _jbox* const box;
+    std::unique_ptr<ContainedComponent> contained;
     std::unique_ptr<TextfieldComponent> text; // while there is something to do for it
     int hilited = -1;
     bool hilitedOutlet = false;

@@ -7,6 +7,7 @@
 
 #include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
+#include "view/PortPictures.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
@@ -22,6 +23,7 @@ typedef struct _jbox _jbox;
 typedef struct _jpatcher _jpatcher;
 typedef struct _jpatchline _jpatchline;
 class BoxComponent;
+class BoxScalingComponent;
 class BoxSizingComponent;
 class Gesture;
 class InspectorButtonComponent;
@@ -35,6 +37,7 @@ enum {
     HIT_CORD = 16, // its segment, or -1
     HIT_CORDEND,   // 0 its start, 1 its end
     HIT_MENUBUTTON,
+    HIT_SCALER, // its SizingMode
 };
 
 class PatcherComponent : public juce::Component, public DragRecipient, private juce::AsyncUpdater {
@@ -90,6 +93,7 @@ public:
     void linenotify(symbol* what, _jpatchline* line);
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    std::vector<_jbox*> getBoxesWithViews() const;            // that show a patcher in themselves
     PatchlineComponent* lineComponentFromLine(const void* line) const;
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
@@ -104,6 +108,7 @@ public:
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
     Tinges& getTinges() { return tinges; }
+    PortPictures& getPortPictures() { return portPictures; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
 
@@ -124,6 +129,14 @@ public:
     void freeBoxSizingComponentsForBoxComponent(const BoxComponent* component);
 
     bool isMovingBoxes() const { return movingBoxes; }
+
+    // The frame that scales boxes (BoxScalingComponent::Mode): shows it, or ends it.
+    void handle_scale_menu(int mode);
+    BoxScalingComponent* getScaling() const { return scaling.get(); }
+    bool isScaleActive() const;
+    bool isScaleSpaceActive() const;
+    void addGroupOutline(BoxScalingComponent* outline) { groupOutlines.push_back(outline); }
+    void removeGroupOutline(BoxScalingComponent* outline) { std::erase(groupOutlines, outline); }
 
     static inline int s_boxfadetime = 150; // milliseconds in which the picture of a freed box fades
 
@@ -158,6 +171,7 @@ public:
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
     // is from the place of the event.
     void focusPressed(_jbox* box);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
@@ -201,11 +215,13 @@ private:
         int kind = 0;
         long index = 0;
         PatchlineComponent* cord = nullptr;
+        BoxScalingComponent* frame = nullptr;
         const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
+    void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
@@ -223,7 +239,6 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void setNearLine(PatchlineComponent* line);
     void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
                 bool more);
@@ -261,6 +276,7 @@ private:
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
+    PortPictures portPictures;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too
@@ -278,6 +294,8 @@ private:
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<BoxScalingComponent> scaling; // or null
+    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids
     juce::uint32 hotSince = 0;               // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as
@@ -285,6 +303,7 @@ private:
     const void* lastHits[2]{};
     int pressesSinceGesture = 0;
     std::optional<_pt> menuPlace; // of the press that opened the context menu
+    _pt lastPress{};              // on the canvas
     _pt mousePlace{};             // on the canvas, when it last moved
     bool mouseMovedSinceKey = false;
     juce::uint32 lastWheel = 0;

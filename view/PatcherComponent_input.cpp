@@ -1,6 +1,7 @@
 // The mouse on a canvas.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/menus/jmenu.h"
@@ -15,6 +16,7 @@
 #include "view/gestures/MoveSegment.h"
 #include "view/gestures/PlayBox.h"
 #include "view/gestures/PullCord.h"
+#include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
 #include "view/bubbles/PointerHints.h"
@@ -196,6 +198,15 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
 
 // Handles of boxes, then those of cords.
 PatcherComponent::Target PatcherComponent::toolAt(juce::Point<int> place, _pt point) const {
+    std::vector<BoxScalingComponent*> frames = groupOutlines;
+    frames.push_back(scaling.get());
+    for (auto frame = frames.rbegin(); frame != frames.rend(); ++frame) {
+        const int handle = *frame && (*frame)->isVisible() && (*frame)->getParentComponent()
+                               ? (*frame)->sizingModeForPosition(point.x, point.y)
+                               : SIZE_NONE;
+        if (handle != SIZE_NONE)
+            return {nullptr, HIT_SCALER, handle, nullptr, *frame};
+    }
     for (const auto& [component, handles] : sizers)
         for (const auto& handle : handles)
             if (handle->isHitBy(place))
@@ -284,6 +295,8 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
     _jbox* const box = target.box;
     lastHits[1] = std::exchange(lastHits[0], target.getObject());
     ++pressesSinceGesture;
+    const juce::Point<double> place = positionOf(event);
+    lastPress = {place.x, place.y};
     pressed = nullptr;
     const bool menu = event.mods.isPopupMenu();
     if (event.mods.isMiddleButtonDown() ||
@@ -346,6 +359,9 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
     case HIT_SIZER:
         begin<SizeBoxes>(event, target.box, (int)target.index);
         break;
+    case HIT_SCALER:
+        begin<ScaleBoxes>(event, target.frame, (int)target.index);
+        break;
     case HIT_CORDEND:
         begin<PullCord>(event, (_jpatchline*)target.cord->getObject(), target.index == 1);
         break;
@@ -401,6 +417,12 @@ void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
         ended->finish(event);
     if (alive && gesture == ended && !(ended && ended->goesOn()))
         gesture = nullptr;
+}
+
+// Boxes that could show a patcher take the mouse only to scroll it.
+static bool is_played(_jbox* box) {
+    const method press = zgetfn(box, "mousedown"_sym);
+    return press && press != (method)jboxview_mousedown;
 }
 
 void PatcherComponent::setMovingBoxes(bool areMoving) {
@@ -468,6 +490,7 @@ juce::MouseCursor PatcherComponent::cursorFor(const Target& target) const {
     case HIT_OUTLET:
         return Cursor::CrosshairCursor;
     case HIT_SIZER:
+    case HIT_SCALER:
         return cursorForSizing((int)target.index);
     case HIT_CORD:
     case HIT_CORDEND:
@@ -499,8 +522,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         if (!alive || !boxComponentFromBox(box))
             return;
         hovered = box;
-        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick &&
-                                             zgetfn(box, "mousedown"_sym));
+        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick && is_played(box));
         tellListeners(box, "boxmouseenter"_sym, event);
         if (alive && hovered)
             sendMouse(hovered, "mouseenter"_sym, event);

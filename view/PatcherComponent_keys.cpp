@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/gestures/Gesture.h"
@@ -101,6 +102,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         if (taken || !alive)
             return true;
     }
+    if (view->box)
+        return false; // the canvas around the box hears of it next
     std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
     heldKeys.emplace_back(press.getKeyCode(), key);
     const bool taken =
@@ -146,6 +149,10 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
                                    ? (BoxComponent*)boxSelection.getSelectedItem(0)
                                    : nullptr;
     if (code == Key::escapeKey) {
+        if (scaling) {
+            handle_scale_menu(scaling->getScaleMode());
+            return true;
+        }
         if (!boxSelection.getNumSelected() && !lineselectcount())
             return false;
         deselectAll();

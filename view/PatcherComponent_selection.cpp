@@ -3,6 +3,7 @@
 #include "patcher/boxgroups.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
@@ -170,9 +171,11 @@ void PatcherComponent::freeBoxSizingComponentsForBoxComponent(const BoxComponent
 void PatcherComponent::updateHandles() {
     if (movingBoxes)
         return; // afterwards
+    for (BoxScalingComponent* const outline : groupOutlines)
+        outline->updateComponentBounds();
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     std::vector<BoxComponent*> wanted;
-    if (!getLocked())
+    if (!getLocked() && !isScaleActive() && !isScaleSpaceActive())
         for (SelectableComponent* const c : boxSelection.getItemArray()) {
             auto* const box = (_jbox*)c->getObject();
             if (c->getBounds().intersects(seen) && !box->nogrow &&
@@ -208,4 +211,32 @@ void PatcherComponent::updateHandles() {
             add(grows ? SIZE_BOTTOMLEFT : SIZE_LEFT, SIZE_BOTTOMLEFT);
         }
     }
+}
+
+// --- The frame that scales
+
+void PatcherComponent::handle_scale_menu(int mode) {
+    const bool ends = scaling && scaling->getScaleMode() == mode;
+    scaling.reset();
+    if (!ends && !getLocked()) {
+        const auto wanted = (BoxScalingComponent::Mode)mode;
+        if (wanted != BoxScalingComponent::OPEN_SPACE && !boxSelection.getNumSelected())
+            return;
+        scaling = std::make_unique<BoxScalingComponent>(*this, wanted, std::vector<_jbox*>(),
+                                                        lastPress, true);
+        const juce::WeakReference<juce::Component> alive(this);
+        if (wanted == BoxScalingComponent::OPEN_SPACE)
+            scaling->selectObjectsBelowAndToTheRight();
+        if (!alive)
+            return;
+    }
+    triggerHandles();
+}
+
+bool PatcherComponent::isScaleActive() const {
+    return scaling && scaling->getScaleMode() == BoxScalingComponent::SCALE_BOXES;
+}
+
+bool PatcherComponent::isScaleSpaceActive() const {
+    return scaling && scaling->getScaleMode() == BoxScalingComponent::SCALE_SPACING;
 }

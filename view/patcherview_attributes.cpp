@@ -25,8 +25,8 @@ template <class... Value, long (*function)(_patcherview*, Value...)> struct if_t
 
 static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
-        return 0;
+    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+        return 0; // a box is there to be played
     const Busy busy(x);
     x->canvas->endEdit();
     if (!busy.there())
@@ -53,7 +53,9 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
 }
 
 static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
-    const double factor = ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
+    const double factor =
+        x->around ? x->around->zoomfactor
+                  : ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
@@ -85,6 +87,8 @@ static long set_rect(_patcherview* x, long count, atom* atoms) {
             x->frame ? rect_of(x->frame->getBoundsForPatcherComponentBounds(bounds_of(x->rect)))
                      : x->rect;
         object_method(x->holder, "setrect"_sym, &content);
+    } else if (x->box) { // that of the window which the patcher may get
+        x->patcher->defrect = x->rect;
     } else if (!x->holder) {
         x->canvas->sizeToView();
     }

@@ -4,8 +4,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/patcher.h"
-#include "view/jboxview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/legacy.h"
@@ -193,6 +193,8 @@ void* jbox_notify(_jbox* x, symbol*, symbol* message, void* sender, void* data) 
         announce("inletoutlet"_sym);
         jbox_redraw(x);
         return nullptr;
+    } else if (name == "offset"_sym) {
+        announce(name);
     } else if (name == "enablehscroll"_sym || name == "enablevscroll"_sym) {
         jboxview_updatescrollbars(x);
     } else if (name == "textcolor"_sym) {

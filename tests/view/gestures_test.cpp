@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
@@ -393,4 +394,67 @@ TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
     EXPECT_EQ(selected(), "");
     patcherview_set_locked(view, 0);
     EXPECT_EQ(selected(), "a");
+}
+
+TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
+    for (const bool spacing : {false, true}) {
+        SCOPED_TRACE(spacing);
+        start();
+        click(120, 110);
+        click(220, 210, shift);
+        _jpatchline* const line = connect(a, 0, b, 0);
+        jpatchline_insertsegment(line, 0, 150, 160);
+        view->canvas->handle_scale_menu(spacing ? BoxScalingComponent::SCALE_SPACING
+                                                : BoxScalingComponent::SCALE_BOXES);
+        ASSERT_NE(view->canvas->getScaling(), nullptr);
+        const _rect frame = view->canvas->getScaling()->getFrame();
+        const _pt corner{frame.x + frame.width, frame.y + frame.height};
+        drag_from(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        EXPECT_EQ(a->patching_rect.width, spacing ? 50 : 100);
+        EXPECT_NEAR(b->patching_rect.x - a->patching_rect.x, 200, 1e-6);
+        EXPECT_NEAR(line->trail->points[0].x - a->patching_rect.x, 100, 1e-6);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        release(view, 0, 0);
+        drag_all_the_way(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        EXPECT_EQ(undo_name(), "Scale");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(view->canvas->getScaling(), nullptr);
+        EXPECT_EQ(selected(), "ab");
+    }
+}
+
+TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
+    start();
+    click(180, 80);
+    view->canvas->handle_scale_menu(BoxScalingComponent::OPEN_SPACE);
+    EXPECT_EQ(selected(), "cb");
+    drag_all_the_way(185, 85, 225, 105);
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    EXPECT_EQ(place_of("b"), "240 220 50 20");
+    EXPECT_EQ(place_of("c"), "371 113 50 20");
+}
+
+TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
+    start();
+    atom members[2], done;
+    atom_setobj(members, a);
+    atom_setobj(members + 1, b);
+    view->canvas->setSelectedBoxes(2, members);
+    object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
+    click(20, 20);
+    click(120, 110);
+    EXPECT_EQ(selected(), "ab");
+    drag_all_the_way(120, 110, 130, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    click(130, 130);
+    EXPECT_EQ(selected(), "a");
+    drag_all_the_way(130, 130, 140, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    EXPECT_EQ(place_of("a"), "120 120 50 20");
 }

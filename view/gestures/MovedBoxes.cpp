@@ -176,7 +176,18 @@ void MovedBoxes::moveBy(double dx, double dy) {
     apply(dx, dy, false);
 }
 
-void MovedBoxes::place(const std::function<_rect(_jbox*, const _rect&)>& wanted) {
+// From the first font and size each time: rounding would add up.
+void MovedBoxes::scale(Box& moved, const _rect& rect) {
+    _jbox* const box = moved.box;
+    if (box->fontsize != moved.fontsize)
+        jbox_set_fontsize(box, moved.fontsize);
+    if (moved.box)
+        jbox_putrect(box, layout, moved.first);
+    if (moved.box)
+        jbox_setrect_scalefontsize(box, layout, &rect);
+}
+
+void MovedBoxes::place(const std::function<_rect(_jbox*, const _rect&)>& wanted, bool fonts) {
     if (!canvas || over)
         return;
     begin();
@@ -184,8 +195,14 @@ void MovedBoxes::place(const std::function<_rect(_jbox*, const _rect&)>& wanted)
     symbol* const id = patcher->patcherid;
     jpatcher_beginbulkupdate(patcher);
     for (size_t i = 0; i < boxes.size() && canvas && !over; ++i)
-        if (boxes[i].box)
-            update(boxes[i], wanted(boxes[i].box, boxes[i].first));
+        if (_jbox* const box = boxes[i].box) {
+            const _rect next = wanted(box, boxes[i].first);
+            const bool scales = box->textfield && !box->growy && !box->growboth && !box->nogrow;
+            if (scales && (fonts || box->fontsize != boxes[i].fontsize))
+                scale(boxes[i], next);
+            else
+                update(boxes[i], next);
+        }
     if (jpatcher_frompatcherid(id) == patcher)
         jpatcher_finishbulkupdate(patcher);
 }

@@ -21,8 +21,10 @@ public:
     ~MovedBoxes(); // finishes
 
     void moveBy(double dx, double dy);
-    // The rectangle that each box gets for its first one. Sets them all.
-    void place(const std::function<_rect(_jbox* box, const _rect& first)>& wanted);
+    // The rectangle that each box gets for its first one. Sets them all. With `fonts`, those of
+    // boxes whose text decides the height grow along.
+    void place(const std::function<_rect(_jbox* box, const _rect& first)>& wanted,
+               bool fonts = false);
 
     const _rect* getFirst(const _jbox* box) const; // null for others
     size_t size() const { return boxes.size(); }
@@ -49,6 +51,7 @@ private:
     void begin();
     void apply(double dx, double dy, bool all);
     void update(Box& moved, _rect rect);
+    void scale(Box& moved, const _rect& rect);
     std::vector<_rect> getSeen() const; // by all views of this layout
 
     const juce::Component::SafePointer<PatcherComponent> canvas;

@@ -3,7 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
-#include "view/jboxview.h"
+#include "patcher/boxes/jboxview.h"
 #include "view/modifiers.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
