@@ -209,7 +209,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
         "browsewibn communitypage consolidate deconsolidate deencapsulate defaults "
         "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
-        "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
+        "filepreferences forcestartuptour keycommands kwtindex "
         "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
         "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
         "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
