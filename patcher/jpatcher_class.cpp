@@ -131,6 +131,7 @@
     X(dragfail, jpatcher_dragfail, ATYPE_CANT)                                                     \
     X(insertdrag, jpatcher_insertdrag, ATYPE_CANT)                                                 \
     X(isindrop, jpatcher_isindrop, ATYPE_CANT)                                                     \
+    X(embedproject, jpatcher_embedproject, ATYPE_CANT)                                             \
     X(notify, jpatcher_notify, ATYPE_CANT)                                                         \
     X(patchernotify, jpatcher_patchernotify, ATYPE_CANT)                                           \
     X(getboxnames, jpatcher_getboxnames, ATYPE_CANT)                                               \

@@ -5,8 +5,11 @@
 #include "patcher/patcher.h"
 #include "view/ContainedComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/gestures/PullCord.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
+#include "view/typing/TextfieldComponent.h"
 #include "zub/attr.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -25,6 +28,7 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
 
 BoxComponent::~BoxComponent() {
     contained = nullptr; // may ask for itself while it goes
+    PointerHints::forget(this);
 }
 
 symbol* BoxComponent::getType() {
@@ -61,6 +65,10 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
         assist_getstring(box, ASSIST_INLET, index, text, &cold);
     hilitedCold = cold != 0;
     repaint();
+    if (index >= 0)
+        PointerHints::getInstance().showPort(*this, index, outlet);
+    else
+        PointerHints::getInstance().hide();
 }
 
 // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom.
@@ -222,7 +230,8 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
-    const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
+    const bool focus =
+        isEditing() || (canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box);
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);
@@ -320,45 +329,45 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
     const double height = outlets ? rect.height : 0;
     const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
     const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
-    juce::Path full, hot, holes, edges; // filled at once
+    // While a cord is pulled, those that fit are lit, and the others dim.
+    const OfferedPorts* const offered = canvas.getOfferedPorts();
+    const float strength = offered ? 0.35f : 1;
+    const auto named = [](symbol* name) { return juce_color_from_jrgba(theme_color(name)); };
+    const auto lit = [&] {
+        return named(outlets       ? "patcher_outlet"_sym
+                     : hilitedCold ? "patcher_cool_inlet"_sym
+                                   : "patcher_hot_inlet"_sym);
+    };
+    std::optional<PortPictures::Look> full, empty; // most boxes need only one of them
     for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
             continue;
-        const auto add = [&](juce::Path& path, double radius, float inner) {
-            constexpr float quarter = juce::MathConstants<float>::halfPi;
-            path.addPieSegment((float)(port.x + port.width / 2 - radius), (float)(height - radius),
-                               (float)(2 * radius), (float)(2 * radius), quarter, 3 * quarter,
-                               inner);
+        const auto draw = [&](double radius, const PortPictures::Look& look) {
+            canvas.getPortPictures().draw(g, transform, {port.x + port.width / 2, height}, radius,
+                                          look);
         };
         const double radius = port.width / 2;
         if (i == hilited && outlets == hilitedOutlet) {
-            add(hot, radius + 1, 0);
+            draw(radius + 1, {lit(), {}});
+        } else if (offered && offered->areOutlets() == outlets && offered->fits(box, i)) {
+            draw(radius, {lit(), {}});
         } else if (jbox_io_isconnected(box, i, outlets)) {
-            add(full, radius, 0);
+            if (!full)
+                full = {named("patcher_io_connected_inside"_sym).withMultipliedAlpha(strength), {}};
+            draw(radius, *full);
         } else if (!hidden) {
-            if (!outlets)
-                add(holes, radius, 0);
-            add(edges, radius, std::max(0.0f, 1 - line / (float)radius));
+            if (!empty) {
+                const auto* const patcher = (const _jpatcher*)box->patcher;
+                const juce::Colour background = canvas.getCurrentBackgroundColour();
+                const _jrgba& color =
+                    canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
+                empty = {outlets ? juce::Colour() : background,
+                         seen_on(background, juce_color_from_jrgba(color))
+                             .withMultipliedAlpha(strength),
+                         line};
+            }
+            draw(radius, *empty);
         }
     }
-    const auto fill = [&](const juce::Path& path, const juce::Colour& color) {
-        g.setColour(color);
-        g.fillPath(path, transform);
-    };
-    if (!full.isEmpty())
-        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym)));
-    if (!edges.isEmpty()) {
-        const auto* const patcher = (const _jpatcher*)box->patcher;
-        const juce::Colour background = canvas.getCurrentBackgroundColour();
-        if (!holes.isEmpty())
-            fill(holes, background);
-        fill(edges, seen_on(background,
-                            juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
-                                                                     : patcher->unlockediocolor)));
-    }
-    if (!hot.isEmpty())
-        fill(hot, juce_color_from_jrgba(theme_color(outlets       ? "patcher_outlet"_sym
-                                                    : hilitedCold ? "patcher_cool_inlet"_sym
-                                                                  : "patcher_hot_inlet"_sym)));
 }

@@ -9,11 +9,14 @@
 
 class ContainedComponent;
 class PatcherComponent;
+class TextfieldComponent;
 
 class BoxComponent : public SelectableComponent {
 public:
     BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox);
     ~BoxComponent() override;
+
+    PatcherComponent& getPatcherComponent() { return canvas; }
 
     using ZoomableComponent::paint;
     using ZoomableComponent::paintOverChildren;
@@ -44,8 +47,27 @@ public:
     // Command and Shift drag what the box contains, while the view is locked.
     virtual bool lockedDragScroll() const { return false; }
 
-    void resized() override { layOutContained(); }
-    void moved() override { layOutContained(); }
+    // --- The text of the box, while it is typed
+
+    // `key` began the edit, and belongs to the text. The next key is the text's when this returns.
+    // False when the box has no text.
+    bool beginEdit(const juce::KeyPress* key = nullptr);
+    void endEdit(); // keeps what was typed. May free everything, this included
+    bool isEditing() const;
+    TextfieldComponent* getTextfieldComponent() const { return text.get(); } // or null
+    void textfieldChanged(); // its text, its looks, or whether clicks reach it
+
+    void editorKeyPressed(const juce::KeyPress& key);
+    bool keyPressedFilter(juce::KeyPress& key); // the box may change the key, or refuse it: false
+    void textfieldComponentNotifyTextChanged(const juce::String& typed);
+    void textfieldComponentMouseDownOnCharacter(int index, juce::juce_wchar character,
+                                                const juce::String& word);
+
+    // What can be connected to the inlet, above the box. Afterwards everything may be gone.
+    void showInletMenu(int inlet);
+
+    void moved() override;
+    void resized() override;
 
 protected:
     PatcherComponent& canvas;
@@ -70,6 +92,7 @@ private:
                     const _jboxdrawparams& params, bool outlets);
 
     std::unique_ptr<ContainedComponent> contained;
+    std::unique_ptr<TextfieldComponent> text; // while there is something to do for it
     int hilited = -1;
     bool hilitedOutlet = false;
     bool touched = false;

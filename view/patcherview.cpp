@@ -7,12 +7,14 @@
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
 #include "view/frame/ErrorBar.h"
+#include "view/boxmenulists.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
@@ -434,6 +436,11 @@ static bool shown_elsewhere(_patcherview* x) {
 
 // What the patcher around it, or another window, still shows is not lost.
 static void patcherview_okclose(_patcherview* x, char*, short* answer) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return;
     const bool inside = jpatcher_getparentpatcher(x->patcher) && !x->patcher->path;
     if (inside || shown_elsewhere(x))
         *answer = 3;
@@ -473,6 +480,11 @@ static void patcherview_wclose(_patcherview* x) {
 }
 
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return (void*)KERR_GENERIC;
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
 }
 
@@ -526,7 +538,10 @@ static void patcherview_nativewindow(_patcherview* x, void** handle) {
 }
 
 static void patcherview_select(_patcherview* x) {
+    const Busy busy(x);
     if (x->canvas)
+        x->canvas->endEdit();
+    if (busy.there())
         x->canvas->grabKeyboardFocus();
 }
 
@@ -659,6 +674,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = toolbars_of(patcher);
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->objectsnap = patcher->objectsnaponopen != 0;
     x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
     read_scrollbars(x);
@@ -666,6 +682,8 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->presentation = patcher->presentation || patcher->openinpresentation;
     const auto place = std::exchange(s_place, {});
     lie_in(x, place.box, place.around);
+    if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
+        jpatcher_update_boxes_before_vis(patcher);
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
@@ -801,6 +819,8 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addeditmessages(c);
+    patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
     patcherview_addfindmessages(c);
     class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,

@@ -41,6 +41,7 @@ struct _patcherview {
     int8_t ownswindow;
     int8_t listwindow;
     int8_t gridsnap;
+    int8_t objectsnap;
     int8_t programsnap; // the program's switch when the view last looked
     int8_t gridvisible; // while the view is unlocked
     int8_t unlockedinteraction;

@@ -27,8 +27,11 @@ static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
     if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
         return 0; // a box is there to be played
-    x->locked = locked;
     const Busy busy(x);
+    x->canvas->endEdit();
+    if (!busy.there())
+        return 0;
+    x->locked = locked;
     patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
@@ -303,6 +306,7 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "unlockedinteraction", .type = "char", .offset = FIELD(unlockedinteraction)},
         {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
         {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
+        {.name = "objectsnap", .type = "char", .offset = FIELD(objectsnap)},
         {.name = "gridvisible", .type = "char", .offset = FIELD(gridvisible)},
         {.name = "overridelockedcommandenable",
          .type = "char",

@@ -41,6 +41,7 @@ static const struct {
     {"canmoveforward", (method)jbox_canmoveforward, ATYPE_CANT, 0},
     {"canmovebackward", (method)jbox_canmovebackward, ATYPE_CANT, 0},
     {"boxdump", (method)jbox_dump, ATYPE_CANT, 0},
+    {"boxcontextmenu", (method)jbox_boxcontextmenu, ATYPE_CANT, 0},
     {"iosetup", (method)jbox_iosetup, ATYPE_CANT, 0},
     {"dynlet_begin", (method)jbox_dynlet_begin, ATYPE_CANT, 0},
     {"dynlet_end", (method)jbox_dynlet_end, ATYPE_CANT, 0},
