@@ -97,6 +97,13 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+if(TARGET external_zuburl)
+    pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+    target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
+endif()
+
+include(cmake/install.cmake)
+
 # Tests and benchmarks mirror the tree. Those of the lower layers are programs of their own, which
 # link these layers straight in: sanitizer runs stay short, and no display is needed.
 enable_testing()

@@ -123,7 +123,7 @@ void ViewTest::TearDown() {
     SchedulerTest::TearDown();
 }
 
-static _dictionary* parse(const char* json) {
+_dictionary* ViewTest::parse(const char* json) {
     jsonreader* reader = jsonreader_new();
     atom result;
     EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
