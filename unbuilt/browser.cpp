@@ -10,6 +10,15 @@ void db_init() {
 }
 void zubdb_setdroponquit(long) {
 }
+long zubdb_search(_dictionary*, _dictionary*) {
+    return -1;
+}
+long zubdb_search_or(_dictionary*, _dictionary**, long) {
+    return -1;
+}
+void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
+    return nullptr;
+}
 void object_refpage_init() {
 }
 void object_refpage_free() {

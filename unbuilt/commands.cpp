@@ -6,11 +6,11 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "newtext",         "openastext",     "midisetup",        "dspstatus",         "magnifier",
-        "filepreferences", "defaults",       "preferences",      "zubwindow",         "showclue",
-        "showwatchpoints", "showunibrowser", "reference",        "docintro",          "zubindex",
-        "kwtindex",        "vblindex",       "forcestartuptour", "shortcuts",         "keycommands",
-        "docnew",          "docrondo",       "showmatrixprobe",  "removeallwiretaps",
+        "newtext", "openastext", "midisetup", "dspstatus", "magnifier", "filepreferences",
+        "defaults", "preferences", "zubwindow", "showwatchpoints", "showunibrowser",
+        "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
+        "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
+        "removeallwiretaps",
     };
     return names;
 }

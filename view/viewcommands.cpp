@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <unordered_map>
 
 // --- Documents
@@ -123,6 +124,16 @@ static void toggle_grid(_patcherview* x, const ViewCommand&, long) {
     x->gridvisible = !x->gridvisible;
     if (x->canvas)
         x->canvas->repaint();
+    object_method(x, "commandupdate"_sym);
+}
+
+static void toggle_object_snap(_patcherview* x, const ViewCommand&, long) {
+    x->objectsnap = !x->objectsnap;
+}
+
+static long can_snap_to_objects(_patcherview* x, const ViewCommand&) {
+    jmenu_command_setstate("snaptoobjects"_sym, x->objectsnap);
+    return !x->locked;
 }
 
 static long can_show_grid(_patcherview* x, const ViewCommand&) {
@@ -193,6 +204,7 @@ static const ViewCommand s_commands[] = {
     {"zoomout", zoom<-1>, can_zoom<-1>},
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
+    {"snaptoobjects", toggle_object_snap, can_snap_to_objects},
     {"showfontpanel", show_fonts, can_edit},
     {"hidefontpanel", hide_fonts, has_fonts},
     {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
@@ -205,7 +217,8 @@ static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
-             {std::span<const ViewCommand>(s_commands), edit_commands()})
+             {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+              find_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -216,6 +229,12 @@ static const ViewCommand& find_command(const symbol* name) {
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
     const ViewCommand& command = find_command(name);
+    // What the mouse is doing comes first, but one may zoom meanwhile.
+    if (x->canvas && x->canvas->isEditingWithMouse() && strncmp(name->name, "zoom", 4) != 0) {
+        x->canvas->dropCordInHand();
+        if (!busy.there() || x->canvas->isEditingWithMouse())
+            return;
+    }
     const bool fromlist = count > 1 && atoms->type == ATYPE_SYM; // text, id and data of an entry
     // Shortcuts ask before, but scripts and toolbars may not.
     if (x->patcher && command.enabled(x, command))
@@ -259,7 +278,8 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
-         {std::span<const ViewCommand>(s_commands), edit_commands()})
+         {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+          find_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);

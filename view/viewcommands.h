@@ -21,5 +21,8 @@ struct ViewCommand {
 
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
 std::span<const ViewCommand> edit_commands();
+std::span<const ViewCommand> sidebar_commands();
+std::span<const ViewCommand> find_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
+void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);

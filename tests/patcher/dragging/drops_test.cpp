@@ -168,6 +168,7 @@ TEST_F(Drops, AreOfferedByWhatTheyAre) {
         {"patcher", "Create an instance of 50%s.zubpat as an abstraction\n"
                     "Create a subpatcher with the contents of 50%s.zubpat\n"
                     "Insert the contents of 50%s.zubpat into the patcher\n"
+                    "Create a bpatcher with the contents of 50%s.zubpat\n"
                     "Open 50%s.zubpat in a new window\n"},
         {"clipping", "Insert the contents of 50%s.zubpat into the patcher\n"},
         {"module", ""}, // only locked patchers take it

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/interfacefile.h"
@@ -146,18 +147,7 @@ class OfferedMenus : public ViewTest {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        m_obj_init();
-        jwind_initclass();
-        jmenu_init();
-        static bool read;
-        if (!std::exchange(read, true)) {
-            char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
-            t_pathid id = 0;
-            const std::string file = fs::absolute(folder / "zubinterface.json").string();
-            ASSERT_EQ(path_fromabsolutesystempath(file.c_str(), pathname), 0);
-            ASSERT_EQ(path_frompathname(pathname, &id, name), 0);
-            ASSERT_EQ(jmenu_interface_fromjsonfile(name, id), 0);
-        }
+        read_interface();
     }
 
     template <class Visit> static void each_item(const t_jmenu* menu, Visit visit) {
@@ -218,16 +208,14 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn consolidate deconsolidate deencapsulate defaults dialog "
-        "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
-        "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
-        "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
-        "newtext openastext preferences projectsearchpaths reference reloadproject "
-        "removeallwiretaps resolveconflicts savecoll savesnippet scaleobjects "
-        "scalespacing shortcuts showclue showopenactions showparameterbanks "
-        "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
-        "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
-        "sidebarsnapshots snapshot snaptoobjects vblindex zubindex zubwindow ");
+        "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
+        "dupeproject exportkdev filepreferences forcestartuptour "
+        "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
+        "midisetup newtext openastext preferences projectsearchpaths reference "
+        "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
+        "showopenactions showparameterbanks showparameters showprojectfolder "
+        "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
+        "zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
