@@ -97,6 +97,13 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+if(TARGET external_zuburl)
+    pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+    target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
+endif()
+
+include(cmake/install.cmake)
+
 # Tests and benchmarks mirror the tree. Those of the lower layers are programs of their own, which
 # link these layers straight in: sanitizer runs stay short, and no display is needed.
 enable_testing()
@@ -174,7 +181,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)

@@ -299,6 +299,12 @@ void jpatcher_update_box_before_vis(_jbox* box) {
 
 void jpatcher_update_boxes_before_vis(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    if (x && x->boxes)
-        linklist_funall(x->boxes, (method)jpatcher_update_box_before_vis, nullptr);
+    if (!x || !x->boxes)
+        return;
+    const bool alone = !x->bulkupdate; // cords follow once
+    if (alone)
+        jpatcher_beginbulkupdate(x);
+    linklist_funall(x->boxes, (method)jpatcher_update_box_before_vis, nullptr);
+    if (alone)
+        jpatcher_finishbulkupdate(x);
 }

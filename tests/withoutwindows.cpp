@@ -5,11 +5,15 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/popup.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jclue.h"
+#include "view/boxgroupcomponent.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -22,16 +26,44 @@
 t_jgraphics* g_viewcanvas;
 int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
+long g_heldmodifiers;
 symbol* g_labelledcommand;
 
 extern "C" {
+long jclue_getmessage(symbol*, symbol*, char**, char**) {
+    return -1;
+}
+void* popup_new() {
+    return nullptr;
+}
+void popup_show(void*, void*, const char*) {
+}
+void popup_free(void*) {
+}
+void jpopupmenu_setfont(t_jpopupmenu*, t_jfont*) {
+}
+void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jrgba*,
+                          const _jrgba*) {
+}
+void jpopupmenu_addseparator(t_jpopupmenu*) {
+}
+int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
+    return g_chosenitem;
+}
+void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
+                                    t_jsurface*, const char*) {
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void jdataview_initclass() {
+}
 void qd_initclass() {
+}
+void rectbar_initclass() {
 }
 void drawercontroller_initclass() {
 }
@@ -56,6 +88,16 @@ long patcherview_showtab(void*) {
 }
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
 }
+void jpopupholder_initclass() {
+}
+void colorpanel_initclass() {
+}
+void colorpopup_initclass() {
+}
+void colorwell_initclass() {
+}
+void svgcolor_initclass() {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }
@@ -66,7 +108,7 @@ const char* jwind_getuntitledprefix() {
     return "Untitled";
 }
 long jkeyboard_getcurrentmodifiers() {
-    return 0;
+    return g_heldmodifiers;
 }
 void jmouse_setcursor(long) {
 }
@@ -82,6 +124,18 @@ long ShiftKeyDown() {
 
 t_jgraphics* patcherview_get_jgraphics(void*) {
     return g_viewcanvas;
+}
+void* jboxview_find_containedview(_jbox*, void*) {
+    return nullptr;
+}
+void jboxview_hittest(_jbox*, void*, int32_t* result, _jbox**, int64_t*, double, double) {
+    *result = 0;
+}
+void jboxview_internal_newpatcherview(_jbox*, void*) {
+}
+void jboxview_freepatcherview(_jbox*, void*) {
+}
+void jboxview_clearsizecache(_jbox*) {
 }
 void patcherview_getsaverect(void*, _rect*) {
 }
@@ -134,5 +188,22 @@ void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
     return g_chosenitem;
+}
+
+void* boxgroupcomponent_new(void*, _jboxgroup*, long, const atom*) {
+    return nullptr;
+}
+void boxgroupcomponent_free(void*) {
+}
+void boxgroupcomponent_setboxes(void*, long, const atom*) {
+}
+void boxgroupcomponent_setselected(void*, long) {
+}
+void boxgroupcomponent_show(void*) {
+}
+void boxgroupcomponent_fade(void*) {
+}
+void* boxgroupcomponent_getpatcherview(void*) {
+    return nullptr;
 }
 }

@@ -3,19 +3,7 @@
 #include "view/patcherview.h"
 
 extern "C" {
-void patcherview_setcontainedcomponent(void*, void*, void*) {
-}
 void patcherview_seteventcontextparam(void*, void*) {
-}
-void patcherview_setfindtext(void*, const char*) {
-}
-void patcherview_setfindresult1text(void*, const char*) {
-}
-void patcherview_setfindresult2text(void*, const char*) {
-}
-void patcherview_setfindenablement(void*, long) {
-}
-void patcherview_setfindflags(void*, long) {
 }
 void patcherview_listtransforms(void*) {
 }

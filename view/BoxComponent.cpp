@@ -3,9 +3,13 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "view/ContainedComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/gestures/PullCord.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
+#include "view/typing/TextfieldComponent.h"
 #include "zub/attr.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -20,6 +24,11 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
       box(shownBox) {
     setInterceptsMouseClicks(false, true); // the canvas finds out what was hit
     setPaintingIsUnclipped(true);          // clips by itself, more cheaply
+}
+
+BoxComponent::~BoxComponent() {
+    contained = nullptr; // may ask for itself while it goes
+    PointerHints::forget(this);
 }
 
 symbol* BoxComponent::getType() {
@@ -56,34 +65,54 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
         assist_getstring(box, ASSIST_INLET, index, text, &cold);
     hilitedCold = cold != 0;
     repaint();
+    if (index >= 0)
+        PointerHints::getInstance().showPort(*this, index, outlet);
+    else
+        PointerHints::getInstance().hide();
+}
+
+// The corner lies on a whole pixel, which keeps edges and text sharp at every zoom.
+juce::Rectangle<int> BoxComponent::getInside(juce::Point<int> place) const {
+    const _rect& rect = getRect();
+    const juce::Component& parent = *getParentComponent();
+    return juce::Rectangle<int>(zoomController.canvasToComponentPosition(parent, rect.x, rect.y),
+                                zoomController.canvasToComponentPosition(
+                                    parent, rect.x + rect.width, rect.y + rect.height)) -
+           place;
 }
 
 void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
-    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom. The place
-    // is the one where the component belongs: it may still be moving there.
-    const _rect rect = getRect();
-    const juce::Component& parent = *getParentComponent();
-    const juce::Rectangle<int> bounds = getComponentBounds();
-    const juce::Point<int> place = bounds.getPosition();
+    const juce::Rectangle<int> bounds = getComponentBounds(); // it may still be moving there
+    const juce::Rectangle<int> inside = getInside(bounds.getPosition());
     std::optional<juce::Graphics::ScopedSaveState> moving;
     if (bounds != getBounds()) {
         moving.emplace(target);
         target.reduceClipRegion(getLocalBounds()); // what lies beyond would not be wiped away
     }
-    const juce::Point<int> corner =
-        zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - place;
-    const juce::Point<int> end = zoomController.canvasToComponentPosition(
-                                     parent, rect.x + rect.width, rect.y + rect.height) -
-                                 place;
-
     const _jboxdrawparams params = getDrawParams();
     {
         const juce::Graphics::ScopedSaveState saved(target);
-        if (target.reduceClipRegion({corner, end})) {
-            target.setOrigin(corner);
+        if (target.reduceClipRegion(inside)) {
+            target.setOrigin(inside.getPosition());
             paintInside(target, transform, params);
         }
     }
+    if (!contained)
+        paintAround(target, transform, params, inside.getPosition());
+}
+
+void BoxComponent::paintOverChildren(juce::Graphics& target,
+                                     const juce::AffineTransform& transform) {
+    if (!contained && !doesDisplayPatcherView())
+        return;
+    target.reduceClipRegion(getLocalBounds());
+    paintAround(target, transform, getDrawParams(),
+                getInside(getComponentBounds().getPosition()).getPosition());
+}
+
+void BoxComponent::paintAround(juce::Graphics& target, const juce::AffineTransform& transform,
+                               const _jboxdrawparams& params, juce::Point<int> corner) {
+    const _rect& rect = getRect();
     target.setOrigin(corner);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintFrame(g, rect, params);
@@ -113,6 +142,8 @@ void BoxComponent::paintPicture(juce::Graphics& target, const juce::AffineTransf
     const bool wasTouched = std::exchange(touched, false);
     paintInside(target, transform, params);
     touched = wasTouched;
+    if (contained)
+        contained->paintPicture(target, transform.mat00);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintBorder(g, rect, params);
     jgraphics_destroy(g);
@@ -199,7 +230,8 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
-    const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
+    const bool focus =
+        isEditing() || (canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box);
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);
@@ -236,6 +268,44 @@ void BoxComponent::setTinge(float strength) {
     repaint();
 }
 
+// --- What it shows in itself
+
+void BoxComponent::setContainedComponent(juce::Component* c, bool scaledWithZoom) {
+    if (contained && c && contained->getShown() == c)
+        return;
+    contained = nullptr;
+    if (c) {
+        contained = std::make_unique<ContainedComponent>(canvas, box, c, scaledWithZoom);
+        addAndMakeVisible(*contained, 0); // below the text that is being typed
+        layOutContained();
+    }
+    repaint();
+}
+
+juce::Component* BoxComponent::getContainedComponent() const {
+    return contained ? contained->getShown() : nullptr;
+}
+
+void BoxComponent::forgetContainedComponent() {
+    if (!contained)
+        return;
+    contained->release();
+    contained = nullptr;
+    repaint();
+}
+
+// On its way to another place it has another size, too.
+void BoxComponent::layOutContained() {
+    if (!contained)
+        return;
+    const juce::Rectangle<int> all = getComponentBounds(), inside = getInside(all.getPosition());
+    contained->setBounds(getLocalBounds()
+                             .withTrimmedLeft(inside.getX())
+                             .withTrimmedTop(inside.getY())
+                             .withTrimmedRight(all.getWidth() - inside.getRight())
+                             .withTrimmedBottom(all.getHeight() - inside.getBottom()));
+}
+
 // The colour, as light or as dark as it takes to be seen on the other one.
 static juce::Colour seen_on(juce::Colour background, juce::Colour color) {
     const auto lightness = [](juce::Colour c) {
@@ -259,45 +329,45 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
     const double height = outlets ? rect.height : 0;
     const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
     const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
-    juce::Path full, hot, holes, edges; // filled at once
+    // While a cord is pulled, those that fit are lit, and the others dim.
+    const OfferedPorts* const offered = canvas.getOfferedPorts();
+    const float strength = offered ? 0.35f : 1;
+    const auto named = [](symbol* name) { return juce_color_from_jrgba(theme_color(name)); };
+    const auto lit = [&] {
+        return named(outlets       ? "patcher_outlet"_sym
+                     : hilitedCold ? "patcher_cool_inlet"_sym
+                                   : "patcher_hot_inlet"_sym);
+    };
+    std::optional<PortPictures::Look> full, empty; // most boxes need only one of them
     for (long i = 0; i < count; ++i) {
         _rect port;
         if (jbox_ioplacement(box, canvas.getView(), i, &port, nullptr, outlets))
             continue;
-        const auto add = [&](juce::Path& path, double radius, float inner) {
-            constexpr float quarter = juce::MathConstants<float>::halfPi;
-            path.addPieSegment((float)(port.x + port.width / 2 - radius), (float)(height - radius),
-                               (float)(2 * radius), (float)(2 * radius), quarter, 3 * quarter,
-                               inner);
+        const auto draw = [&](double radius, const PortPictures::Look& look) {
+            canvas.getPortPictures().draw(g, transform, {port.x + port.width / 2, height}, radius,
+                                          look);
         };
         const double radius = port.width / 2;
         if (i == hilited && outlets == hilitedOutlet) {
-            add(hot, radius + 1, 0);
+            draw(radius + 1, {lit(), {}});
+        } else if (offered && offered->areOutlets() == outlets && offered->fits(box, i)) {
+            draw(radius, {lit(), {}});
         } else if (jbox_io_isconnected(box, i, outlets)) {
-            add(full, radius, 0);
+            if (!full)
+                full = {named("patcher_io_connected_inside"_sym).withMultipliedAlpha(strength), {}};
+            draw(radius, *full);
         } else if (!hidden) {
-            if (!outlets)
-                add(holes, radius, 0);
-            add(edges, radius, std::max(0.0f, 1 - line / (float)radius));
+            if (!empty) {
+                const auto* const patcher = (const _jpatcher*)box->patcher;
+                const juce::Colour background = canvas.getCurrentBackgroundColour();
+                const _jrgba& color =
+                    canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
+                empty = {outlets ? juce::Colour() : background,
+                         seen_on(background, juce_color_from_jrgba(color))
+                             .withMultipliedAlpha(strength),
+                         line};
+            }
+            draw(radius, *empty);
         }
     }
-    const auto fill = [&](const juce::Path& path, const juce::Colour& color) {
-        g.setColour(color);
-        g.fillPath(path, transform);
-    };
-    if (!full.isEmpty())
-        fill(full, juce_color_from_jrgba(theme_color("patcher_io_connected_inside"_sym)));
-    if (!edges.isEmpty()) {
-        const auto* const patcher = (const _jpatcher*)box->patcher;
-        const juce::Colour background = canvas.getCurrentBackgroundColour();
-        if (!holes.isEmpty())
-            fill(holes, background);
-        fill(edges, seen_on(background,
-                            juce_color_from_jrgba(canvas.getLocked() ? patcher->lockediocolor
-                                                                     : patcher->unlockediocolor)));
-    }
-    if (!hot.isEmpty())
-        fill(hot, juce_color_from_jrgba(theme_color(outlets       ? "patcher_outlet"_sym
-                                                    : hilitedCold ? "patcher_cool_inlet"_sym
-                                                                  : "patcher_hot_inlet"_sym)));
 }

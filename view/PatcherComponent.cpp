@@ -2,13 +2,21 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
+#include "view/BoxSizingComponent.h"
+#include "view/InspectorButtonComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/ViewHolderBoxComponent.h"
+#include "view/PatcherComponentDisableScreen.h"
+#include "view/boxgroupcomponent.h"
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
+#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -56,18 +64,30 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
         if (e->thing)
             cords.push_back((_jpatchline*)e->thing);
     for (auto line = cords.rbegin(); line != cords.rend(); ++line)
-        addLine(*line);
+        if ((*line)->box1 && (*line)->box2) // else it is still being pulled, in another view
+            addLine(*line);
     backgroundChanged();
+    if (void* frozen = nullptr; !object_obex_lookup(view->patcher, "frozen"_sym, &frozen) && frozen) {
+        frozenScreen = std::make_unique<PatcherComponentDisableScreen>(
+            *this, juce_color_from_jrgba(theme_color("patcher_cool_inlet"_sym)).withAlpha(0.15f));
+        addAndMakeVisible(*frozenScreen);
+    }
     setRecipientComponent(this);
 }
 
 PatcherComponent::~PatcherComponent() {
     cancelGesture();
+    laterHandles.reset();
     boxSelection.deselectAll();
     lineSelection.deselectAll();
     viewport.setViewedComponent(nullptr, false);
+    while (!groupOutlines.empty())
+        boxgroupcomponent_free(groupOutlines.back());
+    scaling.reset();
+    laterHandles.reset();
+    sizers.clear();
     lines.clear();
-    boxes.clear();
+    std::exchange(boxes, {}); // what they contain may ask for its box while it goes
 }
 
 juce::Component& PatcherComponent::getContentComponent() {
@@ -91,7 +111,7 @@ bool PatcherComponent::getPresentation() const {
 juce::Colour PatcherComponent::getCurrentBackgroundColour() const {
     const _jpatcher* const patcher = view->patcher;
     _jrgba color = getLocked() ? patcher->lockedbgcolor : patcher->editingbgcolor;
-    if (!view->holder)
+    if (view->box)
         jpatcher_bgcolor_override(view->patcher, &color);
     return juce_color_from_jrgba(color);
 }
@@ -118,19 +138,38 @@ void PatcherComponent::modeChanged() {
             });
     setHotPort({});
     setNearLine(nullptr);
-    for (const auto& [box, component] : boxes)
+    for (const auto& [box, component] : boxes) {
         component->setVisible(isShown((_jbox*)box));
+        component->textfieldChanged();
+    }
     for (const auto& [line, component] : lines)
         component->setVisible(isShown((_jpatchline*)line));
     viewport.notifyLocked();
     backgroundChanged();
     // Last: whoever hears of these may free boxes, or the view.
     const juce::WeakReference<juce::Component> alive(this);
-    contentBoundsChanged();
+    if (isEditingWithMouse())
+        cancelGesture();
     if (alive)
-        boxSelection.updateSelectionForView();
+        contentBoundsChanged();
+    if (!alive)
+        return;
+    std::vector<symbol*> before;
+    if (getLocked() && selectedWhenLocked.empty())
+        for (const _jbox* box : getSelection())
+            before.push_back(box->id);
+    boxSelection.updateSelectionForView();
     if (alive)
         lineSelection.updateSelectionForView();
+    if (!alive)
+        return;
+    sizers.clear();
+    scaling.reset();
+    triggerHandles();
+    if (getLocked() && !before.empty())
+        selectedWhenLocked = std::move(before);
+    else if (!getLocked() && !selectedWhenLocked.empty())
+        selectIds(std::exchange(selectedWhenLocked, {}));
 }
 
 void PatcherComponent::scrollBarsChanged() {
@@ -174,6 +213,10 @@ juce::Point<int> PatcherComponent::canvasToScreen(double cx, double cy) {
     return reference.localPointToGlobal(zoomController.canvasToWorld(cx, cy));
 }
 
+juce::Point<double> PatcherComponent::positionOf(const juce::MouseEvent& event) const {
+    return zoomController.componentPositionToCanvas(*event.eventComponent, event.position);
+}
+
 juce::Point<double> PatcherComponent::screenToCanvas(int x, int y) {
     return zoomController.worldToCanvas(
         reference.getLocalPoint(nullptr, juce::Point<int>(x, y)).toFloat());
@@ -206,6 +249,11 @@ void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
     const double y = nearest(rect.y, rect.height, seen.y, seen.height);
     if (x != seen.x || y != seen.y)
         scrollTo(x, y, animate);
+}
+
+void PatcherComponent::scrollBy(int dx, int dy) {
+    viewport.juce::Viewport::setViewPosition(viewport.getViewPositionX() + dx,
+                                             viewport.getViewPositionY() + dy);
 }
 
 void PatcherComponent::showCanvasRect(const _rect& rect) {
@@ -332,10 +380,14 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     std::unique_ptr<BoxComponent>& component = boxes[box];
     if (component)
         return;
-    component = std::make_unique<BoxComponent>(*this, box);
+    if (jboxview_display_containingview(box))
+        component = std::make_unique<ViewHolderBoxComponent>(*this, box);
+    else
+        component = std::make_unique<BoxComponent>(*this, box);
     boxLayer.addChildComponent(component.get(), position);
     component->setVisible(isShown(box));
     component->updateComponentBounds();
+    component->textfieldChanged();
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {
@@ -360,7 +412,7 @@ void PatcherComponent::placeInStack(_jbox* box) {
 }
 
 void PatcherComponent::removeBox(_jbox* box) {
-    for (_jbox** kept : {&pressed, &hovered, &focused, &hot})
+    for (_jbox** kept : {&pressed, &hovered, &focused, &hot, &individual})
         if (*kept == box)
             *kept = nullptr;
     receiverIsGone(box);
@@ -375,14 +427,49 @@ void PatcherComponent::removeBox(_jbox* box) {
     boxSelection.deselect(component);
     if (!alive)
         return;
+    freeBoxSizingComponentsForBoxComponent(component);
+    if (scaling)
+        scaling->forget(box);
+    for (BoxScalingComponent* const outline : groupOutlines)
+        outline->forget(box);
     // For the picture the box paints once more, which it can while the patcher still lists it.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
+        !component->getContainedComponent() && // it reads what has gone
         seen.intersects(component->getBounds()) &&
         linklist_objptr2index(view->patcher->boxes, box) >= 0)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
-    boxes.erase(box);
     triggerAsyncUpdate();
+    const auto gone = boxes.extract(box);
+}
+
+void PatcherComponent::remakeBox(_jbox* box) {
+    BoxComponent* const before = boxComponentFromBox(box);
+    if (before->doesDisplayPatcherView() == (jboxview_display_containingview(box) != 0))
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    const bool selected = before->isSelected();
+    if (selected)
+        boxSelection.deselect(before);
+    if (alive)
+        const auto gone = boxes.extract(box);
+    if (!alive)
+        return;
+    addBox(box, -1);
+    placeInStack(box);
+    if (selected)
+        boxSelection.addToSelection(boxComponentFromBox(box));
+    if (alive && boxComponentFromBox(box))
+        object_method(box, "internalnewpatcherview"_sym, view);
+}
+
+std::vector<_jbox*> PatcherComponent::getBoxesWithViews() const {
+    std::vector<_jbox*> found;
+    for (juce::Component* const child : boxLayer.getChildren())
+        if (const auto* const c = dynamic_cast<BoxComponent*>(child);
+            c && c->doesDisplayPatcherView())
+            found.push_back((_jbox*)((BoxComponent*)child)->getObject());
+    return found;
 }
 
 void PatcherComponent::addLine(_jpatchline* line) {
@@ -404,7 +491,24 @@ void PatcherComponent::repaintEnds(const _jpatchline* line) {
 }
 
 bool PatcherComponent::isShown(const _jpatchline* line) const {
-    return !getPresentation() && !(line->hidden && getLocked());
+    return !getPresentation() && !(line->hidden && getLocked()) && line != unseen;
+}
+
+// A cord with a loose end belongs to the view in which it is pulled.
+static bool is_whole(const _jpatchline* line) {
+    return line->box1 && line->box2;
+}
+
+void PatcherComponent::showCord(_jpatchline* line) {
+    addLine(line);
+    lineComponentFromLine(line)->toFront(false);
+}
+
+void PatcherComponent::setUnseenCord(_jpatchline* line) {
+    const _jpatchline* const before = std::exchange(unseen, line);
+    for (const _jpatchline* changed : {before, unseen})
+        if (PatchlineComponent* const component = lineComponentFromLine(changed))
+            component->setVisible(isShown(changed));
 }
 
 void PatcherComponent::removeLine(_jpatchline* line) {
@@ -423,6 +527,8 @@ void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* 
                                                             _jpatchline* line) {
     if (gesture)
         gesture->forget(line);
+    if (unseen == line)
+        unseen = nullptr;
     const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(c);
     if (alive && nearLine == c)
@@ -466,9 +572,21 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             component->updateComponentBounds();
             makeRoomFor(*component);
         }
-        object_notify(box, "moved_or_resized"_sym, view);
-    } else if (what == "presentation"_sym || what == "hidden"_sym ||
-               what == "viewvisibilitychanged"_sym) {
+        if (!movingBoxes) // then the outlines of groups follow at the end
+            object_notify(box, "moved_or_resized"_sym, view);
+    } else if (what == "freecontainedview"_sym) {
+        jboxview_freepatcherview(box, view);
+    } else if (what == "rebuildcontainedview"_sym) {
+        if (component->doesDisplayPatcherView())
+            object_method(box, "internalnewpatcherview"_sym, view);
+        else
+            remakeBox(box);
+    } else if (what == "viewvisibilitychanged"_sym) {
+        remakeBox(box);
+    } else if (what == "offset"_sym) {
+        if (component->doesDisplayPatcherView())
+            ((ViewHolderBoxComponent*)component)->offsetChanged();
+    } else if (what == "presentation"_sym || what == "hidden"_sym) {
         component->setVisible(isShown(box));
         component->updateComponentBounds();
         const juce::WeakReference<juce::Component> alive(this);
@@ -484,19 +602,18 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         if (alive)
             setFocusBox(box);
     } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
-        component->repaint(); // its looks, its text or its ports
+        component->textfieldChanged(); // its looks, its text or its ports
+        component->repaint();
     }
 }
 
 void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
-    if (what == "newobject"_sym) {
-        addLine(line);
-        return;
-    }
     if (what == "free"_sym) {
         removeLine(line);
         return;
     }
+    if (is_whole(line))
+        addLine(line); // unless it is there
     PatchlineComponent* const component = lineComponentFromLine(line);
     if (!component)
         return;
@@ -504,45 +621,4 @@ void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
         component->setVisible(isShown(line));
         component->notify_linechanged();
     }
-}
-
-// --- Selection
-
-long PatcherComponent::getSelectedBoxes(long* count, atom** atoms, long before, long after) {
-    return boxSelection.getSelectedObjects(count, atoms, before, after);
-}
-
-long PatcherComponent::getSelectedLines(long* count, atom** atoms) {
-    return lineSelection.getSelectedObjects(count, atoms, 0, 0);
-}
-
-void PatcherComponent::setSelectedBoxes(long count, const atom* atoms) {
-    juce::Array<SelectableComponent*> wanted;
-    for (long i = 0; i < count; ++i)
-        if (BoxComponent* c = boxComponentFromBox(jpatcher_boxfromatom(view->patcher, atoms + i)))
-            if (c->isVisible())
-                wanted.add(c);
-    boxSelection.setSelectedComponents(wanted);
-}
-
-void PatcherComponent::setSelectedLines(long count, const atom* atoms) {
-    if (getPresentation())
-        return;
-    juce::Array<SelectableComponent*> wanted;
-    for (long i = 0; i < count; ++i)
-        if (PatchlineComponent* c = lineComponentFromLine(atom_getobj(atoms + i)))
-            wanted.add(c);
-    lineSelection.setSelectedComponents(wanted);
-}
-
-void PatcherComponent::deselectAll() {
-    const juce::WeakReference<juce::Component> alive(this);
-    boxSelection.deselectAll();
-    if (alive)
-        lineSelection.deselectAll();
-}
-
-void PatcherComponent::notifySelectionChanged(symbol*) {
-    patcherview_invalidatetoolbar(view);
-    object_attr_touch(view, "fonttarget"_sym);
 }

@@ -7,12 +7,14 @@
 
 #include "view/DragRecipient.h"
 #include "view/PatcherViewport.h"
+#include "view/PortPictures.h"
 #include "view/SelectedComponentSet.h"
 #include "view/Tinges.h"
 #include "view/ZoomableComponent.h"
 #include "zub/geometry.h"
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -21,9 +23,22 @@ typedef struct _jbox _jbox;
 typedef struct _jpatcher _jpatcher;
 typedef struct _jpatchline _jpatchline;
 class BoxComponent;
+class BoxScalingComponent;
+class BoxSizingComponent;
 class Gesture;
+class InspectorButtonComponent;
+class OfferedPorts;
 class PatchlineComponent;
 class PatchlineHandleComponent;
+
+// What else can lie under the mouse of an unlocked canvas, besides the HIT_ values of jbox.h.
+enum {
+    HIT_SIZER = 4, // its SizingMode as index
+    HIT_CORD = 16, // its segment, or -1
+    HIT_CORDEND,   // 0 its start, 1 its end
+    HIT_MENUBUTTON,
+    HIT_SCALER, // its SizingMode
+};
 
 class PatcherComponent : public juce::Component, public DragRecipient, private juce::AsyncUpdater {
 public:
@@ -60,13 +75,16 @@ public:
                                    double& cy) const;
     juce::Point<int> canvasToScreen(double cx, double cy);
     juce::Point<double> screenToCanvas(int x, int y);
+    juce::Point<double> positionOf(const juce::MouseEvent& event) const; // on the canvas
 
     _rect getVisibleCanvasRect();
     void showCanvasRect(const _rect& rect); // scrolls there, and zooms so that it fills the view
     void scrollTo(double x, double y, bool animate);
     void scrollToShow(const _rect& rect, bool animate); // no further than needed
+    void scrollBy(int dx, int dy);                      // pixels
     void updateOffset(double dx, double dy);            // for good
     void contentBoundsChanged();                        // how far the view scrolls
+    void visibleAreaChanged();
 
     // --- What the patcher says
 
@@ -75,6 +93,7 @@ public:
     void linenotify(symbol* what, _jpatchline* line);
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    std::vector<_jbox*> getBoxesWithViews() const;            // that show a patcher in themselves
     PatchlineComponent* lineComponentFromLine(const void* line) const;
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
@@ -89,9 +108,35 @@ public:
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();
     Tinges& getTinges() { return tinges; }
+    PortPictures& getPortPictures() { return portPictures; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
     void notifySelectionChanged(symbol* type);
-    bool isMovingBoxes() const { return false; }
+
+    std::vector<_jbox*> getSelection() const;
+    void selectIds(const std::vector<symbol*>& ids);
+    // As a click does: alone, or with Shift in addition. A box brings its group along, unless the
+    // group is open.
+    void selectBox(BoxComponent* component, bool more);
+    void selectAlone(BoxComponent* component); // which opens its group
+    void deselectBox(BoxComponent* component);
+    void selectCord(PatchlineComponent* component, bool more);
+    std::vector<SelectableComponent*>
+    withGroups(const std::vector<SelectableComponent*>& boxes) const;
+    BoxComponent* getGroupIndividualSelection() const { return boxComponentFromBox(individual); }
+
+    void updateSelectedBoxesForView() { triggerHandles(); }
+    void createBoxSizingComponent(BoxComponent* component, int behaviour, int position);
+    void freeBoxSizingComponentsForBoxComponent(const BoxComponent* component);
+
+    bool isMovingBoxes() const { return movingBoxes; }
+
+    // The frame that scales boxes (BoxScalingComponent::Mode): shows it, or ends it.
+    void handle_scale_menu(int mode);
+    BoxScalingComponent* getScaling() const { return scaling.get(); }
+    bool isScaleActive() const;
+    bool isScaleSpaceActive() const;
+    void addGroupOutline(BoxScalingComponent* outline) { groupOutlines.push_back(outline); }
+    void removeGroupOutline(BoxScalingComponent* outline) { std::erase(groupOutlines, outline); }
 
     static inline int s_boxfadetime = 150; // milliseconds in which the picture of a freed box fades
 
@@ -113,16 +158,43 @@ public:
         return begun;
     }
     void cancelGesture();
+    bool isEditingWithMouse() const; // commands and keys wait
+    void dropCordInHand();
+
+    void noteGesture() { pressesSinceGesture = 0; } // more than a click: ends a double click
+    void setMovingBoxes(bool areMoving);
+    void offerPorts(const OfferedPorts* ports); // while a cord is pulled; null: no more
+    const OfferedPorts* getOfferedPorts() const { return offered; }
+    void showCord(_jpatchline* line);     // a loose one, which only this canvas shows
+    void setUnseenCord(_jpatchline* line); // or null
 
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
     // is from the place of the event.
     void focusPressed(_jbox* box);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                        juce::Point<float> beyond = {});
 
     PatchlineHandleComponent* getActivePatchlineHandleComponent() const { return nullptr; }
+
+    // --- Typing. At most one box of a view has its text edited.
+
+    BoxComponent* getCurrentEditBox() const;
+    void setCurrentEditBox(BoxComponent* component); // null: none
+    // Ends a text edit, as a press or a command does. The box, or the canvas, may be gone then.
+    void endEdit();
+
+    // --- Tools at the mouse
+
+    void offerInspectorButton(BoxComponent* component); // while the mouse rests on it; or null
+    void freeInspectorButtonIfSafe(const juce::MouseEvent& event); // not while it is in use
+    void showCircleMenuFor(BoxComponent* component);
+    juce::Colour getAssistanceBackgroundColor() const; // of bubbles, as the next one
+    juce::Colour getAssistanceTextColor() const;
+
+    std::optional<_pt> getMenuPlace() const { return menuPlace; } // while it is open
 
     _jbox* getFocusBox() const { return focused; }
     void setFocusBox(_jbox* box);
@@ -136,15 +208,20 @@ public:
 
 private:
     class Content;
+    class LaterHandles;
     std::unique_ptr<juce::Component> makeContent();
     struct Target {
         _jbox* box = nullptr;
         int kind = 0;
         long index = 0;
+        PatchlineComponent* cord = nullptr;
+        BoxScalingComponent* frame = nullptr;
+        const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
+    void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
@@ -162,11 +239,27 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
-    void updateNearLine(const juce::MouseEvent& event, const Target& target);
     void setNearLine(PatchlineComponent* line);
-    void select(SelectableComponent* c, bool more);
+    void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
+                bool more);
     void setHotPort(const Target& target);
+    Target toolAt(juce::Point<int> place, _pt point) const; // a handle or an end of a cord
+    void press(const juce::MouseEvent& event, const Target& target);
+    void pressUnlocked(const juce::MouseEvent& event, const Target& target);
+    void doubleClick(const juce::MouseEvent& event);
+    void hover(const juce::MouseEvent& event);
+    juce::MouseCursor cursorFor(const Target& target) const;
+    void showContextMenu(const juce::MouseEvent& event, const Target& target);
+    void wheel(const juce::MouseEvent& event, const juce::MouseWheelDetails& details);
+    void zoomAt(const juce::MouseEvent& event, double factor);
+    void triggerHandles();
+    void updateHandles();
+    bool editWithKey(const juce::KeyPress& key, struct typedkey typed);
+    bool moveWithKey(const juce::KeyPress& key);
+    bool goToNextBox(const juce::KeyPress& key);
+    bool focusNextBox(bool backwards);
+    bool insertWithKey(struct typedkey typed, bool pointed);
+    void newBoxToType(_pt place, bool below); // below the selected one, and connected to it
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
 
@@ -183,14 +276,38 @@ private:
     std::unordered_map<const void*, std::unique_ptr<PatchlineComponent>> lines;
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
+    PortPictures portPictures;
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
     _jbox* hot = nullptr; // the mouse is over one of its ports
+    _jbox* individual = nullptr; // selected without its group
     PatchlineComponent* nearLine = nullptr;
     std::shared_ptr<Gesture> gesture; // in progress, or null
+    bool movingBoxes = false;
+    const OfferedPorts* offered = nullptr;
+    const _jpatchline* unseen = nullptr; // it is getting another end
+    std::unordered_map<const BoxComponent*, std::vector<std::unique_ptr<BoxSizingComponent>>>
+        sizers;
+    std::unique_ptr<juce::AsyncUpdater> laterHandles;
+    std::unique_ptr<InspectorButtonComponent> inspectorButton;
+    std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<BoxScalingComponent> scaling; // or null
+    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
+    std::vector<symbol*> selectedWhenLocked; // ids
+    juce::uint32 hotSince = 0;               // the port
+    // Of the last two presses, as a double click has to hit the same thing twice. Never used as
+    // pointers.
+    const void* lastHits[2]{};
+    int pressesSinceGesture = 0;
+    std::optional<_pt> menuPlace; // of the press that opened the context menu
+    _pt lastPress{};              // on the canvas
+    _pt mousePlace{};             // on the canvas, when it last moved
+    bool mouseMovedSinceKey = false;
+    juce::uint32 lastWheel = 0;
+    const void* wheelTarget = nullptr; // what got the first of a run of steps; null: the view
     std::vector<std::pair<int, struct typedkey>> heldKeys;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)

@@ -1,22 +1,41 @@
-// The mouse and the keys of a canvas.
+// The mouse on a canvas.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "ui/menus/jmenu.h"
 #include "view/BoxComponent.h"
+#include "view/InspectorButtonComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/PostCircularMenu.h"
+#include "view/gestures/DragCanvas.h"
+#include "view/gestures/Marquee.h"
+#include "view/gestures/MoveBoxes.h"
+#include "view/gestures/MoveSegment.h"
 #include "view/gestures/PlayBox.h"
+#include "view/gestures/PullCord.h"
+#include "view/gestures/ScaleBoxes.h"
+#include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
+#include "view/tellboxes.h"
 #include "view/themecolor.h"
+#include "zub/attr.h"
 #include "zub/jbox.h"
-#include "zub/keys.h"
+#include "zub/menu.h"
+#include "zub/preferences.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -35,11 +54,19 @@ public:
 
     void mouseDown(const juce::MouseEvent& e) override {
         const juce::WeakReference<juce::Component> alive(&canvas);
-        canvas.grabKeyboardFocus();
-        if (!alive)
+        if (const auto current = canvas.gesture; current && current->goesOn()) {
+            current->press(e);
+            if (alive && canvas.gesture == current && !current->goesOn())
+                canvas.cancelGesture();
             return;
-        const Target target = canvas.targetAt(e);
-        canvas.mouseDown(e, canvas.boxComponentFromBox(target.box), target.kind, target.index);
+        }
+        canvas.cancelGesture(); // whose release was lost
+        if (alive)
+            canvas.endEdit();
+        if (alive)
+            canvas.grabKeyboardFocus();
+        if (alive)
+            canvas.press(e, canvas.targetAt(e));
     }
     void mouseDrag(const juce::MouseEvent& e) override {
         canvas.mouseDrag(e, canvas.boxComponentFromBox(canvas.pressed));
@@ -47,22 +74,20 @@ public:
     void mouseUp(const juce::MouseEvent& e) override {
         canvas.mouseUp(e, canvas.boxComponentFromBox(canvas.pressed));
     }
-    void mouseDoubleClick(const juce::MouseEvent& e) override {
-        if (canvas.pressed)
-            canvas.sendMouse(canvas.pressed, "mousedoubleclick"_sym, e);
-    }
-    void mouseMove(const juce::MouseEvent& e) override {
-        const Target target = canvas.targetAt(e);
-        canvas.setHotPort(target);
-        canvas.updateNearLine(e, target);
-        canvas.moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, e);
-    }
+    void mouseDoubleClick(const juce::MouseEvent& e) override { canvas.doubleClick(e); }
+    void mouseMove(const juce::MouseEvent& e) override { canvas.hover(e); }
     void mouseExit(const juce::MouseEvent& e) override {
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
+        PointerHints::getInstance().showBox(nullptr);
         canvas.moveMouseTo(nullptr, e);
     }
-    void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override;
+    void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
+        canvas.wheel(e, d);
+    }
+    void mouseMagnify(const juce::MouseEvent& e, float factor) override {
+        canvas.zoomAt(e, factor);
+    }
 
     bool keyPressed(const juce::KeyPress& key) override {
         return canvas.keyPressedFromContentComponent(key);
@@ -71,6 +96,12 @@ public:
         if (!isDown)
             canvas.releaseKeys(false);
         return false;
+    }
+    void focusGained(FocusChangeType cause) override {
+        // The window was activated, which doesn't know that text is typed.
+        if (BoxComponent* const edited = canvas.getCurrentEditBox();
+            edited && edited->isEditing() && cause != focusChangedByMouseClick)
+            edited->beginEdit();
     }
     void focusLost(FocusChangeType) override {
         const juce::WeakReference<juce::Component> alive(&canvas);
@@ -111,25 +142,6 @@ void PatcherComponent::Content::paintGrid(juce::Graphics& g) {
     }
 }
 
-void PatcherComponent::Content::mouseWheelMove(const juce::MouseEvent& e,
-                                               const juce::MouseWheelDetails& wheel) {
-    typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
-    const Target target = canvas.targetAt(e);
-    if (const method direct =
-            target.kind == HIT_CONTENTS ? zgetfn(target.box, "mousewheeldirect"_sym) : nullptr) {
-        direct(target.box, canvas.view, &e, &wheel);
-        return;
-    }
-    const auto turn =
-        target.kind == HIT_CONTENTS ? (wheelmethod)zgetfn(target.box, "mousewheel"_sym) : nullptr;
-    if (!turn) {
-        juce::Component::mouseWheelMove(e, wheel); // the viewport scrolls
-        return;
-    }
-    turn(target.box, canvas.view, canvas.pointInBox(target.box, e),
-         zub_modifiers_from_juce_modifier_keys(e.mods, 0), wheel.deltaX, wheel.deltaY);
-}
-
 std::unique_ptr<juce::Component> PatcherComponent::makeContent() {
     return std::make_unique<Content>(*this);
 }
@@ -150,7 +162,8 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
     // While one edits, boxes that are hidden or let clicks pass are there, too. The margins and
     // ports of a box give way to another that lies under the mouse.
     const juce::Point<int> place = reference.getLocalPoint(&c, position).toInt();
-    Target beside;
+    const Target tool = toolAt(place, {x, y});
+    Target beside, inside;
     for (int i = boxLayer.getNumChildComponents(); --i >= 0;) {
         juce::Component* const child = boxLayer.getChildComponent(i);
         if (!child->isVisible() || !child->getBounds().contains(place))
@@ -163,12 +176,49 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
         if (kind == HIT_NOTHING)
             continue;
         if (jbox_intersectspt(
-                box, getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym, {x, y}))
-            return {box, kind, index};
+                box, getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym, {x, y})) {
+            inside = {box, kind, index};
+            break;
+        }
         if (!beside.box)
             beside = {box, kind, index};
     }
-    return beside;
+    const Target found = inside.box ? inside : beside;
+    if (tool.kind && found.kind != HIT_INLET && found.kind != HIT_OUTLET)
+        return tool;
+    if (found.kind)
+        return found;
+    PatchlineComponent* const cord = lineComponentAt(place);
+    int segment = -1;
+    if (!cord)
+        return {};
+    cord->intersects(PatchlineComponent::getMouseArea(place, getZoomFactor()), &segment);
+    return {nullptr, HIT_CORD, segment, cord};
+}
+
+// Handles of boxes, then those of cords.
+PatcherComponent::Target PatcherComponent::toolAt(juce::Point<int> place, _pt point) const {
+    std::vector<BoxScalingComponent*> frames = groupOutlines;
+    frames.push_back(scaling.get());
+    for (auto frame = frames.rbegin(); frame != frames.rend(); ++frame) {
+        const int handle = *frame && (*frame)->isVisible() && (*frame)->getParentComponent()
+                               ? (*frame)->sizingModeForPosition(point.x, point.y)
+                               : SIZE_NONE;
+        if (handle != SIZE_NONE)
+            return {nullptr, HIT_SCALER, handle, nullptr, *frame};
+    }
+    for (const auto& [component, handles] : sizers)
+        for (const auto& handle : handles)
+            if (handle->isHitBy(place))
+                return {(_jbox*)handle->getBoxComponent().getObject(), HIT_SIZER,
+                        handle->getBehaviour()};
+    for (SelectableComponent* const c : lineSelection.getItemArray()) {
+        auto* const cord = (PatchlineComponent*)c;
+        const int end = cord->getHandleAt(point);
+        if (end >= 0)
+            return {nullptr, HIT_CORDEND, end, cord};
+    }
+    return {};
 }
 
 _pt PatcherComponent::pointInBox(_jbox* box, const juce::MouseEvent& event,
@@ -219,41 +269,139 @@ void PatcherComponent::cancelGesture() {
         ended->cancel();
 }
 
-void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* component, int kind,
-                                 long) {
-    _jbox* const box = component ? (_jbox*)component->getObject() : nullptr;
-    pressed = nullptr;
-    const bool play = kind == HIT_CONTENTS;
-    if (play && !(event.mods.isPopupMenu() && zgetfn(box, "boxcontextmenu"_sym))) {
-        begin<PlayBox>(box)->press(event);
-        return;
-    }
-    begin<Gesture>();
-    if (play)
-        object_method(box, "boxcontextmenu"_sym, view);
-    else if (getLocked())
-        focusPressed(nullptr);
-    else if (kind == HIT_BOX && component)
-        select(component, event.mods.isShiftDown());
-    else if (kind == HIT_NOTHING && nearLine)
-        select(nearLine, event.mods.isShiftDown());
-    else if (kind == HIT_NOTHING)
-        deselectAll();
+bool PatcherComponent::isEditingWithMouse() const {
+    return gesture && gesture->isEdit();
 }
 
-// With Shift one more, or one less.
-void PatcherComponent::select(SelectableComponent* c, bool more) {
-    const bool isbox = c->getType() == "box"_sym;
-    SelectedComponentSet& selection = isbox ? boxSelection : lineSelection;
-    if (!more) {
-        const juce::WeakReference<juce::Component> alive(this);
-        selection.setSelectedComponents({c});
+void PatcherComponent::dropCordInHand() {
+    if (gesture && gesture->goesOn())
+        cancelGesture();
+}
+
+void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* component, int kind,
+                                 long handle) {
+    press(event, {component ? (_jbox*)component->getObject() : nullptr, kind, handle});
+}
+
+// What a press without a further meaning is.
+class Press : public Gesture {
+public:
+    using Gesture::Gesture;
+    bool isEdit() const override { return false; }
+};
+
+void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
+    PointerHints::getInstance().hide();
+    _jbox* const box = target.box;
+    lastHits[1] = std::exchange(lastHits[0], target.getObject());
+    ++pressesSinceGesture;
+    const juce::Point<double> place = positionOf(event);
+    lastPress = {place.x, place.y};
+    pressed = nullptr;
+    const bool menu = event.mods.isPopupMenu();
+    if (event.mods.isMiddleButtonDown() ||
+        (!getLocked() && !menu && juce::KeyPress::isKeyCurrentlyDown(juce::KeyPress::spaceKey))) {
+        begin<DragCanvas>(event);
+        return;
+    }
+    bool play = target.kind == HIT_CONTENTS;
+    if (!play && target.kind == HIT_BOX && !getLocked()) {
+        typedef long (*wantsmethod)(void*, void*, _pt, long);
+        const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
+        play = wants && wants(box, view, pointInBox(box, event),
+                              zub_modifiers_from_juce_modifier_keys(event.mods, 0));
+    }
+    if (play) {
+        const juce::WeakReference<juce::Component> there(this);
+        const method open = menu ? zgetfn(box, "boxcontextmenu"_sym) : nullptr;
+        if (open)
+            begin<Press>();
+        const bool opened = open && open(box, view); // else it is a click like others
+        if (there && !opened && boxComponentFromBox(box))
+            begin<PlayBox>(box)->press(event);
+        return;
+    }
+    if (!getLocked()) {
+        pressUnlocked(event, target);
+        return;
+    }
+    const juce::WeakReference<juce::Component> alive(this);
+    begin<Press>();
+    focusPressed(nullptr);
+    if (alive && menu)
+        showContextMenu(event, target);
+}
+
+void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target& target) {
+    constexpr juce::uint32 rest = 300; // on a port, until a click is meant for it
+    const juce::WeakReference<juce::Component> alive(this);
+    BoxComponent* const component = boxComponentFromBox(target.box);
+    if (event.mods.isPopupMenu()) {
+        begin<Press>();
+        if (component && !component->isSelected())
+            selectBox(component, event.mods.isShiftDown());
+        else if (target.cord && !target.cord->isSelected())
+            selectCord(target.cord, event.mods.isShiftDown());
+        else if (!target.kind)
+            deselectAll();
         if (alive)
-            (isbox ? lineSelection : boxSelection).deselectAll();
-    } else if (selection.isSelected(c)) {
-        selection.deselect(c);
-    } else {
-        selection.addToSelection(c);
+            showContextMenu(event, target);
+        return;
+    }
+    switch (target.kind) {
+    case HIT_INLET:
+    case HIT_OUTLET: {
+        const bool rested = hot == target.box &&
+                            juce::Time::getMillisecondCounter() - hotSince >= rest;
+        begin<PullCord>(event, target.box, target.index, target.kind == HIT_OUTLET, rested);
+        break;
+    }
+    case HIT_SIZER:
+        begin<SizeBoxes>(event, target.box, (int)target.index);
+        break;
+    case HIT_SCALER:
+        begin<ScaleBoxes>(event, target.frame, (int)target.index);
+        break;
+    case HIT_CORDEND:
+        begin<PullCord>(event, (_jpatchline*)target.cord->getObject(), target.index == 1);
+        break;
+    case HIT_BOX:
+        begin<MoveBoxes>(event, target.box);
+        break;
+    case HIT_CORD:
+        if (const auto* const line = (const _jpatchline*)target.cord->getObject();
+            target.index > 0 && target.index < line->trail->count) {
+            begin<MoveSegment>(event, target.cord, target.index);
+            break;
+        }
+        [[fallthrough]];
+    default:
+        begin<Marquee>(event, target.cord);
+    }
+}
+
+// Both presses must have hit the same thing, with nothing done in between.
+void PatcherComponent::doubleClick(const juce::MouseEvent& event) {
+    if (pressed) {
+        sendMouse(pressed, "mousedoubleclick"_sym, event);
+        return;
+    }
+    if (getLocked() || lastHits[0] != lastHits[1] || pressesSinceGesture < 2 ||
+        event.mods.isPopupMenu() || event.mods.isMiddleButtonDown())
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    cancelGesture();
+    if (!alive)
+        return;
+    const Target target = targetAt(event);
+    if (BoxComponent* const component = boxComponentFromBox(target.box)) {
+        if (event.mods.isCommandDown())
+            sendMouse(target.box, "mousedoubleclick"_sym, event);
+        else if (target.kind == HIT_BOX)
+            component->beginEdit();
+    } else if (!target.kind) {
+        const juce::Point<double> place = positionOf(event);
+        newBoxToType({place.x, place.y}, false);
     }
 }
 
@@ -267,8 +415,96 @@ void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
     const auto ended = gesture;
     if (ended)
         ended->finish(event);
-    if (alive && gesture == ended)
+    if (alive && gesture == ended && !(ended && ended->goesOn()))
         gesture = nullptr;
+}
+
+// Boxes that could show a patcher take the mouse only to scroll it.
+static bool is_played(_jbox* box) {
+    const method press = zgetfn(box, "mousedown"_sym);
+    return press && press != (method)jboxview_mousedown;
+}
+
+void PatcherComponent::setMovingBoxes(bool areMoving) {
+    if (movingBoxes == areMoving)
+        return;
+    movingBoxes = areMoving;
+    hideWhenDraggingLayer.setVisible(!areMoving);
+    for (SelectableComponent* const c : lineSelection.getItemArray())
+        c->repaint(); // plain while boxes move
+    triggerHandles();
+    const juce::WeakReference<juce::Component> alive(this);
+    // Listeners read the selection once, at the end.
+    for (symbol* const notice : areMoving ? std::array{"startdrag"_sym, "startmoveboxes"_sym}
+                                          : std::array{"endmoveboxes"_sym, "enddrag"_sym})
+        if (alive)
+            object_notify(view, notice, nullptr);
+}
+
+void PatcherComponent::offerPorts(const OfferedPorts* ports) {
+    if (!offered && !ports)
+        return;
+    offered = ports;
+    content->repaint();
+}
+
+void PatcherComponent::visibleAreaChanged() {
+    content->repaint();
+    triggerHandles();
+    if (const auto current = gesture)
+        current->viewMoved();
+}
+
+// --- Before a press
+
+// A move without a button ends what was begun with one: its release was lost.
+void PatcherComponent::hover(const juce::MouseEvent& event) {
+    const juce::WeakReference<juce::Component> alive(this);
+    mouseMovedSinceKey = true;
+    const juce::Point<double> place = positionOf(event);
+    mousePlace = {place.x, place.y};
+    if (const auto current = gesture) {
+        if (current->goesOn()) {
+            current->drag(event);
+            return;
+        }
+        cancelGesture();
+        if (!alive)
+            return;
+    }
+    const Target target = targetAt(event);
+    setHotPort(target);
+    setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
+    if (!target.box || getLocked())
+        PointerHints::getInstance().showBox(boxComponentFromBox(target.box));
+    offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
+    if (!getLocked())
+        content->setMouseCursor(cursorFor(target));
+    moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, event);
+}
+
+juce::MouseCursor PatcherComponent::cursorFor(const Target& target) const {
+    using Cursor = juce::MouseCursor;
+    switch (target.kind) {
+    case HIT_INLET:
+    case HIT_OUTLET:
+        return Cursor::CrosshairCursor;
+    case HIT_SIZER:
+    case HIT_SCALER:
+        return cursorForSizing((int)target.index);
+    case HIT_CORD:
+    case HIT_CORDEND:
+    case HIT_MENUBUTTON:
+        return Cursor::PointingHandCursor;
+    case HIT_BOX:
+        // A click on the only selected box types into it.
+        return target.box->textfield && boxSelection.getNumSelected() == 1 &&
+                       boxComponentFromBox(target.box)->isSelected()
+                   ? Cursor::IBeamCursor
+                   : Cursor::NormalCursor;
+    default:
+        return Cursor::NormalCursor;
+    }
 }
 
 void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
@@ -286,8 +522,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         if (!alive || !boxComponentFromBox(box))
             return;
         hovered = box;
-        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick &&
-                                             zgetfn(box, "mousedown"_sym));
+        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick && is_played(box));
         tellListeners(box, "boxmouseenter"_sym, event);
         if (alive && hovered)
             sendMouse(hovered, "mouseenter"_sym, event);
@@ -297,13 +532,6 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
     tellListeners(hovered, "boxmousemove"_sym, event);
     if (alive && hovered)
         sendMouse(hovered, "mousemove"_sym, event);
-}
-
-void PatcherComponent::updateNearLine(const juce::MouseEvent& event, const Target& target) {
-    const bool possible = !target.kind && !getLocked();
-    setNearLine(possible ? lineComponentAt(
-                               reference.getLocalPoint(event.eventComponent, event.getPosition()))
-                         : nullptr);
 }
 
 void PatcherComponent::setNearLine(PatchlineComponent* line) {
@@ -322,94 +550,141 @@ void PatcherComponent::setHotPort(const Target& target) {
     BoxComponent* const before = boxComponentFromBox(hot);
     if (before && hot != box)
         before->setHilitedInletOutlet(-1, false);
+    if (hot != box)
+        hotSince = juce::Time::getMillisecondCounter();
     hot = box;
     if (BoxComponent* const component = boxComponentFromBox(box))
         component->setHilitedInletOutlet((int)target.index, outlet);
 }
 
-// --- Keys
+// --- Menus
 
-void PatcherComponent::grabKeyboardFocus() {
-    if (content->isShowing())
-        content->grabKeyboardFocus();
-}
-
-// Only boxes that answer to keys, or show the focus, can have it.
-void PatcherComponent::setFocusBox(_jbox* box) {
-    if (box && !box->canhilite && !zgetfn(box, "key"_sym))
-        box = nullptr;
-    if (box == focused)
+void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Target& target) {
+    const int boxCount = boxSelection.getNumSelected(), cordCount = lineSelection.getNumSelected();
+    std::string name = getLocked() ? "lockedpatchercontextmenu"
+                       : target.box
+                           ? boxCount > 1 ? "multiboxcontextmenu" : "modifymenu"
+                       : target.cord
+                           ? cordCount > 1 ? "multilinecontextmenu" : "linecontextmenu"
+                           : std::string("patchercontextmenu_") + view->patcher->classnamespace->name;
+    if (name == "modifymenu") {
+        showCircleMenuFor(boxComponentFromBox(target.box));
         return;
-    const juce::WeakReference<juce::Component> alive(this);
-    if (_jbox* const before = std::exchange(focused, nullptr)) {
-        if (BoxComponent* component = boxComponentFromBox(before))
-            component->repaint();
-        if (const method lost = zgetfn(before, "focuslost"_sym))
-            lost(before, view);
     }
-    if (!alive || view->freeing)
+    t_jmenu* const menu = jmenu_lookup(gensym(name.c_str()));
+    if (!menu)
         return;
-    BoxComponent* const component = boxComponentFromBox(box);
-    if (component) {
-        focused = box;
-        component->repaint();
-        if (const method gained = zgetfn(box, "focusgained"_sym))
-            gained(box, view);
-    }
+    const Busy busy(view); // the menu handles events until it is closed
+    const juce::Point<double> place = positionOf(event);
+    const juce::Point<int> screen = event.getScreenPosition();
+    menuPlace = _pt{place.x, place.y};
+    jmenu_popup(menu, view->holder, screen.x, screen.y, nullptr);
+    if (busy.there())
+        menuPlace.reset();
 }
 
-// The parameters of the patcher hear which box took the focus away, even if it has no use for it.
-void PatcherComponent::focusPressed(_jbox* box) {
-    const juce::WeakReference<juce::Component> alive(this);
-    const _jbox* const before = focused;
-    pressed = box;
-    setFocusBox(box);
-    if (!alive || focused == before)
+// --- The wheel
+
+// A run of steps belongs to what got the first: scrolling past a slider must not turn it.
+void PatcherComponent::wheel(const juce::MouseEvent& e, const juce::MouseWheelDetails& details) {
+    typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
+    constexpr juce::uint32 pause = 250;
+    if (e.mods.isCommandDown()) {
+        zoomAt(e, std::exp(details.deltaY * preferences_getfloat("wheelzoomfactor") / 100));
         return;
-    if (void* const hub = object_method(view->patcher, "gethub"_sym))
-        object_method(hub, "boxclicked"_sym, pressed);
-}
-
-bool PatcherComponent::giveKeyToBox(_jbox* box, typedkey key) {
-    typedef void* (*filtermethod)(void*, void*, long*, long*, long*);
-    typedef void* (*keymethod)(void*, void*, long, long, long);
-    const juce::WeakReference<juce::Component> alive(this);
-    const auto listens = [&] { return alive && focused == box; };
-    if (const auto filter = (filtermethod)zgetfn(box, "keyfilter"_sym))
-        if (!filter(box, view, &key.keycode, &key.modifiers, &key.character) || !listens())
-            return false;
-    const auto receive = (keymethod)zgetfn(box, "key"_sym);
-    return receive && receive(box, view, key.keycode, key.modifiers, key.character);
-}
-
-bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
-    const juce::WeakReference<juce::Component> alive(this);
-    const typedkey key = typedkey_from_juce(press);
-    if (getLocked() && focused) {
-        _jbox* const box = focused;
-        object_notify(view, "keymessage_begin"_sym, box);
-        const bool taken = alive && focused == box && giveKeyToBox(box, key);
-        if (!alive)
-            return true;
-        object_notify(view, "keymessage_end"_sym, boxComponentFromBox(box) ? box : nullptr);
-        if (taken || !alive)
-            return true;
     }
-    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
-    heldKeys.emplace_back(press.getKeyCode(), key);
-    const bool taken =
-        zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
-    return taken && !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
+    const juce::uint32 now = juce::Time::getMillisecondCounter();
+    const bool goesOn = now - std::exchange(lastWheel, now) < pause;
+    const Target target = targetAt(e);
+    _jbox* const box = target.kind == HIT_CONTENTS ? target.box : nullptr;
+    const method direct = box ? zgetfn(box, "mousewheeldirect"_sym) : nullptr;
+    const auto turn = box ? (wheelmethod)zgetfn(box, "mousewheel"_sym) : nullptr;
+    const void* const found = direct || turn ? box : nullptr;
+    if (!goesOn)
+        wheelTarget = found;
+    if (!wheelTarget || wheelTarget != found) {
+        if (!wheelTarget) {
+            juce::MouseWheelDetails d = details;
+            if (e.mods.isShiftDown() && d.deltaX == 0)
+                std::swap(d.deltaX, d.deltaY);
+            viewport.useMouseWheelMoveIfNeeded(e.withNewPosition(e.position).getEventRelativeTo(&viewport), d);
+        }
+        return;
+    }
+    if (direct)
+        direct(box, view, &e, &details);
+    else
+        turn(box, view, pointInBox(box, e), zub_modifiers_from_juce_modifier_keys(e.mods, 0),
+             details.deltaX, details.deltaY);
 }
 
-void PatcherComponent::releaseKeys(bool all) {
-    std::vector<typedkey> released;
-    std::erase_if(heldKeys, [&](const auto& held) {
-        if (!all && juce::KeyPress::isKeyCurrentlyDown(held.first))
-            return false;
-        released.push_back(held.second);
-        return true;
-    });
-    for (const typedkey& key : released)
-        zub_unicodekeyup(key.character, key.code, key.modifiers, key.keycode);
+// The point under the mouse stays there.
+void PatcherComponent::zoomAt(const juce::MouseEvent& event, double factor) {
+    constexpr double least = 0.25, most = 4;
+    const juce::Point<double> place = positionOf(event);
+    const juce::Point<float> seen = viewport.getLocalPoint(event.eventComponent, event.position);
+    const double now = getZoomFactor();
+    const double next = std::clamp(now * factor, std::min(least, now), std::max(most, now));
+    const juce::WeakReference<juce::Component> alive(this);
+    object_attr_setfloat(view, "zoomfactor"_sym, next);
+    if (alive)
+        scrollTo(place.x - seen.x / getZoomFactor(), place.y - seen.y / getZoomFactor(), false);
+}
+
+// --- Typing
+
+BoxComponent* PatcherComponent::getCurrentEditBox() const {
+    return boxComponentFromBox(view->editbox);
+}
+
+void PatcherComponent::setCurrentEditBox(BoxComponent* component) {
+    auto* const box = component ? (_jbox*)component->getObject() : nullptr;
+    if (view->editbox == box)
+        return;
+    view->editbox = box;
+    const juce::WeakReference<juce::Component> alive(this);
+    object_attr_touch(view, "editbox"_sym);
+    if (alive)
+        object_attr_touch(view, "fonttarget"_sym);
+}
+
+void PatcherComponent::endEdit() {
+    if (BoxComponent* const edited = getCurrentEditBox())
+        edited->endEdit();
+}
+
+// --- Tools at the mouse
+
+void PatcherComponent::offerInspectorButton(BoxComponent* component) {
+    if (inspectorButton && inspectorButton->isInUse())
+        return;
+    constexpr double least = 30; // a smaller box would have no room left
+    const auto* const box = component ? (const _jbox*)component->getObject() : nullptr;
+    const bool wanted =
+        box && !getLocked() && !component->isEditing() &&
+        (getPresentation() ? box->presentation_rect : box->patching_rect).width >= least;
+    if (inspectorButton && wanted && inspectorButton->getBoxComponent() == component)
+        return;
+    inspectorButton = nullptr;
+    if (!wanted)
+        return;
+    inspectorButton = std::make_unique<InspectorButtonComponent>(*this, *component);
+    hideWhenDraggingLayer.addChildComponent(*inspectorButton);
+}
+
+void PatcherComponent::freeInspectorButtonIfSafe(const juce::MouseEvent&) {
+    offerInspectorButton(nullptr);
+}
+
+void PatcherComponent::showCircleMenuFor(BoxComponent* component) {
+    if (component)
+        PostCircularMenu::show(*component, *this);
+}
+
+juce::Colour PatcherComponent::getAssistanceBackgroundColor() const {
+    return juce_color_from_jrgba(theme_color("toolbar_background_active"_sym));
+}
+
+juce::Colour PatcherComponent::getAssistanceTextColor() const {
+    return juce_color_from_jrgba(theme_color("zubwindow_posttext"_sym));
 }

@@ -80,8 +80,9 @@ bool PatcherViewport::keyPressed(const juce::KeyPress& key) {
 }
 
 void PatcherViewport::visibleAreaChanged(const juce::Rectangle<int>&) {
+    const juce::WeakReference<juce::Component> alive(&canvas);
     if (void* view = canvas.getView())
         object_method(view, "visiblecanvasrectnotify"_sym);
-    if (juce::Component* content = getViewedComponent())
-        content->repaint();
+    if (alive)
+        canvas.visibleAreaChanged();
 }

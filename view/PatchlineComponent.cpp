@@ -13,13 +13,12 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
-
-const juce::Identifier PatchlineComponent::PROP_PATCHLINECOMPONENT("PatchlineComponent");
 
 // --- Handles
 
-constexpr double handle_size = 9;
+constexpr double handle_size = 10;
 
 PatchlineHandleComponent::PatchlineHandleComponent(PatcherComponent& patcherComponent,
                                                    PatchlineComponent& cord, int pointIndex)
@@ -29,11 +28,27 @@ PatchlineHandleComponent::PatchlineHandleComponent(PatcherComponent& patcherComp
     update();
 }
 
+// On the cord, where the port stays free for a new one.
+static _pt handle_place(_jpatchline* cord, bool atEnd) {
+    constexpr double fromPort = 14;
+    _pt start, end;
+    jpatchline_getstartpoint(cord, &start.x, &start.y);
+    jpatchline_getendpoint(cord, &end.x, &end.y);
+    jgraphics_path* const path = jpatchline_getpath(cord);
+    if (!path)
+        return atEnd ? end : start;
+    const juce::Path line = jgraphics_juce_path_from_path(path);
+    const float length = line.getLength();
+    const float distance = std::min((float)fromPort, length / 3);
+    const juce::Point<float> place = line.getPointAlongPath(atEnd ? length - distance : distance);
+    return {place.x, place.y};
+}
+
 void PatchlineHandleComponent::getBoundsCanvasRelative(double& x, double& y, double& width,
                                                        double& height) {
-    x = y = 0;
-    auto* const cord = (_jpatchline*)line->getObject();
-    (point == 0 ? jpatchline_getstartpoint : jpatchline_getendpoint)(cord, &x, &y);
+    const _pt place = handle_place((_jpatchline*)line->getObject(), point != 0);
+    x = place.x;
+    y = place.y;
     x -= handle_size / 2;
     y -= handle_size / 2;
     width = height = handle_size;
@@ -53,8 +68,6 @@ void PatchlineHandleComponent::paint(juce::Graphics& g, const juce::AffineTransf
 PatchlineComponent::PatchlineComponent(PatcherComponent& patcherComponent, _jpatchline* shownLine)
     : SelectableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
       line(shownLine) {
-    getProperties().set(PROP_PATCHLINECOMPONENT, 1);
-    getProperties().set(PROP_SELECTED, 0);
     setInterceptsMouseClicks(false, false);
     setPaintingIsUnclipped(true); // a plain cord keeps to its bounds
 }
@@ -213,6 +226,16 @@ void PatchlineComponent::getLongestSegmentCanvasRelative(double& x1, double& y1,
     }
 }
 
+int PatchlineComponent::getHandleAt(_pt point) {
+    const double reach = 5 / std::min(1.0, canvas.getZoomFactor());
+    for (const bool atEnd : {false, true}) {
+        const _pt place = handle_place(line, atEnd);
+        if (std::hypot(place.x - point.x, place.y - point.y) <= reach)
+            return atEnd;
+    }
+    return -1;
+}
+
 void PatchlineComponent::movePatchlineHandleComponentToThisLine(PatchlineHandleComponent* handle) {
     PatchlineComponent* const holder = handle->getLineComponent();
     if (holder == this)
@@ -227,6 +250,7 @@ void PatchlineComponent::movePatchlineHandleComponentToThisLine(PatchlineHandleC
 }
 
 void PatchlineComponent::selectionStatusChanged(bool selected) {
+    toFront(false);
     if (selected) {
         const int last = (int)getPoints().size() / 2 - 1;
         for (int point : {0, last})

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "view/ZoomableComponent.h"
+#include "zub/geometry.h"
 
 #include <memory>
 #include <vector>
@@ -48,6 +49,7 @@ public:
 
     // All 0 without two points.
     void getLongestSegmentCanvasRelative(double& x1, double& y1, double& x2, double& y2);
+    int getHandleAt(_pt point); // 0: at its start, 1: at its end, -1: none
     void movePatchlineHandleComponentToThisLine(PatchlineHandleComponent* handle);
 
     using ZoomableComponent::paint;
@@ -62,8 +64,6 @@ public:
     void selectionStatusChanged(bool selected) override;
     void resized() override;
     void moved() override { resized(); }
-
-    static const juce::Identifier PROP_PATCHLINECOMPONENT;
 
 private:
     void paintCord(juce::Graphics& target, const juce::AffineTransform& transform, bool selected,

@@ -9,45 +9,51 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
-#include <vector>
+#include <unordered_set>
 
-// Whoever hears of a change may free components that are still to come.
-void SelectedComponentSet::setSelectedComponents(const juce::Array<SelectableComponent*>& wanted) {
+bool SelectedComponentSet::select(SelectableComponent* c) {
+    if (c->isSelected() || !c->canSelect())
+        return false;
+    items.push_back(c);
+    c->setSelected(true);
+    return true;
+}
+
+void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableComponent*>& wanted) {
     const std::unordered_set<SelectableComponent*> keep(wanted.begin(), wanted.end());
-    std::unordered_set<SelectableComponent*> had;
-    std::vector<SelectableComponent*> drop;
-    for (SelectableComponent* c : getItemArray())
+    std::vector<SelectableComponent*> dropped;
+    std::erase_if(items, [&](SelectableComponent* c) {
         if (keep.count(c))
-            had.insert(c);
-        else
-            drop.push_back(c);
-    std::vector<juce::Component::SafePointer<SelectableComponent>> add;
+            return false;
+        dropped.push_back(c);
+        return true;
+    });
+    symbol* type = dropped.empty() ? nullptr : dropped.front()->getType();
+    size_t changes = dropped.size();
+    for (SelectableComponent* c : dropped)
+        c->setSelected(false);
     for (SelectableComponent* c : wanted)
-        if (had.insert(c).second)
-            add.emplace_back(c);
+        if (select(c)) {
+            type = c->getType();
+            ++changes;
+        }
     const juce::WeakReference<juce::Component> alive(&canvas);
-    for (SelectableComponent* c : drop)
-        if (alive)
-            deselect(c);
-    for (const auto& c : add)
-        if (alive && c)
-            addToSelection(c);
+    for (; changes && alive; --changes)
+        notifySelectionChanged(type);
 }
 
-template <class Condition> void SelectedComponentSet::deselectIf(Condition leaves) {
-    const juce::WeakReference<juce::Component> alive(&canvas);
-    for (int i = getNumSelected(); --i >= 0;) {
-        SelectableComponent* c = getSelectedItem(i);
-        if (leaves(c))
-            deselect(c);
-        if (!alive)
-            return;
-        i = std::min(i, getNumSelected());
-    }
+void SelectedComponentSet::addToSelection(SelectableComponent* c) {
+    if (select(c))
+        notifySelectionChanged(c->getType());
 }
 
-void SelectedComponentSet::deselectAll() {
-    deselectIf([](SelectableComponent*) { return true; });
+void SelectedComponentSet::deselect(SelectableComponent* c) {
+    if (!c->isSelected())
+        return;
+    symbol* const type = c->getType();
+    items.erase(std::find(items.begin(), items.end(), c));
+    c->setSelected(false);
+    notifySelectionChanged(type);
 }
 
 long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long before, long after) {
@@ -68,47 +74,25 @@ long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long be
             *next++ = {};
     };
     leave_empty(before);
-    for (SelectableComponent* c : getItemArray())
+    for (SelectableComponent* c : items)
         atom_setobj(next++, c->getObject());
     leave_empty(after);
     return 0;
 }
 
 void SelectedComponentSet::updateSelectionForView() {
-    if (canvas.getLocked()) {
-        deselectAll();
-        return;
-    }
-    if (canvas.getPresentation())
-        deselectIf([](SelectableComponent* c) {
-            return c->getType() != "box"_sym || !((_jbox*)c->getObject())->presentation;
-        });
+    std::vector<SelectableComponent*> stay;
+    if (!canvas.getLocked())
+        std::copy_if(items.begin(), items.end(), std::back_inserter(stay),
+                     [this](SelectableComponent* c) {
+                         return !canvas.getPresentation() ||
+                                (c->getType() == "box"_sym &&
+                                 ((const _jbox*)c->getObject())->presentation);
+                     });
+    setSelectedComponents(stay);
 }
 
-void SelectedComponentSet::itemSelected(SelectableComponent* c) {
-    if (!c->canSelect()) {
-        deselect(c);
-        return;
-    }
-    c->getProperties().set(SelectableComponent::PROP_SELECTED, 1);
-    c->selectionStatusChanged(true);
-    c->repaint();
-    notifySelectionChanged(c);
-}
-
-void SelectedComponentSet::itemDeselected(SelectableComponent* c) {
-    if (!c->isSelected())
-        return; // it was refused
-    c->getProperties().set(SelectableComponent::PROP_SELECTED, 0);
-    c->selectionStatusChanged(false);
-    c->repaint();
-    notifySelectionChanged(c);
-}
-
-void SelectedComponentSet::notifySelectionChanged(SelectableComponent* c) {
-    symbol* const type = c->getType();
-    if (type != "box"_sym)
-        c->toFront(false);
+void SelectedComponentSet::notifySelectionChanged(symbol* type) {
     const juce::WeakReference<juce::Component> alive(&canvas);
     object_attr_touch(canvas.getView(),
                       type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);

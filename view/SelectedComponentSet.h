@@ -3,20 +3,26 @@
 
 #include "view/ZoomableComponent.h"
 
-#include <unordered_set>
+#include <vector>
 
 class PatcherComponent;
 
-class SelectedComponentSet : public juce::SelectedItemSet<SelectableComponent*> {
+class SelectedComponentSet {
 public:
     explicit SelectedComponentSet(PatcherComponent& patcherComponent) : canvas(patcherComponent) {}
 
-    // Whoever hears of a change may free the view, and this set with it.
+    const std::vector<SelectableComponent*>& getItemArray() const { return items; } // as selected
+    int getNumSelected() const { return (int)items.size(); }
+    SelectableComponent* getSelectedItem(int index) const { return items[(size_t)index]; }
+    bool isSelected(const SelectableComponent* c) const { return c->isSelected(); }
 
-    // With the fewest changes.
-    void setSelectedComponents(const juce::Array<SelectableComponent*>& wanted);
+    // Whoever hears of a change may free the view, and this set with it. The view tells of each
+    // component, once all have changed.
 
-    void deselectAll();
+    void setSelectedComponents(const std::vector<SelectableComponent*>& wanted);
+    void addToSelection(SelectableComponent* c);
+    void deselect(SelectableComponent* c);
+    void deselectAll() { setSelectedComponents({}); }
 
     // Fills the array with `before` empty atoms, the selected objects and `after` empty atoms. With
     // a count of 0 it is allocated for the caller. -1, and nothing written, when it is too small.
@@ -25,12 +31,12 @@ public:
     // After the view was locked or showed another layout.
     void updateSelectionForView();
 
-    void itemSelected(SelectableComponent* c) override;
-    void itemDeselected(SelectableComponent* c) override;
-
 private:
-    template <class Condition> void deselectIf(Condition leaves);
-    void notifySelectionChanged(SelectableComponent* c);
+    bool select(SelectableComponent* c); // false when it is already, or can't be
+    void notifySelectionChanged(symbol* type);
 
     PatcherComponent& canvas;
+    std::vector<SelectableComponent*> items;
+
+    JUCE_DECLARE_NON_COPYABLE(SelectedComponentSet)
 };

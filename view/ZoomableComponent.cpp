@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-const juce::Identifier ZoomableComponent::PROP_ZOOMABLECOMPONENT("ZoomableComponent");
-const juce::Identifier SelectableComponent::PROP_SELECTED("selected");
-
 double ZoomController::getPossibleZoom(double factor) {
     return std::fmin(std::fmax(factor, 0.1), 16); // 0.1 for what is no number
 }
@@ -52,10 +49,6 @@ juce::Point<double> ZoomController::componentPositionToCanvas(const juce::Compon
     return worldToCanvas(reference.getLocalPoint(&c, position));
 }
 
-ZoomableComponent::ZoomableComponent(ZoomController& controller) : zoomController(controller) {
-    getProperties().set(PROP_ZOOMABLECOMPONENT, 1);
-}
-
 void ZoomableComponent::paint(juce::Graphics& g) {
     painted = true;
     paint(g, zoomController.getTransform());
@@ -82,4 +75,10 @@ void ZoomableComponent::updateComponentBounds() {
     }
     animator.cancelAnimation(this, true);
     setBounds(getComponentBounds());
+}
+
+void SelectableComponent::setSelected(bool isSelected) {
+    selected = isSelected;
+    selectionStatusChanged(isSelected);
+    repaint();
 }

@@ -41,7 +41,7 @@ private:
 
 class ZoomableComponent : public juce::Component {
 public:
-    explicit ZoomableComponent(ZoomController& controller);
+    explicit ZoomableComponent(ZoomController& controller) : zoomController(controller) {}
 
     using juce::Component::paint;
     using juce::Component::paintOverChildren;
@@ -55,8 +55,6 @@ public:
     virtual juce::Rectangle<int> getComponentBounds();
     void updateComponentBounds();
     bool hasPainted() const { return painted; }
-
-    static const juce::Identifier PROP_ZOOMABLECOMPONENT;
 
 protected:
     ZoomController& zoomController;
@@ -77,7 +75,9 @@ public:
     virtual bool canSelect() { return true; }
     virtual void selectionStatusChanged(bool) {}
 
-    bool isSelected() const { return getProperties()[PROP_SELECTED]; }
+    bool isSelected() const { return selected; }
+    void setSelected(bool isSelected); // for the set that holds it
 
-    static const juce::Identifier PROP_SELECTED;
+private:
+    bool selected = false;
 };

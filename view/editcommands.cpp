@@ -1,10 +1,12 @@
 // Commands that edit the patcher, for what is selected in the view.
+#include "app/pastefrom.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
 #include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
@@ -16,7 +18,9 @@
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -268,29 +272,43 @@ static long has_grouped_box(_patcherview* x, const ViewCommand& c) {
     });
 }
 
+static long can_unpack(_patcherview* x, const ViewCommand& c) {
+    if (!enough_boxes(x, c) || x->canvas->getBoxSelection().getNumSelected() != 1)
+        return 0;
+    return jpatchercontroller_candeencapsulate(
+        controller_of(x), x->canvas->getBoxSelection().getSelectedItem(0)->getObject());
+}
+
 // --- New boxes
 
-// In the middle of what is seen.
-void patcherview_insertincenter(_patcherview* x, symbol* classname) {
+void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits) {
     if (!can_edit(x) || !knows(x, "newobjects"))
         return;
-    const _rect seen = x->canvas->getVisibleCanvasRect();
     _dictionary* const box = dictionary_new();
     _dictionary* const wrapped = dictionary_new();
     atom place[2], argument;
-    atom_setfloat(place, std::round(seen.x + seen.width / 2));
-    atom_setfloat(place + 1, std::round(seen.y + seen.height / 2));
+    atom_setfloat(place, where.x);
+    atom_setfloat(place + 1, where.y);
     dictionary_appendsym(box, "zubclass"_sym, classname);
     dictionary_appendatoms(box, "patching_position"_sym, 2, place);
     dictionary_appenddictionary(wrapped, "box"_sym, box);
     atom_setobj(&argument, wrapped);
     edit_in(x, [&](void* controller) {
         jpatchercontroller_setautoeditnextbox(controller);
-        jpatchercontroller_newobjects(
-            controller, NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT | NEWOBJECTS_AVOIDOTHERS, 1,
-            &argument);
+        jpatchercontroller_newobjects(controller, bits | NEWOBJECTS_SELECT, 1, &argument);
     });
     object_free(wrapped);
+}
+
+// In the middle of what is seen.
+void patcherview_insertincenter(_patcherview* x, symbol* classname) {
+    if (!x->canvas)
+        return;
+    const _rect seen = x->canvas->getVisibleCanvasRect();
+    patcherview_insertat(
+        x, classname,
+        {std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)},
+        NEWOBJECTS_TOFRONT | NEWOBJECTS_AVOIDOTHERS);
 }
 
 static symbol* class_of(const ViewCommand& c) {
@@ -314,6 +332,16 @@ static void add_box(_patcherview* x, const ViewCommand& c, long) {
     patcherview_insertincenter(x, class_of(c));
 }
 
+// --- Frames that scale
+
+template <int mode> static void scale(_patcherview* x, const ViewCommand&, long) {
+    x->canvas->handle_scale_menu(mode);
+}
+
+static long can_scale(_patcherview* x, const ViewCommand& c) {
+    return can_edit(x) && x->canvas->getBoxSelection().getNumSelected() >= c.least;
+}
+
 // --- Pasting, deleting and selecting
 
 static long can_paste(_patcherview* x, const ViewCommand& c) {
@@ -323,12 +351,40 @@ static long can_paste(_patcherview* x, const ViewCommand& c) {
     return can_edit(x) && jclipboard_datatypes() & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
 }
 
+// Snippets are listed for each kind of patcher.
+template <symbol_text kind> static long can_paste_snippet(_patcherview* x, const ViewCommand&) {
+    return can_edit(x) && x->patcher->classnamespace == operator""_sym<kind>();
+}
+
+static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    short folder = 0;
+    if (pastefrom_getfile(item, &type, name, &folder) || path_topathname(folder, name, pathname))
+        return;
+    const _rect seen = x->canvas->getVisibleCanvasRect();
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_begintransaction_command(controller, gensym(c.name));
+        jpatchercontroller_pastefileat(controller, pathname, nullptr,
+                                       std::round(seen.x + seen.width / 4),
+                                       std::round(seen.y + seen.height / 4));
+        jpatchercontroller_endtransaction(controller);
+    });
+}
+
 static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
     return enough_boxes(x, c) && can_paste(x, c);
 }
 
+// From a context menu: where it was opened.
 static void paste(_patcherview* x, const ViewCommand& c, long) {
-    if (!run_in_box(x, c.name))
+    if (run_in_box(x, c.name))
+        return;
+    if (const auto place = x->canvas->getMenuPlace())
+        edit_in(x, [&](void* controller) {
+            jpatchercontroller_pasteat(controller, place->x, place->y);
+        });
+    else
         edit_in(x, jpatchercontroller_paste);
 }
 
@@ -382,8 +438,14 @@ static void select_all(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> boxes;
     for (void* box = jpatcher_get_firstobject(x->patcher); box; box = jbox_get_nextobject(box))
         atom_setobj(&boxes.emplace_back(), box);
-    x->canvas->setSelectedLines(0, nullptr);
-    x->canvas->setSelectedBoxes((long)boxes.size(), boxes.data());
+    const Busy busy(x);
+    object_notify(x, "startdrag"_sym, nullptr); // listeners read the selection at the end
+    if (busy.there())
+        x->canvas->setSelectedLines(0, nullptr);
+    if (busy.there())
+        x->canvas->setSelectedBoxes((long)boxes.size(), boxes.data());
+    if (busy.there())
+        object_notify(x, "enddrag"_sym, nullptr);
 }
 
 std::span<const ViewCommand> edit_commands() {
@@ -395,6 +457,10 @@ std::span<const ViewCommand> edit_commands() {
         {"copycompressed", copy_compressed, enough_boxes, "copy", 1},
         {"paste", paste, can_paste},
         {"pastereplace", tell_boxes, can_paste_replace, "pastereplace", 1},
+        {"pastefrom", paste_snippet, can_paste_snippet<"box">},
+        {"pastefrom_box", paste_snippet, can_paste_snippet<"box">},
+        {"pastefrom_dsp.fexo", paste_snippet, can_paste_snippet<"dsp.fexo">},
+        {"pastefrom_vbl.fexo", paste_snippet, can_paste_snippet<"vbl.fexo">},
         {"dup", tell_boxes, enough_boxes, "duplicate", 1},
         {"clr", clear, can_clear},
         {"selectall", select_all, can_select_all},
@@ -435,6 +501,12 @@ std::span<const ViewCommand> edit_commands() {
         {"distribute_horizontally", tell_direction, enough_boxes, "distribute", 3},
         {"distribute_vertically", tell_direction, enough_boxes, "distribute", 3},
         {"fixwidth", tell_rectangles, enough_boxes, "fixwidth", 1},
+        {"scaleobjects", scale<BoxScalingComponent::SCALE_BOXES>, can_scale, nullptr, 1},
+        {"scalespacing", scale<BoxScalingComponent::SCALE_SPACING>, can_scale, nullptr, 2},
+        {"openspace", scale<BoxScalingComponent::OPEN_SPACE>, can_scale},
+
+        {"encapsulate", tell_boxes, enough_boxes, "encapsulate", 1},
+        {"deencapsulate", tell_boxes, can_unpack, "deencapsulate", 1},
 
         {"boxgroup_create", tell_boxes, enough_boxes, "boxgroup_create", 2},
         {"boxgroup_delete", tell_boxes, has_grouped_box, "boxgroup_delete", 1},

@@ -6,11 +6,15 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/frame/ErrorBar.h"
+#include "view/boxmenulists.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/drawercontroller.h"
+#include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
@@ -48,7 +52,14 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
         x->patcher->visibleviews += visible ? 1 : -1;
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
-    (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->canvas) {
+        const Busy busy(x);
+        show_containedviews(x, visible);
+        if (!busy.there())
+            return 0;
+    }
+    if (!x->box)
+        (visible ? zubwindow_attach : zubwindow_detach)(x);
     if (x->frame)
         x->frame->windowIsVisible(visible);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
@@ -89,6 +100,24 @@ static int8_t program_snaps() {
     return on && *on;
 }
 
+void patcherview_end(_patcherview* x) {
+    if (x->busy) { // who called still looks at the view
+        say_goodbye(x);
+        defer_low(x, (method)object_free, nullptr, 0, nullptr);
+    } else {
+        object_free(x);
+    }
+}
+
+// A box that shows the patcher says it itself.
+static void read_scrollbars(_patcherview* x) {
+    const auto enabled = [x](symbol* name, int8_t own) {
+        return x->box ? object_attr_getchar(x->box, name) : own;
+    };
+    x->enablehscroll = enabled("enablehscroll"_sym, x->patcher->enablehscroll);
+    x->enablevscroll = enabled("enablevscroll"_sym, x->patcher->enablevscroll);
+}
+
 // Documents have those of patchers, unless they ask for others. Windows that are made of patchers
 // can't be edited, and come from no file.
 static symbol* toolbars_of(_jpatcher* patcher) {
@@ -100,14 +129,10 @@ static symbol* toolbars_of(_jpatcher* patcher) {
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
-        if (x->freeing) {
+        if (x->freeing)
             leave_patcher(x);
-        } else if (x->busy) { // who called still looks at the view
-            say_goodbye(x);
-            defer_low(x, (method)object_free, nullptr, 0, nullptr);
-        } else {
-            object_free(x);
-        }
+        else
+            patcherview_end(x);
         return;
     }
     if (x->freeing)
@@ -118,14 +143,16 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         return;
     }
     const Busy busy(x);
-    if (what == "enablehscroll"_sym)
-        x->enablehscroll = x->patcher->enablehscroll;
-    else if (what == "enablevscroll"_sym)
-        x->enablevscroll = x->patcher->enablevscroll;
+    if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
+        read_scrollbars(x);
     else if (what == "toolbarid"_sym)
         x->toolbarid = toolbars_of(x->patcher);
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
         x->gridsnap = x->programsnap = program_snaps();
+    if (what == "obtrusiveerror"_sym && x->frame)
+        ErrorBar::update(x);
+    if (!busy.there())
+        return;
     if (x->canvas)
         x->canvas->patchernotify(what);
     if (x->frame && what == "toolbarid"_sym)
@@ -146,6 +173,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 static void greet(_patcherview* x, _jbox* box) {
     const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
+    if (x->canvas->boxComponentFromBox(box)->doesDisplayPatcherView())
+        object_method(box, "internalnewpatcherview"_sym, x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
             (message == "patcherview_vis"_sym && !x->visible))
@@ -181,8 +210,11 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
     if (message != "free"_sym)
         return;
     for (object** kept : {&x->owner, &x->captionowner, &x->findmaster})
-        if (*kept == sender)
+        if (*kept == sender) {
             *kept = nullptr;
+            if (kept == &x->findmaster && x->canvas)
+                find_forgetmaster(x);
+        }
     if (x->holder == sender) {
         x->holder = nullptr;
         x->ownswindow = 0;
@@ -223,6 +255,29 @@ static void patcherview_patchercontentcomponent(_patcherview* x, juce::Component
 
 static void patcherview_boxcomponent(_patcherview* x, void* box, BoxComponent** component) {
     *component = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
+}
+
+// The box component owns it from then on. Without one, the caller keeps it.
+static void contain(void* view, void* box, void* component, bool scaled) {
+    BoxComponent* holder = nullptr;
+    if (view && component)
+        patcherview_boxcomponent((_patcherview*)view, box, &holder);
+    if (holder)
+        holder->setContainedComponent((juce::Component*)component, scaled);
+}
+
+void patcherview_setcontainedcomponent(void* view, void* box, void* component) {
+    contain(view, box, component, true);
+}
+
+static void patcherview_setcontainedcomponentnotransform(void* x, void* box, void* component) {
+    contain(x, box, component, false);
+}
+
+static void patcherview_getcontainedcomponent(_patcherview* x, void* box, void** component) {
+    BoxComponent* holder;
+    patcherview_boxcomponent(x, box, &holder);
+    *component = holder ? holder->getContainedComponent() : nullptr;
 }
 
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
@@ -283,12 +338,15 @@ static void patcherview_getdrawerwidth(_patcherview* x, long* width) {
 }
 
 static void* patcherview_getholder(_patcherview* x, void** holder) {
+    void* const found = x->box ? &x->box->header : x->holder;
     if (holder)
-        *holder = x->holder;
-    return x->holder;
+        *holder = found;
+    return found;
 }
 
 static void* patcherview_getwind(_patcherview* x) {
+    while (x->around)
+        x = x->around;
     return x->holder;
 }
 
@@ -378,6 +436,11 @@ static bool shown_elsewhere(_patcherview* x) {
 
 // What the patcher around it, or another window, still shows is not lost.
 static void patcherview_okclose(_patcherview* x, char*, short* answer) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return;
     const bool inside = jpatcher_getparentpatcher(x->patcher) && !x->patcher->path;
     if (inside || shown_elsewhere(x))
         *answer = 3;
@@ -417,6 +480,11 @@ static void patcherview_wclose(_patcherview* x) {
 }
 
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return (void*)KERR_GENERIC;
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
 }
 
@@ -470,7 +538,10 @@ static void patcherview_nativewindow(_patcherview* x, void** handle) {
 }
 
 static void patcherview_select(_patcherview* x) {
+    const Busy busy(x);
     if (x->canvas)
+        x->canvas->endEdit();
+    if (busy.there())
         x->canvas->grabKeyboardFocus();
 }
 
@@ -565,6 +636,30 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     x->ownswindow = x->holder != nullptr;
 }
 
+// Where the next view lies, when that is in a box.
+static struct {
+    _jbox* box;
+    _patcherview* around;
+} s_place;
+
+_patcherview* patcherview_newinbox(_jbox* box, _patcherview* around) {
+    s_place = {box, around};
+    auto* const made = (_patcherview*)object_method(jbox_get_object(box), "getboxview"_sym);
+    s_place = {};
+    return made;
+}
+
+static void lie_in(_patcherview* x, _jbox* box, _patcherview* around) {
+    x->box = box;
+    x->around = around;
+    if (!box)
+        return;
+    x->topview = around->topview;
+    x->zoomfactor = around->zoomfactor;
+    x->locked = 1;
+    read_scrollbars(x);
+}
+
 static void* patcherview_new(symbol*, long count, atom* atoms) {
     auto* const patcher = count > 0 ? (_jpatcher*)atom_getobj(atoms) : nullptr;
     if (!jpatcher_is_patcher(patcher))
@@ -579,18 +674,26 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->toolbarid = toolbars_of(patcher);
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
+    x->objectsnap = patcher->objectsnaponopen != 0;
     x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
-    x->enablehscroll = patcher->enablehscroll;
-    x->enablevscroll = patcher->enablevscroll;
+    read_scrollbars(x);
     x->locked = patcher->noedit || patcher->askedlocked;
     x->presentation = patcher->presentation || patcher->openinpresentation;
+    const auto place = std::exchange(s_place, {});
+    lie_in(x, place.box, place.around);
+    if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
+        jpatcher_update_boxes_before_vis(patcher);
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
     x->canvas->sizeToView();
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
+    const Busy busy(x);
+    make_containedviews(x);
+    if (!busy.there())
+        return nullptr;
     if (x->frame)
         x->frame->updateTabs(); // which share the window
     return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
@@ -678,6 +781,9 @@ void patcherview_initclass() {
         {"patchercomponent", (method)patcherview_patchercomponent},
         {"patchercontentcomponent", (method)patcherview_patchercontentcomponent},
         {"boxcomponent", (method)patcherview_boxcomponent},
+        {"setcontainedcomponent", (method)patcherview_setcontainedcomponent},
+        {"setcontainedcomponentnotransform", (method)patcherview_setcontainedcomponentnotransform},
+        {"getcontainedcomponent", (method)patcherview_getcontainedcomponent},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
         {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
         {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
@@ -713,7 +819,10 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addeditmessages(c);
+    patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
+    patcherview_addfindmessages(c);
     class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
                      nullptr, "closesidebar");
     class_register("nobox"_sym, c);

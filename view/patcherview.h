@@ -19,6 +19,8 @@ struct _patcherview {
     object* owner;
     object* holder; // the window object; null for an embedded view
     object* topview;
+    _jbox* box; // in which the view lies, and the view of the patcher around it; or null
+    _patcherview* around;
     PatcherComponent* canvas;
     PatcherFrameComponent* frame; // around the canvas, or null
     t_jgraphics* graphics;        // of the paint in progress
@@ -39,6 +41,7 @@ struct _patcherview {
     int8_t ownswindow;
     int8_t listwindow;
     int8_t gridsnap;
+    int8_t objectsnap;
     int8_t programsnap; // the program's switch when the view last looked
     int8_t gridvisible; // while the view is unlocked
     int8_t unlockedinteraction;
@@ -54,6 +57,11 @@ struct _patcherview {
 
 extern "C" {
 void patcherview_initclass();
+
+// A view that lies in a box, which somebody has to put there. Null when there is none, or when
+// something went on the way.
+_patcherview* patcherview_newinbox(_jbox* box, _patcherview* around);
+void patcherview_end(_patcherview* view); // frees it, now or when whoever looks at it is done
 
 void patcherview_set_jgraphics(void* view, t_jgraphics* g);
 
@@ -89,3 +97,7 @@ void patcherview_donothing_enabler(void* x);
 long patcherview_always_enable(void* x);
 void patcherview_get_zoomtable(void* view, long* count, const long** percents);
 }
+
+// Of the patchers that boxes show in this view.
+void make_containedviews(_patcherview* x);
+void show_containedviews(_patcherview* x, bool visible);

@@ -25,10 +25,13 @@ template <class... Value, long (*function)(_patcherview*, Value...)> struct if_t
 
 static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
+    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+        return 0; // a box is there to be played
+    const Busy busy(x);
+    x->canvas->endEdit();
+    if (!busy.there())
         return 0;
     x->locked = locked;
-    const Busy busy(x);
     patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
@@ -50,7 +53,9 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
 }
 
 static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
-    const double factor = ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
+    const double factor =
+        x->around ? x->around->zoomfactor
+                  : ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
@@ -82,6 +87,8 @@ static long set_rect(_patcherview* x, long count, atom* atoms) {
             x->frame ? rect_of(x->frame->getBoundsForPatcherComponentBounds(bounds_of(x->rect)))
                      : x->rect;
         object_method(x->holder, "setrect"_sym, &content);
+    } else if (x->box) { // that of the window which the patcher may get
+        x->patcher->defrect = x->rect;
     } else if (!x->holder) {
         x->canvas->sizeToView();
     }
@@ -299,6 +306,7 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "unlockedinteraction", .type = "char", .offset = FIELD(unlockedinteraction)},
         {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
         {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
+        {.name = "objectsnap", .type = "char", .offset = FIELD(objectsnap)},
         {.name = "gridvisible", .type = "char", .offset = FIELD(gridvisible)},
         {.name = "overridelockedcommandenable",
          .type = "char",

@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
+
+#include <sys/mman.h>
 
 __thread smallblocks_shelf smallblocks_shelves[smallblocks_largest / 16]
     __attribute__((tls_model("initial-exec")));
@@ -47,9 +50,34 @@ free_block* take_chain(size_t shelf) {
     return first;
 }
 
+// Memory for blocks, which is never given back. Programs that need much of it get large pages: the
+// time to open a patcher of thousands of boxes was largely that of touching small ones.
+char* take_memory(size_t bytes) {
+    constexpr size_t large = 2 << 20, few = 1 << 20;
+    static std::mutex& lock = *new std::mutex; // guards the variables below
+    static size_t taken, left;
+    static char* next;
+    std::lock_guard hold(lock);
+    if (taken < few) {
+        taken += bytes;
+        return (char*)malloc(bytes);
+    }
+    if (left < bytes) {
+        next = (char*)aligned_alloc(large, large);
+        if (!next) {
+            left = 0;
+            return (char*)malloc(bytes);
+        }
+        madvise(next, large, MADV_HUGEPAGE);
+        left = large;
+    }
+    left -= bytes;
+    return std::exchange(next, next + bytes);
+}
+
 free_block* make_chain(size_t shelf) {
     const size_t size = (shelf + 1) * 16;
-    char* const blocks = (char*)malloc(size * (batch + 1));
+    char* const blocks = take_memory(size * (batch + 1));
     if (!blocks)
         return nullptr;
     free_block* first = nullptr;

@@ -99,6 +99,7 @@ static const names& own_entries() {
                            "visible"_sym,
                            "boxes"_sym,
                            "lines"_sym,
+                           "patcher"_sym, // all of it, where it comes wrapped
                            "dependency_cache"_sym,
                            "snippetinfo"_sym,
                            "toolbaradditions"_sym,

@@ -178,8 +178,9 @@ TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
             double x, y;
             (end ? jpatchline_getendpoint : jpatchline_getstartpoint)(line, &x, &y);
             const juce::Point<int> place = view->canvas->getZoomController().canvasToWorld(x, y);
-            EXPECT_LE(layer.getChildComponent(end)->getBounds().getCentre().getDistanceFrom(place),
-                      1);
+            // The port stays free.
+            EXPECT_NEAR(layer.getChildComponent(end)->getBounds().getCentre().getDistanceFrom(place),
+                        14 * view->zoomfactor, 2);
         }
     };
     select(line);

@@ -1,6 +1,6 @@
 // Uses patchers in windows at random: whatever anybody does, and whichever message comes when, the
 // program goes on. A seed always does the same. ZUB_SEEDS=1000 tries more of them, which is worth
-// its time in a build with sanitizers.
+// its time in a build with sanitizers; ZUB_FIRST_SEED=999 begins with a later one.
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
 #include "tests/support/objects.h"
@@ -144,6 +144,63 @@ protected:
             view->canvas->getContentComponent().keyPressed(juce::KeyPress('5'));
     }
 
+    // A gesture on an unlocked canvas, in the midst of which anything else may happen: the box, the
+    // cord, the view or the patcher goes, or another view is used.
+    void edit(_jpatcher* p, _patcherview* view) {
+        symbol* const id = p->patcherid;
+        const auto shown = [&] {
+            return jpatcher_frompatcherid(id) == p && p->views &&
+                   linklist_objptr2index(p->views, view) >= 0;
+        };
+        using Keys = juce::ModifierKeys;
+        static const std::vector<int> buttons = {
+            Keys::leftButtonModifier, Keys::leftButtonModifier,
+            Keys::leftButtonModifier | Keys::shiftModifier,
+            Keys::leftButtonModifier | Keys::ctrlModifier,
+            Keys::leftButtonModifier | Keys::altModifier, Keys::middleButtonModifier};
+        static const std::vector<int> keys = {
+            juce::KeyPress::escapeKey, juce::KeyPress::deleteKey, juce::KeyPress::tabKey,
+            juce::KeyPress::leftKey,   juce::KeyPress::downKey,   juce::KeyPress::returnKey,
+            'n',                       'b'};
+        static const std::vector<const char*> commands = {
+            "selectall",    "undo",     "redo",   "dup",       "clr",         "presentation",
+            "scaleobjects", "openspace", "zoomin", "zoomreset", "boxgroup_create", "scalespacing"};
+        // At a corner, a port, the middle or anywhere.
+        const auto somewhere = [&] {
+            _pt place{(double)below(300), (double)below(200)};
+            const std::vector<void*> boxes = things(p->boxes);
+            if (boxes.empty() || below(4) == 0)
+                return place;
+            const _rect& r = ((_jbox*)one_of(boxes))->patching_rect;
+            const double across[] = {0, 9, r.width / 2, r.width}, down[] = {0, r.height / 2, r.height};
+            place = {r.x + across[below(4)], r.y + down[below(3)]};
+            return place;
+        };
+        object_attr_setlong(view, "locked"_sym, 0);
+        if (shown() && below(3) == 0) {
+            atom done;
+            object_method_typed(view, gensym(one_of(commands)), 0, nullptr, &done);
+        }
+        _pt place = somewhere();
+        if (shown())
+            move(view, place.x, place.y);
+        if (shown())
+            press(view, place.x, place.y, one_of(buttons));
+        for (size_t steps = below(5); steps > 0 && shown(); --steps) {
+            place = somewhere();
+            drag(view, place.x, place.y);
+            if (below(3) == 0 && ++depth < 3)
+                do_anything();
+            depth = 0;
+            if (shown() && below(6) == 0)
+                view->canvas->keyPressedFromContentComponent(juce::KeyPress(one_of(keys)));
+        }
+        if (shown() && below(8))
+            release(view, place.x, place.y);
+        if (shown() && below(3) == 0)
+            view->canvas->keyPressedFromContentComponent(juce::KeyPress(one_of(keys)));
+    }
+
     void do_anything() {
         _jpatcher* const p = any_patcher();
         const std::vector<void*> boxes = things(p->boxes), views = things(p->views);
@@ -154,7 +211,10 @@ protected:
             if (views.size() < 3)
                 open_window(p);
         } else if (what < 6) {
-            play(p, (_patcherview*)one_of(views));
+            if (below(2))
+                play(p, (_patcherview*)one_of(views));
+            else
+                edit(p, (_patcherview*)one_of(views));
         } else if (what == 6) {
             object_method(one_of(views), below(2) ? "wclose"_sym : "close"_sym);
         } else if (what == 7) {
@@ -175,6 +235,7 @@ protected:
 
     std::mt19937 random;
     symbol* patcher = ps_;
+    int depth = 0; // of gestures within gestures
 };
 
 } // namespace
@@ -183,7 +244,9 @@ TEST_F(RandomUse, NeverEndsTheProgram) {
     if (!runs_on_display())
         return;
     const char* const wanted = getenv("ZUB_SEEDS");
-    for (unsigned seed = 0; seed < (wanted ? (unsigned)atoi(wanted) : 10); ++seed) {
+    const char* const first = getenv("ZUB_FIRST_SEED");
+    for (unsigned seed = first ? (unsigned)atoi(first) : 0;
+         seed < (wanted ? (unsigned)atoi(wanted) : 10); ++seed) {
         fprintf(stderr, "seed %u\n", seed);
         random.seed(seed);
         for (int i = 0; i < 300; ++i)

@@ -376,6 +376,7 @@ void jm_forgetcommand(long id) {
 long jm_popup(_jm* menu, void* nativewindow, long top, long left) {
     if (!menu)
         return 0;
+    jmenu_inhibitupdates(false); // as for the menu bar
     refresh(menu);
     if (s_current)
         s_current->registerCommands();

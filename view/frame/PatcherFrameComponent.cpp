@@ -50,6 +50,7 @@ PatcherFrameComponent::~PatcherFrameComponent() {
     stopTimer();
     if (caption)
         object_free(caption);
+    saveByName = nullptr;
     sidebar = nullptr;
     tabs = nullptr;
     sliding = nullptr;

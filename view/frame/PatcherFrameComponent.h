@@ -124,7 +124,8 @@ private:
     bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
     std::unique_ptr<PatcherTabbedComponent> tabs;
     std::array<std::unique_ptr<juce::Component>, numBars> bars;
-    int heightAbove = 0; // of the bars, as the canvas lies now
+    std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded
+    int heightAbove = 0;                         // of the bars, as the canvas lies now
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0; // by how much the window did for the sidebar...
     int grownTo = 0;

@@ -15,6 +15,7 @@ public:
     void finish(const juce::MouseEvent& event) override;
     void cancel() override { box = nullptr; }
     void forget(const void* boxOrCord) override;
+    bool isEdit() const override { return false; }
 
 private:
     // The listeners of the patcher hear first.

@@ -1,0 +1,57 @@
+#include "bench/view/benchcanvas.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
+#include "patcher/patcher.h"
+#include "tests/support/start_kernel.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/json.h"
+#include "zub/object.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <string>
+
+_patcherview* new_canvas(int boxes, int cords, bool near) {
+    // Never ended: what JUCE keeps in static variables is gone before it would be.
+    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
+    static const bool started = [] {
+        start_kernel();
+        eventcontext_startup();
+        scheduler_init();
+        jpatcher_api_init();
+        internals_initclass();
+        return true;
+    }();
+    (void)started;
+    std::string json = R"({"patcher": {"boxes": [)";
+    const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
+    for (int i = 0; i < boxes; ++i)
+        json += (i ? ", " : "") + std::string(R"({"box": {"zubclass": "newobj", "id": )") + id(i) +
+                R"(, "text": "pack )" + std::to_string(i) + R"( 0", "patching_rect": [)" +
+                std::to_string(i % 25 * 75 + 5) + ", " + std::to_string(i / 25 * 28 + 5) +
+                ", 65, 22]}}";
+    json += R"(], "lines": [)";
+    for (int i = 0; i < cords; ++i)
+        json += (i ? ", " : "") + std::string(R"({"patchline": {"source": [)") + id(i % boxes) +
+                R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) + ", 1]}}";
+    json += "]}}";
+    jsonreader* reader = jsonreader_new();
+    atom d;
+    jsonreader_parse(reader, json.c_str(), &d);
+    object_free(reader);
+    atom arguments[2];
+    atom_setobj(arguments, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &d));
+    object_free(atom_getobj(&d));
+    atom_setsym(arguments + 1, ps_);
+    auto* const view =
+        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
+    const _rect rect{0, 0, 1900, 1130};
+    patcherview_set_rect(view, &rect);
+    patcherview_set_visible(view, 1);
+    return view;
+}

@@ -1,0 +1,7 @@
+// A patcher with that many object boxes, 25 in each row, and cords, in a view without a window.
+#pragma once
+
+#include "view/patcherview.h"
+
+// The cords lead to boxes far away, or with `near` to the next row.
+_patcherview* new_canvas(int boxes, int cords, bool near = false);

@@ -1,0 +1,460 @@
+// What the hands do on an unlocked canvas: each gesture is tried with its undo step.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "tests/view/support/view.h"
+#include "view/BoxComponent.h"
+#include "view/BoxScalingComponent.h"
+#include "view/PatchlineComponent.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <functional>
+#include <utility>
+
+namespace {
+
+constexpr int shift = juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::shiftModifier;
+constexpr int ctrl = juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::ctrlModifier;
+
+class Gestures : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        // The keys of the names, in place of a language.
+        before = std::exchange(g_upcalls.localize_lookupstring,
+                               [](symbol*, symbol* key, const char** text) -> long {
+                                   *text = key->name;
+                                   return 0;
+                               });
+    }
+    void TearDown() override {
+        g_upcalls.localize_lookupstring = before;
+        ViewTest::TearDown();
+    }
+
+    void start(double zoom = 1, bool presentation = false) {
+        p = new_patcher();
+        a = add("a", 100, 100);
+        b = add("b", 200, 200);
+        c = add("c", 331, 93);
+        view = show(p, 800, 600);
+        patcherview_set_zoomfactor(view, zoom);
+        patcherview_set_presentation(view, presentation);
+        patcherview_set_locked(view, 0);
+        view->gridsnap = view->objectsnap = 0;
+        heard();
+    }
+
+    _jbox* add(const std::string& id, int x, int y, const char* more = "") {
+        const std::string place = std::to_string(x) + ", " + std::to_string(y) + ", 50, 20]";
+        return new_box(p, "viewbox",
+                       (R"({"id": ")" + id + R"(", "patching_rect": [)" + place +
+                        R"(, "presentation": 1, "presentation_rect": [)" + place + more + "}")
+                           .c_str());
+    }
+
+    void drag_from(double x, double y, double tox, double toy, int flags = juce::ModifierKeys::leftButtonModifier) {
+        move(view, x, y);
+        press(view, x, y, flags);
+        drag(view, (x + tox) / 2, (y + toy) / 2);
+        drag(view, tox, toy);
+    }
+    void drag_all_the_way(double x, double y, double tox, double toy, int flags = juce::ModifierKeys::leftButtonModifier) {
+        drag_from(x, y, tox, toy, flags);
+        release(view, tox, toy);
+    }
+    void click(double x, double y, int flags = juce::ModifierKeys::leftButtonModifier) {
+        move(view, x, y);
+        press(view, x, y, flags);
+        release(view, x, y);
+    }
+    bool type(const juce::KeyPress& key) {
+        return view->canvas->keyPressedFromContentComponent(key);
+    }
+
+    std::string selected() const {
+        std::string ids;
+        for (const _jbox* box : view->canvas->getSelection())
+            ids += box->id->name;
+        return ids;
+    }
+    std::string place_of(const char* id) const {
+        _rect r{};
+        _jbox* const box = jpatcher_getboxfromid(p, gensym(id));
+        if (!box || jbox_get_rect_for_view(box, view, &r))
+            return "gone";
+        char text[100];
+        snprintf(text, sizeof text, "%g %g %g %g", r.x, r.y, r.width, r.height);
+        return text;
+    }
+    void* controller() const { return jpatcher_get_controller(p); }
+    std::string undo_name() const { return jpatchercontroller_topundoname(controller()); }
+    long cords() const { return linklist_getsize(p->lines); }
+    long boxes() const { return linklist_getsize(p->boxes); }
+    _pt port(_jbox* box, long index, bool outlet) const {
+        _rect r{};
+        jbox_ioplacement(box, nullptr, index, &r, nullptr, outlet);
+        return {box->patching_rect.x + r.x + r.width / 2, box->patching_rect.y + r.y + r.height / 2};
+    }
+    // At a time when only a click on a port can be meant for it.
+    void pull(_pt from, _pt to) { drag_all_the_way(from.x, from.y, to.x, to.y); }
+
+    decltype(g_upcalls.localize_lookupstring) before = nullptr;
+    _jpatcher* p = nullptr;
+    _patcherview* view = nullptr;
+    _jbox *a = nullptr, *b = nullptr, *c = nullptr;
+};
+
+} // namespace
+
+TEST_F(Gestures, SelectWithClicksAndAFrame) {
+    start();
+    click(110, 110);
+    EXPECT_EQ(selected(), "a");
+    click(210, 210, shift);
+    EXPECT_EQ(selected(), "ab");
+    click(110, 110); // a member: alone after the release
+    EXPECT_EQ(selected(), "a");
+    click(210, 210, shift);
+    click(110, 110, shift);
+    EXPECT_EQ(selected(), "b");
+    click(20, 20);
+    EXPECT_EQ(selected(), "");
+
+    drag_from(60, 60, 205, 205);
+    EXPECT_EQ(selected(), "ab");
+    drag(view, 160, 140);
+    EXPECT_EQ(selected(), "a"); // while it is drawn
+    type(juce::KeyPress(juce::KeyPress::escapeKey));
+    EXPECT_EQ(selected(), "");
+    release(view, 160, 140);
+    click(110, 110);
+    drag_all_the_way(60, 60, 205, 205, shift); // the other way round
+    EXPECT_EQ(selected(), "b");
+    EXPECT_EQ(undo_name(), "");
+}
+
+TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
+    for (const double zoom : {0.25, 0.5, 1.0, 1.5, 4.0})
+        for (const bool presentation : {false, true}) {
+            SCOPED_TRACE(std::to_string(zoom) + (presentation ? " presented" : ""));
+            start(zoom, presentation);
+            click(120, 110);
+            click(220, 210, shift);
+            press(view, 120, 112);
+            drag(view, 120 + 2 / zoom, 112); // not yet a drag
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+            drag(view, 180, 140);
+            drag(view, 160, 132);
+            release(view, 160, 132);
+            EXPECT_EQ(place_of("a"), "140 120 50 20");
+            EXPECT_EQ(place_of("b"), "240 220 50 20");
+            EXPECT_EQ(place_of("c"), "331 93 50 20");
+            EXPECT_EQ(selected(), "ab");
+            EXPECT_EQ(undo_name(), "saveboxrects");
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+            EXPECT_EQ(place_of("b"), "200 200 50 20");
+            EXPECT_EQ(undo_name(), "");
+            jpatchercontroller_redo(controller());
+            EXPECT_EQ(place_of("b"), "240 220 50 20");
+        }
+}
+
+TEST_F(Gestures, TakeEverythingBackOnEscape) {
+    start();
+    _jpatchline* const line = connect(a, 0, b, 0);
+    jpatchline_insertsegment(line, 0, 130, 150);
+    jpatchline_insertsegment(line, 1, 210, 150);
+    const struct {
+        const char* name;
+        std::function<void()> begin;
+    } gestures[] = {
+        {"move", [&] { drag_from(120, 110, 300, 300); }},
+        {"copy", [&] { drag_from(120, 110, 300, 300, ctrl); }},
+        {"marquee", [&] { drag_from(60, 60, 205, 205); }},
+        {"cord", [&] { drag_from(port(a, 1, true).x, port(a, 1, true).y, port(c, 0, false).x, port(c, 0, false).y); }},
+        {"segment", [&] { drag_from(160, 150, 160, 190); }},
+    };
+    for (const auto& each : gestures) {
+        SCOPED_TRACE(each.name);
+        each.begin();
+        atom done;
+        object_method_typed(view, "clr"_sym, 0, nullptr, &done); // commands wait
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        release(view, 300, 300);
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(boxes(), 3);
+        EXPECT_EQ(cords(), 1);
+        EXPECT_EQ(line->trail->points[0].y, 150);
+        EXPECT_EQ(undo_name(), "");
+        EXPECT_FALSE(view->canvas->isMovingBoxes());
+    }
+}
+
+TEST_F(Gestures, CopyWithCtrlAndLeaveTheOriginals) {
+    start();
+    connect(a, 0, b, 0);
+    click(120, 110);
+    click(220, 210, shift);
+    drag_all_the_way(120, 110, 160, 310, ctrl);
+    EXPECT_EQ(boxes(), 5);
+    EXPECT_EQ(cords(), 2);
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    const std::vector<_jbox*> copies = view->canvas->getSelection();
+    ASSERT_EQ(copies.size(), 2u);
+    double lowest = 1000;
+    for (const _jbox* copy : copies)
+        lowest = std::min(lowest, copy->patching_rect.y);
+    EXPECT_EQ(lowest, 300);
+    EXPECT_TRUE(undo_name() == "dup" || undo_name() == "Duplicate"); // with an interface file
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(boxes(), 3);
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(undo_name(), "");
+}
+
+TEST_F(Gestures, SnapToOthersAndToTheGrid) {
+    start();
+    view->objectsnap = 1;
+    click(120, 110);
+    drag_from(120, 110, 120 + 103, 110 + 197 - 100); // nearly in line with b
+    EXPECT_EQ(place_of("a"), "200 200 50 20");
+    drag(view, 120 + 107, 207); // holds a little longer
+    EXPECT_EQ(place_of("a").substr(0, 4), "200 ");
+    drag(view, 120 + 112, 207);
+    EXPECT_EQ(place_of("a").substr(0, 4), "212 ");
+    release(view, 232, 207);
+
+    view->objectsnap = 0;
+    view->gridsnap = 1;
+    p->gridsize[0] = p->gridsize[1] = 15;
+    const _rect before = a->patching_rect;
+    drag_all_the_way(before.x + 20, before.y + 10, before.x + 60, before.y + 50);
+    EXPECT_EQ(std::fmod(a->patching_rect.x, 15), 0);
+    EXPECT_EQ(std::fmod(a->patching_rect.y, 15), 0);
+}
+
+TEST_F(Gestures, KeepToOneAxisWithShift) {
+    start();
+    press(view, 120, 110);
+    drag(view, 190, 130);
+    press(view, 120, 110, shift); // whose release was lost
+    drag(view, 190, 130);
+    release(view, 190, 130);
+    EXPECT_EQ(place_of("a"), "170 100 50 20");
+}
+
+TEST_F(Gestures, ConnectTheNearestPortThatFits) {
+    start();
+    const _pt from = port(a, 1, true), to = port(b, 0, false);
+    pull(from, {to.x + 15, to.y - 10}); // close enough
+    ASSERT_EQ(cords(), 1);
+    const auto* line = (const _jpatchline*)p->lines->head->thing;
+    EXPECT_EQ(line->box1, a);
+    EXPECT_EQ(line->outletnum, 1);
+    EXPECT_EQ(line->box2, b);
+    EXPECT_EQ(undo_name(), "connect");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(undo_name(), "");
+
+    pull(port(c, 0, false), port(a, 0, true)); // from an inlet
+    ASSERT_EQ(cords(), 1);
+    line = (const _jpatchline*)p->lines->head->thing;
+    EXPECT_EQ(line->box1, a);
+    EXPECT_EQ(line->box2, c);
+
+    pull(port(a, 0, true), {500, 400}); // on nothing
+    pull(port(a, 0, true), port(a, 0, false)); // on itself
+    pull(port(a, 0, true), port(c, 0, false)); // once more
+    EXPECT_EQ(cords(), 1);
+}
+
+TEST_F(Gestures, GiveACordAnotherEnd) {
+    start();
+    _jpatchline* line = connect(a, 0, b, 0);
+    const _jrgba red{1, 0, 0, 1};
+    jpatchline_setcolor(line, &red);
+    atom cord;
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    const auto handle = [&] {
+        for (double y = 200; y > 130; --y)
+            for (double x = 100; x < 220; ++x)
+                if (view->canvas->lineComponentFromLine(line)->getHandleAt({x, y}) == 1)
+                    return _pt{x, y};
+        return _pt{};
+    };
+    _pt end = handle();
+    drag_from(end.x, end.y, port(c, 0, false).x, port(c, 0, false).y);
+    EXPECT_NE(jpatcher_getpatchline(p, a, 0, b, 0), nullptr); // sounds until the release
+    release(view, port(c, 0, false).x, port(c, 0, false).y);
+    EXPECT_EQ(cords(), 1);
+    line = jpatcher_getpatchline(p, a, 0, c, 0);
+    ASSERT_NE(line, nullptr);
+    EXPECT_EQ(line->patchlinecolor.red, 1);
+    EXPECT_EQ(view->canvas->lineselectcount(), 1);
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 1);
+    jpatchercontroller_redo(controller());
+    line = jpatcher_getpatchline(p, a, 0, c, 0);
+    ASSERT_NE(line, nullptr);
+    EXPECT_EQ(line->patchlinecolor.red, 1);
+    jpatchercontroller_undo(controller());
+
+    // On its own port nothing happened; on nothing it is gone.
+    line = jpatcher_getpatchline(p, a, 0, b, 0);
+    ASSERT_NE(line, nullptr);
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    end = handle();
+    drag_from(end.x, end.y, 400, 400);
+    drag(view, port(b, 0, false).x, port(b, 0, false).y);
+    release(view, port(b, 0, false).x, port(b, 0, false).y);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, b, 0), line);
+    EXPECT_EQ(undo_name(), "");
+    drag_all_the_way(end.x, end.y, 400, 400);
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(undo_name(), "removeline");
+}
+
+TEST_F(Gestures, SizeABoxAndLeaveTheOtherEdge) {
+    start();
+    click(120, 110);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
+    drag_all_the_way(100, 120, 80, 150); // bottom left
+    EXPECT_EQ(place_of("a"), "80 100 70 50");
+    EXPECT_EQ(undo_name(), "Size Object");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    drag_all_the_way(100, 120, 300, 120); // no further than the class allows
+    EXPECT_EQ(a->patching_rect.x + a->patching_rect.width, 150);
+    EXPECT_GE(a->patching_rect.width, 10);
+}
+
+TEST_F(Gestures, NudgeAndDeleteWithKeys) {
+    start();
+    click(120, 110);
+    for (int i = 0; i < 3; ++i)
+        type(juce::KeyPress(juce::KeyPress::rightKey));
+    EXPECT_EQ(place_of("a"), "103 100 50 20");
+    EXPECT_EQ(undo_name(), "saveboxrects");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(place_of("a"), "100 100 50 20"); // one step for the run
+
+    type(juce::KeyPress(juce::KeyPress::tabKey));
+    EXPECT_EQ(selected(), "b");
+    type(juce::KeyPress(juce::KeyPress::rightKey, juce::ModifierKeys::ctrlModifier, 0));
+    EXPECT_EQ(selected(), "c");
+
+    connect(a, 0, c, 0);
+    type(juce::KeyPress(juce::KeyPress::deleteKey));
+    EXPECT_EQ(place_of("c"), "gone");
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(selected(), "");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 1);
+}
+
+TEST_F(Gestures, PutABoxIntoACord) {
+    start();
+    _jpatchline* const line = connect(a, 0, b, 0);
+    (void)line;
+    press(view, 350, 103);
+    drag(view, 300, 300);
+    const _pt from = port(a, 0, true), to = port(b, 0, false);
+    const double x = (from.x + to.x) / 2 - 25 + 19, y = (from.y + to.y) / 2 - 10 + 10;
+    drag(view, x, y);
+    juce::Thread::sleep(210);
+    drag(view, x, y);
+    release(view, x, y);
+    EXPECT_EQ(cords(), 2);
+    EXPECT_NE(jpatcher_getpatchline(p, a, 0, c, 0), nullptr);
+    EXPECT_NE(jpatcher_getpatchline(p, c, 0, b, 0), nullptr);
+    jpatchercontroller_undo(controller());
+    EXPECT_NE(jpatcher_getpatchline(p, a, 0, b, 0), nullptr);
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(place_of("c"), "331 93 50 20");
+    EXPECT_EQ(undo_name(), "");
+}
+
+TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
+    start();
+    click(120, 110);
+    patcherview_set_locked(view, 1);
+    EXPECT_EQ(selected(), "");
+    patcherview_set_locked(view, 0);
+    EXPECT_EQ(selected(), "a");
+}
+
+TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
+    for (const bool spacing : {false, true}) {
+        SCOPED_TRACE(spacing);
+        start();
+        click(120, 110);
+        click(220, 210, shift);
+        _jpatchline* const line = connect(a, 0, b, 0);
+        jpatchline_insertsegment(line, 0, 150, 160);
+        view->canvas->handle_scale_menu(spacing ? BoxScalingComponent::SCALE_SPACING
+                                                : BoxScalingComponent::SCALE_BOXES);
+        ASSERT_NE(view->canvas->getScaling(), nullptr);
+        const _rect frame = view->canvas->getScaling()->getFrame();
+        const _pt corner{frame.x + frame.width, frame.y + frame.height};
+        drag_from(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        EXPECT_EQ(a->patching_rect.width, spacing ? 50 : 100);
+        EXPECT_NEAR(b->patching_rect.x - a->patching_rect.x, 200, 1e-6);
+        EXPECT_NEAR(line->trail->points[0].x - a->patching_rect.x, 100, 1e-6);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        release(view, 0, 0);
+        drag_all_the_way(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        EXPECT_EQ(undo_name(), "Scale");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(view->canvas->getScaling(), nullptr);
+        EXPECT_EQ(selected(), "ab");
+    }
+}
+
+TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
+    start();
+    click(180, 80);
+    view->canvas->handle_scale_menu(BoxScalingComponent::OPEN_SPACE);
+    EXPECT_EQ(selected(), "cb");
+    drag_all_the_way(185, 85, 225, 105);
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    EXPECT_EQ(place_of("b"), "240 220 50 20");
+    EXPECT_EQ(place_of("c"), "371 113 50 20");
+}
+
+TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
+    start();
+    atom members[2], done;
+    atom_setobj(members, a);
+    atom_setobj(members + 1, b);
+    view->canvas->setSelectedBoxes(2, members);
+    object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
+    click(20, 20);
+    click(120, 110);
+    EXPECT_EQ(selected(), "ab");
+    drag_all_the_way(120, 110, 130, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    click(130, 130);
+    EXPECT_EQ(selected(), "a");
+    drag_all_the_way(130, 130, 140, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    EXPECT_EQ(place_of("a"), "120 120 50 20");
+}

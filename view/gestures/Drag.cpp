@@ -1,0 +1,56 @@
+#include "view/gestures/Drag.h"
+
+#include <algorithm>
+
+Drag::Drag(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
+    : Gesture(patcherComponent), start(patcherComponent.positionOf(press)),
+      startOnScreen(press.getScreenPosition()) {
+}
+
+void Drag::drag(const juce::MouseEvent& event) {
+    if (!canvas)
+        return;
+    constexpr int least = 4; // pixels
+    if (!dragging) {
+        if (event.getScreenPosition().getDistanceFrom(startOnScreen) < least)
+            return;
+        dragging = true;
+        canvas->noteGesture();
+        begin(event);
+    }
+    if (canvas && scrolls())
+        scrollAtEdge(event);
+    if (canvas)
+        moveTo(canvas->positionOf(event), event);
+}
+
+void Drag::finish(const juce::MouseEvent& event) {
+    if (dragging)
+        drop(event);
+    else
+        click(event);
+}
+
+// Faster the further it is in.
+void Drag::scrollAtEdge(const juce::MouseEvent& event) {
+    constexpr int zone = 24, fastest = 24, interval = 16;
+    constexpr juce::uint32 delay = 150;
+    event.eventComponent->beginDragAutoRepeat(interval);
+    PatcherViewport& viewport = canvas->getViewport();
+    const juce::Point<int> place =
+        viewport.getLocalPoint(event.eventComponent, event.position).roundToInt();
+    const auto depth = [=](int position, int size) {
+        if (position < zone)
+            return std::max(-fastest, (position - zone) / 4);
+        return position > size - zone ? std::min(fastest, (position - size + zone) / 4) : 0;
+    };
+    const int dx = depth(place.x, viewport.getMaximumVisibleWidth());
+    const int dy = depth(place.y, viewport.getMaximumVisibleHeight());
+    const juce::uint32 now = juce::Time::getMillisecondCounter();
+    if (!dx && !dy)
+        atEdgeSince = 0;
+    else if (!atEdgeSince)
+        atEdgeSince = std::max(1u, now);
+    else if (now - atEdgeSince >= delay)
+        canvas->scrollBy(dx, dy);
+}

@@ -1,0 +1,29 @@
+// Selects what a rectangle touches that is drawn with the mouse: boxes, or cords while it touches
+// none.
+#pragma once
+
+#include "view/gestures/Drag.h"
+
+#include <memory>
+
+class Marquee : public Drag {
+public:
+    // The press was on the background or on a cord, which a click selects.
+    Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press,
+            PatchlineComponent* cord);
+    ~Marquee() override;
+
+    void cancel() override;
+    void forget(const void* boxOrCord) override;
+
+private:
+    class Frame;
+    void begin(const juce::MouseEvent& event) override;
+    void moveTo(juce::Point<double> place, const juce::MouseEvent& event) override;
+    void drop(const juce::MouseEvent& event) override;
+    void select(std::vector<SelectableComponent*> boxes, std::vector<SelectableComponent*> cords);
+    void close();
+
+    std::vector<SelectableComponent*> boxesBefore, cordsBefore; // what was selected
+    std::unique_ptr<Frame> frame;
+};

@@ -1,0 +1,42 @@
+#include "view/gestures/UndoStep.h"
+
+#include "patcher/editing/controller.h"
+#include "zub/menu.h"
+
+#include <utility>
+
+UndoStep::UndoStep(PatcherComponent& canvas, symbol* stepName)
+    : patcher(canvas.getPatcher()), id(patcher->patcherid), name(stepName) {
+}
+
+void* UndoStep::getController() const {
+    return jpatcher_frompatcherid(id) == patcher ? jpatcher_get_controller(patcher) : nullptr;
+}
+
+// Without a name: it must not continue the step before, which a cancelled gesture would take along.
+void* UndoStep::open() {
+    void* const controller = getController();
+    if (controller && !isOpen)
+        isOpen = !jpatchercontroller_begintransaction(controller, nullptr);
+    return controller;
+}
+
+void UndoStep::close() {
+    auto* const controller = (jpatchercontroller*)getController();
+    if (!std::exchange(isOpen, false) || !controller)
+        return;
+    if (controller->command && controller->depth == 1) {
+        const symbol* const label = jcommand_getlabel(name);
+        if (label)
+            undoable_command_setname(controller->command, label->name);
+        else
+            jpatchercontroller_renametransaction_localized(controller, name);
+    }
+    jpatchercontroller_endtransaction(controller);
+}
+
+void UndoStep::takeBack() {
+    void* const controller = getController();
+    if (std::exchange(isOpen, false) && controller)
+        jpatchercontroller_canceltransaction(controller, !patcher->freeing);
+}
