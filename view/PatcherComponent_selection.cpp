@@ -55,6 +55,7 @@ void PatcherComponent::notifySelectionChanged(symbol*) {
     if (individual && !boxComponentFromBox(individual)->isSelected())
         individual = nullptr;
     triggerHandles();
+    patcherview_invalidatetoolbar(view);
     object_attr_touch(view, "fonttarget"_sym);
 }
 

@@ -104,6 +104,53 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
     }
 }
 
+static std::string contents_of(const fs::path& file) {
+    std::ifstream in(file);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+// A button is made and connected by hand, played, undone, redone, saved and opened again.
+TEST_F(ProgramTest, IsEditedWithMouseAndKeys) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_edited" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "print hit",
+                 "patching_rect": [40, 120, 70, 22]}}], "lines": []}})";
+    const std::string window = file.stem(), changed = "\\*" + window;
+    const std::string hit = "mousemove 112 52 click 1 sleep 0.1 ", lock = "key ctrl+e sleep 0.1 ";
+    std::string saved;
+    {
+        Program zub({file});
+        ASSERT_TRUE(zub.play(window, "mousemove 250 200 click 1 sleep 0.1 " + lock +
+                                         "mousemove 100 40 sleep 0.1 key b sleep 0.2"));
+        ASSERT_TRUE(zub.play(changed, "mousemove 110 64 sleep 0.1 mousedown 1 mousemove 108 75 "
+                                      "mousemove 52 112 sleep 0.1 mouseup 1 sleep 0.2 " +
+                                          lock + hit));
+        EXPECT_TRUE(zub.logs("hit: bang\n")) << zub.log;
+        ASSERT_TRUE(zub.play(changed, "key ctrl+s sleep 0.5"));
+        ASSERT_TRUE(zub.shows(window));
+        saved = contents_of(file);
+        EXPECT_NE(saved.find("\"button\""), std::string::npos) << saved;
+        EXPECT_NE(saved.find("patchline"), std::string::npos) << saved;
+
+        zub.log.clear();
+        ASSERT_TRUE(zub.play(window, lock + "key ctrl+z sleep 0.1 key ctrl+z sleep 0.1 " + lock +
+                                         hit + lock +
+                                         "key ctrl+shift+z sleep 0.1 key ctrl+shift+z sleep 0.1 " +
+                                         lock + hit));
+        EXPECT_TRUE(zub.logs("hit: bang\n")) << zub.log;
+        EXPECT_EQ(zub.log.find("hit: bang", zub.log.find("hit: bang") + 1), std::string::npos);
+        ASSERT_TRUE(zub.play(window, "key ctrl+s sleep 0.5"));
+        EXPECT_EQ(contents_of(file), saved);
+        ASSERT_TRUE(zub.close(window));
+        EXPECT_EQ(zub.end(0), 0);
+    }
+    Program again({file});
+    ASSERT_TRUE(again.play(window, hit));
+    EXPECT_TRUE(again.logs("hit: bang\n")) << again.log;
+    fs::remove(file);
+}
+
 TEST_F(ProgramTest, TakesBoxesFromAnother) {
     Program source({example("counter")});
     ASSERT_TRUE(source.logs("count: 8\n")) << source.log;
