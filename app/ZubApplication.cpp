@@ -3,8 +3,10 @@
 #include "app/applicationobject.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
-#include "platform/desktop.h"
 #include "patcher/patcher.h"
+#include "platform/desktop.h"
+#include "platform/openrequests.h"
+#include "platform/sysprocess.h"
 #include "web/cweb.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -22,6 +24,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
+#include <utility>
 
 const char* g_zubapp_commandline;
 
@@ -62,6 +65,30 @@ void quitOnSignals() {
         sigaction(number, &action, nullptr);
 }
 
+int s_requests = -1; // files that the user opens in the desktop
+
+void hearRequests() {
+    s_requests = openrequests_listen();
+    if (s_requests < 0)
+        return;
+    juce::LinuxEventLoop::registerFdCallback(s_requests, [](int socket) {
+        juce::StringArray files;
+        for (const std::string& file : openrequests_take(socket))
+            files.add(juce::String::fromUTF8(file.c_str()));
+        // Not here: opening a file may ask the user, and the next request comes meanwhile.
+        juce::MessageManager::callAsync([files] {
+            ZubApplication::processCommandLine(files);
+            sysprocess_activate(sysprocess_getcurrentid());
+        });
+    });
+}
+
+void stopHearingRequests() {
+    if (s_requests >= 0)
+        juce::LinuxEventLoop::unregisterFdCallback(s_requests);
+    openrequests_close(std::exchange(s_requests, -1));
+}
+
 } // namespace
 
 const juce::String ZubApplication::getApplicationName() {
@@ -98,6 +125,7 @@ void ZubApplication::initialise(const juce::String&) {
         return;
     }
     zubapplication_init();
+    hearRequests();
     const long damaged = loader_damagedfiles();
     processCommandLine(arguments);
     if (jwind_getcount() != 0)
@@ -111,6 +139,7 @@ void ZubApplication::initialise(const juce::String&) {
 }
 
 void ZubApplication::shutdown() {
+    stopHearingRequests();
     if (startupBegun)
         patcher_freeall(2000);
     zub_cef_shutdown(1);

@@ -3,14 +3,12 @@
 #include "app/menucommands.h"
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
+#include "patcher/defaults/folders.h"
 #include "zub/atom.h"
 #include "zub/filedialog.h"
 #include "zub/filekind.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
-#include "zub/linklist.h"
-#include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/style.h"
@@ -91,17 +89,12 @@ static void zub_loadtheme(void* x, symbol*, long count, atom* atoms) {
     if (name == ps_)
         name = "default.zubtheme"_sym;
     if (jcolor_loadtheme(name->name, themes_folder(), JCOLOR_STYLEDEFAULTS)) {
-        _linklist* const folders = g_upcalls.packages_createsubpathlist("interfaces", 0);
-        for (long i = 0; folders && i < linklist_getsize(folders); ++i) {
+        for (const t_pathid folder : package_folders("interfaces", 0)) {
             t_pathid themes = 0;
-            if (!path_getpath((t_pathid)(intptr_t)linklist_getindex(folders, i), "themes",
-                              &themes) &&
-                path_exists(themes, name->name) &&
+            if (!path_getpath(folder, "themes", &themes) && path_exists(themes, name->name) &&
                 !jcolor_loadtheme(name->name, themes, JCOLOR_STYLEDEFAULTS))
                 break;
         }
-        if (folders)
-            object_free(folders);
     }
     defer(x, (method)refresh, nullptr, 0, nullptr);
 }

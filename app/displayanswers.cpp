@@ -1,5 +1,6 @@
 #include "app/displayanswers.h"
 
+#include "app/windoworder.h"
 #include "platform/desktop.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -13,6 +14,7 @@ static long cmdperiod_down() {
 
 void desktop_init() {
     g_desktop.cmdperioddown = cmdperiod_down;
+    g_desktop.activateprocess = windoworder_activateprocess;
     desktopkeys_init();
     desktopdialogs_init();
     desktopclipboard_init();

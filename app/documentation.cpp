@@ -4,6 +4,7 @@
 #include "app/commands.h"
 #include "browser/tour.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/defaults.h"
 #include "platform/desktop.h"
 #include "ui/dialogs/about.h"
 #include "ui/userinterface.h"
@@ -165,10 +166,18 @@ static void zub_about(void*, symbol*, long, atom*) {
     sysabout_show(1);
 }
 
-static void zub_preferences(void* x, symbol*, long, atom*) {
+static void inspect(void* x) {
     atom argument;
     atom_setobj(&argument, x);
     object_new_typed("nobox"_sym, "singleinspector"_sym, 1, &argument);
+}
+
+static void zub_preferences(void* x, symbol*, long, atom*) {
+    inspect(x);
+}
+
+static void zub_defaults(void*, symbol*, long, atom*) {
+    inspect(defaults_getinstance());
 }
 
 // The maker has no pages in the web yet: these do nothing, and the menus offer none of them.
@@ -213,6 +222,7 @@ std::span<const command> documentation_commands() {
     static const command rows[] = {
         {"about", (method)zub_about, {ATYPE_GIMME}},
         {"preferences", (method)zub_preferences, {ATYPE_GIMME}},
+        {"defaults", (method)zub_defaults, {ATYPE_GIMME}},
         {"showunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
         {"openunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
         {"showdoc", (method)zub_showdoc, {ATYPE_GIMMEBACK}},

@@ -3,6 +3,7 @@
 #include "app/keycommands.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/windows/jclue.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/path.h"
@@ -29,4 +30,5 @@ void interface_init() {
     jmenu_command_setid("preferences"_sym, four_characters("pref"));
     keycommands_fromcommands();
     jcolor_initthemes(folder);
+    jclue_initclass(); // whether its window opens is asked soon
 }

@@ -216,8 +216,8 @@ void trace_enable(long on) {
         zub_unlockoverdrive(nullptr, 0);
 }
 
-static void zub_traceenable(void*, symbol*, long, atom*) {
-    trace_enable(!g_msg_debug_tracing);
+static void zub_traceenable(void*, symbol*, long count, atom* atoms) {
+    trace_enable(count > 0 ? atom_getlong(atoms) : !g_msg_debug_tracing);
 }
 
 static void zub_tracedisable(void*, symbol*, long, atom*) {
@@ -287,7 +287,6 @@ std::span<const command> menu_commands() {
         {"tilevertically", (method)ignore, {ATYPE_GIMME}},
         {"restoreall", (method)ignore, {ATYPE_GIMME}},
         {"filepreferences", (method)ignore, {ATYPE_GIMME}},
-        {"defaults", (method)ignore, {ATYPE_GIMME}},
         {"debugpanel", (method)ignore, {ATYPE_GIMME}},
         {"editcolors", (method)ignore, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},

@@ -1,7 +1,10 @@
 // What the menus ask of the application.
 #pragma once
 
+#include <cstdint>
+
 extern "C" {
+extern int8_t g_zub_nostatusitem; // custom menu bars leave out the console
 void zub_set_maxdeferredpaintrects(long count);
 void zub_set_enablefontfallback(long on);
 void zub_relaunchzub();

@@ -13,6 +13,7 @@
 #include "ui/menus/windowitem.h"
 #include "ui/userinterface.h"
 #include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -33,11 +34,8 @@ static bool s_editoverride;
 
 void interface_editmenuoverride_enable(long on) {
     s_editoverride = on != 0;
-}
-
-static void* owner_of(void* window) {
-    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
-    return get ? get(window) : nullptr;
+    if (!on) // what the application refuses now is disabled when a menu opens
+        jmenu_command_enableall_fortarget("zub"_sym, 1);
 }
 
 static bool answers(void* x, symbol* question) {
@@ -47,23 +45,16 @@ static bool answers(void* x, symbol* question) {
 
 // --- Running commands
 
-static bool is_open(void* window) {
-    for (long i = jwind_getcount(); i-- > 0;)
-        if (jwind_getat(i) == window)
-            return true;
-    return false;
-}
-
 // Who typed hears that the text lost the focus by a message that is posted now, so the command
 // comes behind it.
 static void end_typing_and_run(long id, void* window) {
-    if (void* const owner = owner_of(window))
+    if (void* const owner = jwind_owner(window))
         if (const method select = zgetfn(owner, "select"_sym))
             select(owner);
     if (text_hasfocus())
         juce::Component::unfocusAllComponents();
     juce::MessageManager::callAsync([=, kept = std::make_shared<KeptIds>()] {
-        if (window && !is_open(window))
+        if (window && !jwind_isopen(window))
             return;
         jmenu_process(id, window);
         sysmenu_update();
@@ -78,7 +69,7 @@ static bool leaves_typing_alone(symbol* command) {
 
 long interface_process(long id, void* window) {
     const _jcommand* const command = jcommand_fromid(id);
-    if (!command)
+    if (!command || (s_editoverride && !is_textcommand(command->name)))
         return KERR_GENERIC;
     long result = KERR_NONE;
     if (!text_hasfocus() || leaves_typing_alone(command->name))
@@ -92,14 +83,16 @@ long interface_process(long id, void* window) {
 }
 
 static bool is_enabled(_jcommand* command, void* window) {
-    if (s_editoverride || (text_hasfocus() && is_textcommand(command->name)))
+    if (is_textcommand(command->name) && (s_editoverride || text_hasfocus()))
         return text_isenabled(command->name);
+    if (s_editoverride)
+        return false;
     const bool windows = command->target == "window"_sym, owners = command->target == "owner"_sym;
     if ((windows || owners) && !window)
         return false;
     if (command->name == "close"_sym)
         return answers(window, "canclose"_sym);
-    const long answer = jcommand_getenable(command, owner_of(window));
+    const long answer = jcommand_getenable(command, jwind_owner(window));
     if (answer != -1)
         return answer != 0;
     return windows || std::any_of(command->items->begin(), command->items->end(),
@@ -115,8 +108,7 @@ long interface_processkey(long id, void* window) {
 // --- Menus that are about to open
 
 static void enable_textcommands() {
-    for (symbol* const name :
-         {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym}) {
+    for (symbol* const name : textcommands()) {
         if (_jcommand* const command = jcommand_lookup(name))
             jmenu_command_settext(name, command->label); // not that of the patcher's last edit
         jmenu_command_enable(name, text_isenabled(name));
@@ -126,10 +118,11 @@ static void enable_textcommands() {
 static void set_default_menus() {
     jmenu_command_enableall_fortarget("owner"_sym, 0);
     jmenu_command_enableall_fortarget("window"_sym, 0);
-    if (s_editoverride)
-        for (symbol* const name :
-             {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym})
-            jmenu_command_enable(name, 1);
+    if (!s_editoverride)
+        return;
+    jmenu_command_enableall_fortarget("zub"_sym, 0);
+    for (symbol* const name : textcommands())
+        jmenu_command_enable(name, 1);
 }
 
 void interface_setmenus_forwindow(void* window, _jm* native) {
@@ -146,7 +139,7 @@ void interface_setmenus_forwindow(void* window, _jm* native) {
     else
         set_default_menus();
     if (window) {
-        owner = owner_of(window);
+        owner = jwind_owner(window);
         jmenu_command_enable("close"_sym, answers(window, "canclose"_sym));
         jmenu_command_enable("selectwindow"_sym, window != jwind_gettopwindow());
     }
@@ -264,7 +257,7 @@ static void zub_window(void*, symbol*, long count, atom* atoms, atom*) {
     const long id = atom_getlong(atoms + 1);
     const t_jmenuitem* const item = jmenuitem_fromid(id);
     void* const window = item ? (void*)item->data : nullptr;
-    if (window && is_open(window)) {
+    if (window && jwind_isopen(window)) {
         if (g_desktop.heldmodifiers() & HELD_ALT)
             object_method(window, "movetomainscreen"_sym);
         object_method(window, "bringtofront"_sym);

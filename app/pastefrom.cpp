@@ -2,11 +2,10 @@
 
 #include "app/commands.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
+#include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
-#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
 
@@ -72,15 +71,6 @@ static auto& files_by_command() {
     return tables;
 }
 
-static void add_folders(std::vector<t_pathid>& folders, const char* name, long subfolders) {
-    _linklist* const list = g_upcalls.packages_createsubpathlist(name, subfolders);
-    if (!list)
-        return;
-    for (long i = 0; i < linklist_getsize(list); ++i)
-        folders.push_back((t_pathid)(long)linklist_getindex(list, i));
-    linklist_chuck(list);
-}
-
 static std::string title_of(t_pathid folder) {
     if (folder == path_userzubfolder())
         return "User Snippets";
@@ -99,12 +89,15 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
         object_free(files);
     files = hashtab_new(0);
 
-    std::vector<t_pathid> folders;
-    add_folders(folders, "clippings", 1);
+    std::vector<t_pathid> folders = package_folders("clippings", 1);
     t_pathid own = 0;
     if (!path_getpath(path_userzubfolder(), "snippets", &own) && own)
         folders.push_back(own);
-    add_folders(folders, "snippets", 0);
+    const std::vector<t_pathid> snippets = package_folders("snippets", 0);
+    folders.insert(folders.end(), snippets.begin(), snippets.end());
+    for (const t_pathid folder : folders)
+        if (!jcommand_iswatchingpath(command, folder))
+            jcommand_watchpath(command, folder, 0);
 
     std::unordered_map<symbol*, t_jmenu*> made;
     for (const t_pathid folder : folders) {
@@ -151,6 +144,10 @@ static void zub_dbupdated(void*) {
         kind.current = false;
 }
 
+static void zub_updateclippings(void*) {
+    jmenu_command_invalidate("pastefrom"_sym, nullptr, "zub"_sym->thing);
+}
+
 long pastefrom_getfile(long item, uint32_t* type, char* name, short* folder) {
     const auto found = files_by_command().find(jcommand_fromid(item));
     return found == files_by_command().end() ||
@@ -165,6 +162,7 @@ std::span<const command> pastefrom_commands() {
         {"listclippings_dsp.fexo", (method)zub_listclippings<1>, {ATYPE_CANT}},
         {"listclippings_vbl.fexo", (method)zub_listclippings<2>, {ATYPE_CANT}},
         {"dbupdated", (method)zub_dbupdated, {ATYPE_CANT}},
+        {"updateclippings", (method)zub_updateclippings, {}},
     };
     return rows;
 }

@@ -44,6 +44,7 @@
 #include "system/remotepaths.h"
 #include "ui/colour/swatches.h"
 #include "ui/console/zubwindow.h"
+#include "ui/dialogs/about.h"
 #include "ui/dialogs/filepreferences.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/menus/jmenu.h"

@@ -14,7 +14,6 @@ void detect_safemode();
 extern int8_t g_zub_safemode;
 
 void fill_upcalls(); // puts the application's functions where the kernel asks for them
-void sysabout_getversion(char* text); // 512 bytes
 
 // Options for audio and MIDI, as a program that hosts this one hands them over.
 void plug_setoptions(int64_t audio, int64_t midi, void* extra);

@@ -1,5 +1,6 @@
 #include "app/windoworder.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h> // last: its macros have common names
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -89,4 +90,48 @@ void cocoa_utils_zoom(void* window) {
 void cocoa_utils_miniaturizeall() {
     for (juce::ComponentPeer* const peer : ordered_windows())
         peer->setMinimised(true);
+}
+
+static std::vector<unsigned long> numbers_of(Display* display, Window window, const char* property,
+                                             Atom type) {
+    Atom found = None;
+    int format = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* data = nullptr;
+    std::vector<unsigned long> numbers;
+    if (!XGetWindowProperty(display, window, XInternAtom(display, property, False), 0, 65536, False,
+                            type, &found, &format, &count, &rest, &data) &&
+        data && format == 32)
+        numbers.assign((unsigned long*)data, (unsigned long*)data + count);
+    if (data)
+        XFree(data);
+    return numbers;
+}
+
+long windoworder_activateprocess(long pid) {
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display)
+        return -1;
+    const Window root = DefaultRootWindow(display);
+    std::vector<unsigned long> windows =
+        numbers_of(display, root, "_NET_CLIENT_LIST_STACKING", XA_WINDOW); // back to front
+    const auto front = std::find_if(windows.rbegin(), windows.rend(), [=](unsigned long window) {
+        const auto owner = numbers_of(display, window, "_NET_WM_PID", XA_CARDINAL);
+        return !owner.empty() && (long)owner[0] == pid;
+    });
+    if (front != windows.rend()) {
+        constexpr long for_the_user = 2; // window managers ignore programs that push forward
+        XEvent event{};
+        event.xclient = {.type = ClientMessage,
+                         .serial = 0,
+                         .send_event = True,
+                         .display = display,
+                         .window = *front,
+                         .message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False),
+                         .format = 32,
+                         .data = {.l = {for_the_user, CurrentTime}}};
+        XSendEvent(display, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+    }
+    XCloseDisplay(display);
+    return front != windows.rend() ? 0 : -1;
 }

@@ -9,4 +9,5 @@ void* cocoa_utils_prevwindow(void* window); // the one before it; the backmost f
 void windoworder_putbehind(void* window, void* other); // directly
 void cocoa_utils_zoom(void* window);                   // as the button in its title bar
 void cocoa_utils_miniaturizeall();
+long windoworder_activateprocess(long pid); // asks for its front window; -1: it has none
 }

@@ -120,9 +120,10 @@ static void add_commands(zubclass* c) {
     class_sticky(c, "sticky_method"_sym, "undocumented"_sym,
                  attribute_new_atoms("undocumented", "long"_sym, 0, 1, &one));
     for (const auto& rows :
-         {scheduler_commands(), file_commands(), kernel_commands(), menu_commands(),
-          menustate_commands(), pastefrom_commands(), key_commands(), documentation_commands(),
-          appearance_commands(), ignored_commands()})
+         {scheduler_commands(), document_commands(), desktop_commands(), support_commands(),
+          file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
+          pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
+          ignored_commands()})
         for (const command& row : rows)
             class_addmethod(c, row.function, row.selector, row.types[0], row.types[1], row.types[2],
                             row.types[3], row.types[4], 0);

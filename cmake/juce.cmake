@@ -85,6 +85,7 @@ add_juce_module(juce_gui_extra PkgConfig::juce_graphics_needs PkgConfig::juce_gu
 add_juce_module(juce_audio_basics)
 add_juce_module(juce_audio_devices PkgConfig::juce_audio_needs)
 add_juce_module(juce_audio_formats PkgConfig::juce_audio_needs)
+add_juce_module(juce_audio_processors PkgConfig::juce_gui_needs) # a yardstick only
 
 set(juce_libraries
     juce_core juce_events juce_data_structures juce_cryptography juce_graphics juce_gui_basics

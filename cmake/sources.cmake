@@ -43,6 +43,14 @@ list(FILTER upper_sources EXCLUDE REGEX "/app/settings/")
 add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
+# Most sources above the patchers need the framework's windows, which take longer to read than to use.
+function(precompile_windows target)
+    target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
+    # The compiler's cache takes this sum for the header, whose bytes differ each time it is made.
+    target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_state}\n")
+endfunction()
+precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
@@ -88,6 +96,13 @@ foreach(folder ${externals})
         add_dependencies(program external_${name})
     endif()
 endforeach()
+
+if(TARGET external_zuburl)
+    pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+    target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
+endif()
+
+include(cmake/install.cmake)
 
 # Tests and benchmarks mirror the tree. Those of the lower layers are programs of their own, which
 # link these layers straight in: sanitizer runs stay short, and no display is needed.
@@ -137,6 +152,7 @@ find_sources(upper_tests tests/ ${upper_folders} externals)
 list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
 if(upper_tests)
     add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
+    precompile_windows(zub_tests)
 endif()
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
@@ -165,7 +181,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)

@@ -136,7 +136,9 @@ short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const ui
     if (count <= 0)
         return saveas_dialog(name, path, nullptr);
     const IgnoreCancel ignore;
-    const t_pathid start = std::exchange(s_savestart, 0);
+    t_pathid start = std::exchange(s_savestart, 0);
+    if (!start && s_key)
+        fileutils_getdialogpath(s_key, &start);
     if (const uint32_t chosen = std::exchange(s_savetype, 0))
         *type = chosen;
     else if (type != types)

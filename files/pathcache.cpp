@@ -529,6 +529,14 @@ static std::string date_text(uint64_t seconds) {
     return text;
 }
 
+void pathcache_eachfile(pathcache_fast* cache, void (*function)(void* data, const char* name),
+                        void* data) {
+    if (!cache)
+        return;
+    for (const auto& [key, files] : cache->tables->names)
+        function(data, files.first->name.data());
+}
+
 void pathcache_fast_dump(pathcache_fast* cache) {
     const cachetables& tables = *cache->tables;
     post("pathcache_fast_dump: %d folders, %d files, and %d basenames\n",

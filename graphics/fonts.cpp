@@ -35,12 +35,16 @@ constexpr struct {
     {"Courier", "Liberation Mono"},
 };
 
+} // namespace
+
 juce::String substitute(const juce::String& family) {
     for (const auto& s : s_substitutes)
         if (family == s.name)
             return s.family;
     return family;
 }
+
+namespace {
 
 juce::StringArray styles_of(const juce::String& family) { // none: there is no such family
     return juce::Font::findAllTypefaceStyles(substitute(family));

@@ -26,6 +26,9 @@ struct t_jfont {
 // From the cache, which keeps the fonts that were used last.
 juce::Font find_font(symbol* name, long slant, long weight, double size, bool underline);
 
+// The installed family that stands in for one that documents name; else the same.
+juce::String substitute(const juce::String& family);
+
 struct text_line {
     int start; // characters
     int end;   // behind the white space that follows the last word

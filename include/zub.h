@@ -63,6 +63,7 @@
 #include "zub/objectcollection.h"
 #include "zub/outlet.h"
 #include "zub/patcherview.h"
+#include "zub/parameter.h"
 #include "zub/path.h"
 #include "zub/popupmenu.h"
 #include "zub/post.h"

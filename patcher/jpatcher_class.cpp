@@ -96,6 +96,10 @@
     X(origin, jpatcher_origin, ATYPE_LONG, ATYPE_LONG)                                             \
     X(noclick, jpatcher_noclick, 0)                                                                \
     X(setbglock, jpatcher_setbglock, ATYPE_LONG)                                                   \
+    X(excludetoolbaritem, jpatcher_excludetoolbaritem, ATYPE_SYM)                                  \
+    X(includetoolbaritem, jpatcher_includetoolbaritem, ATYPE_SYM)                                  \
+    X(gettabpatcherbyname, jpatcher_gettabpatcherbyname, ATYPE_CANT)                               \
+    X(gettabpatcherbyindex, jpatcher_gettabpatcherbyindex, ATYPE_CANT)                             \
     X(view, jpatcher_view, ATYPE_GIMME)                                                            \
     X(dumpboxes, jpatcher_dumpboxes, 0)                                                            \
     X(iterate, jpatcher_iterate, ATYPE_CANT)                                                       \
@@ -127,6 +131,7 @@
     X(dragfail, jpatcher_dragfail, ATYPE_CANT)                                                     \
     X(insertdrag, jpatcher_insertdrag, ATYPE_CANT)                                                 \
     X(isindrop, jpatcher_isindrop, ATYPE_CANT)                                                     \
+    X(embedproject, jpatcher_embedproject, ATYPE_CANT)                                             \
     X(notify, jpatcher_notify, ATYPE_CANT)                                                         \
     X(patchernotify, jpatcher_patchernotify, ATYPE_CANT)                                           \
     X(getboxnames, jpatcher_getboxnames, ATYPE_CANT)                                               \
@@ -137,6 +142,10 @@
     X(clearclass, jpatcher_clearclass, ATYPE_CANT)                                                 \
     X(addpvar, jpatcher_addpvar, ATYPE_CANT)                                                       \
     X(deletepvar, jpatcher_deletepvar, ATYPE_CANT)                                                 \
+    X(offset, jpatcher_offset, ATYPE_LONG, ATYPE_LONG)                                             \
+    X(border, jpatcher_border, ATYPE_LONG)                                                         \
+    X(error, jpatcher_error, ATYPE_GIMME)                                                          \
+    X(errorwithlink, jpatcher_error_with_link, ATYPE_GIMME)                                        \
     X(makeview, jpatcher_makeview, ATYPE_CANT)                                                     \
     X(openoriginal, jpatcher_openoriginal, ATYPE_CANT)                                             \
     X(openparent, jpatcher_openparent, ATYPE_CANT)                                                 \
@@ -211,6 +220,7 @@
     X(getoverriddenprototype, jpatcher_getoverriddenprototype, ATYPE_CANT)                         \
     X(getdontshowsubpatcher, jpatcher_get_dontshowsubpatcher, ATYPE_CANT)                          \
     X(setdontshowsubpatcher, jpatcher_set_dontshowsubpatcher, ATYPE_CANT)                          \
+    X(candisplayview, jpatcher_candisplayview, ATYPE_CANT)                                         \
     X(getboxview, jpatcher_getboxview, ATYPE_CANT)                                                 \
     X(isinrondo, jpatcher_is_in_rondo, ATYPE_CANT)                                                 \
     X(isinzubtilde, jpatcher_is_in_zubtilde, ATYPE_CANT)                                           \

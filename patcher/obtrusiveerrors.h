@@ -1,11 +1,29 @@
-// Errors that a patcher's window shows in a bar until somebody dismisses them. Main thread.
+// Errors that must not disappear in the console: the window of a patcher shows them in a bar, one
+// at a time, until somebody dismisses them. Main thread.
 #pragma once
 
 #include "zub/base.h"
 
 extern "C" {
-void jpatcher_clearall_obtrusiveerrors(void* patcher);
+// Shows the text once in the window of the patcher, else of the nearest one around it. Without any
+// window it is posted as an error of the object. The owner hears "errordismissed" with `param`.
 void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* text, void* owner,
                                     void* param, const char* linktext, const char* hyperlink,
                                     symbol* dontshowid); // all after the text may be null
+void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,
+                              const char* hyperlink, symbol* dontshowid);
+// Of the patcher that holds the object, as a box or in one.
+void object_error_obtrusive(void* x, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// The bar shows the first entry. Results may be null; what is missing, or has gone since, is null.
+// -1 without such an entry.
+long jpatcher_get_obtrusiveerror(void* patcher, long index, void** object, const char** text,
+                                 void** owner, void** param, const char** linktext,
+                                 const char** hyperlink, symbol** dontshowid);
+void jpatcher_clear_obtrusiveerror(void* patcher, long index); // dismisses it
+void jpatcher_clearall_obtrusiveerrors(void* patcher);
+long jpatcher_match_obstrusive_cb(struct _dictionary* entry, const char* text);
+
+// A link "zub:" followed by a message sends that to the application. Others are the link's affair.
+void jpatcher_obtrusiveerror_linkclicked(void* patcher, const char* linktext, const char* target);
 }

@@ -2,6 +2,7 @@
 
 #include "patcher/patcher.h"
 
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
@@ -28,6 +29,7 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -578,6 +580,32 @@ void jpatcher_setproject(void* patcher, void* project) {
     x->project = (object*)project;
     if (project)
         object_attach_byptr_register(x, project, "nobox"_sym);
+}
+
+// Four characters, read from the other end.
+static long reversed(long type) {
+    return __builtin_bswap32((uint32_t)type);
+}
+
+extern "C" void jpatcher_embedproject(_jpatcher* x, void* project) {
+    if (!project)
+        return;
+    object* const before = x->ownsproject && x->project != project ? x->project : nullptr;
+    jpatcher_setproject(x, project);
+    x->ownsproject = 1;
+    object_free(before);
+    long value = 0;
+    if (!object_obex_lookuplong(x, "###pluginvol###"_sym, &value))
+        object_attr_setlong(project, "pluginvol"_sym, value);
+    if (object_obex_lookuplong(x, "###kdevtype###"_sym, &value))
+        return;
+    object_method(project, "setkdevtype"_sym, reversed(value));
+    if (object_attr_get(project, "kdevtype"_sym)) { // it stays a device
+        atom enabled[4];
+        for (long i = 0; i < 4; ++i)
+            atom_setlong(enabled + i, i > 0);
+        object_attr_setenumenabled(project, "kdevtype"_sym, 4, enabled);
+    }
 }
 
 void jpatcher_setcoll(void* patcher, void* collective) {

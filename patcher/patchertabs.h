@@ -1,5 +1,26 @@
-// The patchers that a window shows as tabs. Main thread.
+// The patchers that a window shows as tabs. The outermost patcher of the window hosts them: it
+// keeps an ordered list of entries, one of which, the root entry, stands for itself.
+//
+// Each change of the list or of a name is the notice "tabschanged" to the host's views. Main
+// thread.
 #pragma once
+
+#include "zub/base.h"
+
+typedef struct _jbox _jbox;
+typedef struct _jpatcher _jpatcher;
+
+enum { SHOWONTAB_NOT, SHOWONTAB_PARENT, SHOWONTAB_TOP };
+
+// Belongs to its patcher. Its attributes are "tabname" and "tabpatcher".
+struct patchertabimpl {
+    object header;
+    void* obex;
+    int64_t showontab; // of a root entry: whether it is listed
+    _jpatcher* host;   // null while no list has it
+    _jpatcher* tabpatcher;
+    _jbox* tabbox; // that holds the patcher; gives the place among the others
+};
 
 extern "C" {
 void patchertabimpl_initclass();
@@ -8,5 +29,10 @@ void patchertabimpl_setshowontab(void* tab, long mode);
 long patchertabimpl_getshowontab(void* tab);
 void patchertabimpl_addtab(void* tab, void* host);
 void patchertabimpl_updatename(void* tab);
+
 void jpatcher_set_showrootpatcherontab(void* host, long on);
+void jpatcher_resorttabs(void* host);
+// The patcher of a tab, or null.
+void* jpatcher_gettabpatcherbyname(void* host, symbol* name);
+void* jpatcher_gettabpatcherbyindex(void* host, long index);
 }

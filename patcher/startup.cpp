@@ -6,6 +6,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "web/cweb.h"
@@ -42,6 +43,18 @@ static void fill_upcalls() {
     g_upcalls.jpatcher_get_outletsdisabled = jpatcher_get_outletsdisabled;
     g_upcalls.jpatcher_set_outletsdisabled = [](void* x, char disabled) {
         return (int)jpatcher_set_outletsdisabled(x, disabled);
+    };
+    g_upcalls.jpatcher_error_obtrusive_owner = [](void* x, void* owner, const char* text,
+                                                  void* listener) {
+        jpatcher_error_obtrusive_owner(x, owner, text, listener, nullptr, nullptr, nullptr,
+                                       nullptr);
+    };
+    g_upcalls.jpatcher_get_obtrusiveerror = [](void* x, long index, void** object, void** text,
+                                               void** owner, void** param, void** linktext,
+                                               void** hyperlink, void** dontshowid) {
+        return (int)jpatcher_get_obtrusiveerror(x, index, object, (const char**)text, owner, param,
+                                                (const char**)linktext, (const char**)hyperlink,
+                                                (symbol**)dontshowid);
     };
     g_upcalls.attribute_isstyleattr = attribute_isstyleattr;
     g_upcalls.class_buildprototype = class_buildprototype;

@@ -2,6 +2,7 @@
 
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -11,6 +12,7 @@
 #include "zub/loader.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -43,6 +45,23 @@ void* jpatcher_getboxview(_jpatcher* x) {
     atom none;
     atom_setsym(&none, ps_);
     return make_view(x, &none);
+}
+
+long jpatcher_candisplayview(_jpatcher* x) {
+    return x->box && jbox_containsbpatcher(x->box);
+}
+
+// How the box shows the patcher. Old files say it inside the patcher.
+
+void jpatcher_offset(_jpatcher* x, long left, long top) {
+    const double offset[] = {(double)left, (double)top};
+    if (x->box && object_attr_get(x->box, "offset"_sym))
+        object_attr_setdouble_array(x->box, "offset"_sym, 2, offset);
+}
+
+void jpatcher_border(_jpatcher* x, long on) {
+    if (x->box && object_attr_get(x->box, "border"_sym))
+        object_attr_setlong(x->box, "border"_sym, on);
 }
 
 void jpatcher_vis(_jpatcher* x) {
@@ -149,6 +168,27 @@ long jpatcher_get_dontshowsubpatcher() {
 
 void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on) {
     s_dontshowsubpatcher = on;
+}
+
+// An item that the kind of patcher shows, or doesn't, is listed once it differs from that.
+static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
+    const long index = from ? linklist_objptr2index(from, item) : -1;
+    if (index >= 0) {
+        linklist_chuckindex(from, index);
+        return;
+    }
+    if (!to && (to = linklist_new()))
+        linklist_flags(to, KFLAG_DATA);
+    if (to)
+        linklist_append(to, item);
+}
+
+void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item) {
+    move_toolbaritem(x->toolbaradditions, x->toolbarexclusions, item);
+}
+
+void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item) {
+    move_toolbaritem(x->toolbarexclusions, x->toolbaradditions, item);
 }
 
 // An object that waits in the middle of a message, while somebody looks at it in the debugger.

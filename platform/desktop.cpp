@@ -52,4 +52,5 @@ desktop_calls g_desktop = {
     .putclipboardtext = put_copied,
     .clipboardchanges = [] { return s_changes; },
     .handoverclipboard = [] {},
+    .activateprocess = [](long) { return -1L; },
 };

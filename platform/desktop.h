@@ -36,6 +36,8 @@ struct desktop_calls {
     long (*putclipboardtext)(const char* text, long length);
     long (*clipboardchanges)();  // another number after each change
     void (*handoverclipboard)(); // before the program ends: somebody else may keep the text
+
+    long (*activateprocess)(long pid); // brings its front window forward; -1: it has none
 };
 extern desktop_calls g_desktop;
 

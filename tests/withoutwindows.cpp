@@ -5,11 +5,14 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/popup.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jclue.h"
 #include "view/boxgroupcomponent.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
@@ -23,22 +26,77 @@
 t_jgraphics* g_viewcanvas;
 int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
+long g_heldmodifiers;
 symbol* g_labelledcommand;
 
 extern "C" {
+long jclue_getmessage(symbol*, symbol*, char**, char**) {
+    return -1;
+}
+void* popup_new() {
+    return nullptr;
+}
+void popup_show(void*, void*, const char*) {
+}
+void popup_free(void*) {
+}
+void jpopupmenu_setfont(t_jpopupmenu*, t_jfont*) {
+}
+void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jrgba*,
+                          const _jrgba*) {
+}
+void jpopupmenu_addseparator(t_jpopupmenu*) {
+}
+int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
+    return g_chosenitem;
+}
+void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
+                                    t_jsurface*, const char*) {
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void jdataview_initclass() {
+}
 void qd_initclass() {
+}
+void rectbar_initclass() {
+}
+void drawercontroller_initclass() {
+}
+void toolbartitle_initclass() {
+}
+void toolbarsearchbar_initclass() {
+}
+void viewzoommenu_initclass() {
+}
+void closebutton_initclass() {
+}
+void caption_initclass() {
 }
 void jpatcherholder_initclass() {
 }
 void boxlayer_initclass() {
 }
 void coloreditor_initclass() {
+}
+long patcherview_showtab(void*) {
+    return -1;
+}
+void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
+}
+void jpopupholder_initclass() {
+}
+void colorpanel_initclass() {
+}
+void colorpopup_initclass() {
+}
+void colorwell_initclass() {
+}
+void svgcolor_initclass() {
 }
 void* interface_gettopwindow() {
     return nullptr;
@@ -50,7 +108,7 @@ const char* jwind_getuntitledprefix() {
     return "Untitled";
 }
 long jkeyboard_getcurrentmodifiers() {
-    return 0;
+    return g_heldmodifiers;
 }
 void jmouse_setcursor(long) {
 }
@@ -66,6 +124,18 @@ long ShiftKeyDown() {
 
 t_jgraphics* patcherview_get_jgraphics(void*) {
     return g_viewcanvas;
+}
+void* jboxview_find_containedview(_jbox*, void*) {
+    return nullptr;
+}
+void jboxview_hittest(_jbox*, void*, int32_t* result, _jbox**, int64_t*, double, double) {
+    *result = 0;
+}
+void jboxview_internal_newpatcherview(_jbox*, void*) {
+}
+void jboxview_freepatcherview(_jbox*, void*) {
+}
+void jboxview_clearsizecache(_jbox*) {
 }
 void patcherview_getsaverect(void*, _rect*) {
 }

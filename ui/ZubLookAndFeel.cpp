@@ -24,6 +24,7 @@ juce::Font interface_font(float height, const char* style) {
 
 ZubLookAndFeel::ZubLookAndFeel() {
     setDefaultSansSerifTypefaceName("Lato");
+    juce::Font::setFallbackFontName("DejaVu Sans"); // for arrows, signs and other scripts
     updateColours();
 }
 

@@ -126,6 +126,8 @@ public:
     }
     void drawAlertBox(juce::Graphics& g, juce::AlertWindow& window,
                       const juce::Rectangle<int>& area, juce::TextLayout& text) override;
+    juce::AttributedString createFileChooserHeaderText(const juce::String& title,
+                                                       const juce::String& instructions) override;
     juce::Font getAlertWindowTitleFont() override;
     juce::Font getAlertWindowMessageFont() override;
     juce::Font getAlertWindowFont() override;

@@ -250,6 +250,17 @@ void ZubLookAndFeel::drawTooltip(juce::Graphics& g, const juce::String& text, in
     tooltip_text(text).draw(g, area.reduced(8, 6));
 }
 
+// The framework draws it 6 from the corner: a blank line and a wide space bring it above the
+// fields.
+juce::AttributedString ZubLookAndFeel::createFileChooserHeaderText(const juce::String& title,
+                                                                   const juce::String&) {
+    juce::AttributedString text;
+    const juce::Colour color = findColour(juce::FileChooserDialogBox::titleTextColourId);
+    text.append("\n", interface_font(10), color);
+    text.append(juce::String::charToString(0x2003) + title, interface_font(15, "Bold"), color);
+    return text;
+}
+
 juce::Font ZubLookAndFeel::getAlertWindowTitleFont() {
     return interface_font(15, "Bold");
 }

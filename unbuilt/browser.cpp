@@ -1,4 +1,5 @@
 #include "browser/filedatabase.h"
+#include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
 #include "browser/snippets.h"
@@ -8,6 +9,15 @@ extern "C" {
 void db_init() {
 }
 void zubdb_setdroponquit(long) {
+}
+long zubdb_search(_dictionary*, _dictionary*) {
+    return -1;
+}
+long zubdb_search_or(_dictionary*, _dictionary**, long) {
+    return -1;
+}
+void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
+    return nullptr;
 }
 void object_refpage_init() {
 }
@@ -22,6 +32,10 @@ void unibrowser_search_initclass() {
 void unibrowser_communicator_initclass() {
 }
 void objdata_init() {
+}
+void objdata_addobjecttocategory(symbol*, symbol*) {
+}
+void objdata_setcategorybadge(symbol*, symbol*) {
 }
 void querykind_initclass() {
 }

@@ -6,16 +6,11 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "newtext",          "openastext",        "newproj",
-        "midisetup",        "dspstatus",         "magnifier",
-        "filepreferences",  "defaults",          "preferences",
-        "zubwindow",        "showclue",          "showwatchpoints",
-        "showunibrowser",   "reference",         "docintro",
-        "zubindex",         "kwtindex",          "vblindex",
-        "forcestartuptour", "shortcuts",         "keycommands",
-        "docnew",           "docrondo",          "about",
-        "showmatrixprobe",  "removeallwiretaps", "communitypage",
-        "supportpage",
+        "newtext", "openastext", "midisetup", "dspstatus", "magnifier", "filepreferences",
+        "defaults", "preferences", "zubwindow", "showwatchpoints", "showunibrowser",
+        "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
+        "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
+        "removeallwiretaps",
     };
     return names;
 }

@@ -17,4 +17,8 @@ void zubwindow_initclass() {
 }
 void object_show(long, void**, const char*) {
 }
+void object_show_ifvisible(long, void**, const char*) {
+}
+void zubwindowcontroller_clearall() {
+}
 }

@@ -10,6 +10,12 @@ _dictionary* dictobj_findregistered_retain(symbol*) {
 long dictobj_release(_dictionary*) {
     return 0;
 }
+_dictionary* dictobj_register(_dictionary*, symbol**) {
+    return nullptr;
+}
+long dictobj_unregister(_dictionary*) {
+    return 0;
+}
 void dictionaryview_initclass() {
 }
 }

@@ -1,10 +1,25 @@
-#include "patcher/startupclasses.h"
+// Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
+#include "browser/refpages.h"
+#include "browser/sidebarsearch.h"
+#include "parameters/mapping.h"
+#include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 
 extern "C" {
-void drawercontroller_initclass() {
+void* inspectorcontroller_open(void*, long, long) {
+    return nullptr;
 }
-void closebutton_initclass() {
+void object_gethelpfilename(void*, char*) {
 }
-void caption_initclass() {
+void object_getrefpagefilename_ext(void*, symbol*, char*) {
+}
+void* zubwindowcontroller_drawer() {
+    return nullptr;
+}
+void* parameter_map_showmappings(void*) {
+    return nullptr;
+}
+void* sidebarsearch_create_and_make_view() {
+    return nullptr;
 }
 }

@@ -3,8 +3,6 @@
 extern "C" {
 void jdatatest_initclass() {
 }
-void jdataview_initclass() {
-}
 void jdatatree_initclass() {
 }
 void querylist_initclass() {

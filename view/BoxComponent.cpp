@@ -3,10 +3,13 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "view/ContainedComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/gestures/PullCord.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
+#include "view/typing/TextfieldComponent.h"
 #include "zub/attr.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -21,6 +24,11 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
       box(shownBox) {
     setInterceptsMouseClicks(false, true); // the canvas finds out what was hit
     setPaintingIsUnclipped(true);          // clips by itself, more cheaply
+}
+
+BoxComponent::~BoxComponent() {
+    contained = nullptr; // may ask for itself while it goes
+    PointerHints::forget(this);
 }
 
 symbol* BoxComponent::getType() {
@@ -57,34 +65,54 @@ void BoxComponent::setHilitedInletOutlet(int index, bool outlet) {
         assist_getstring(box, ASSIST_INLET, index, text, &cold);
     hilitedCold = cold != 0;
     repaint();
+    if (index >= 0)
+        PointerHints::getInstance().showPort(*this, index, outlet);
+    else
+        PointerHints::getInstance().hide();
+}
+
+// The corner lies on a whole pixel, which keeps edges and text sharp at every zoom.
+juce::Rectangle<int> BoxComponent::getInside(juce::Point<int> place) const {
+    const _rect& rect = getRect();
+    const juce::Component& parent = *getParentComponent();
+    return juce::Rectangle<int>(zoomController.canvasToComponentPosition(parent, rect.x, rect.y),
+                                zoomController.canvasToComponentPosition(
+                                    parent, rect.x + rect.width, rect.y + rect.height)) -
+           place;
 }
 
 void BoxComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
-    // The corner lies on a whole pixel, which keeps edges and text sharp at every zoom. The place
-    // is the one where the component belongs: it may still be moving there.
-    const _rect rect = getRect();
-    const juce::Component& parent = *getParentComponent();
-    const juce::Rectangle<int> bounds = getComponentBounds();
-    const juce::Point<int> place = bounds.getPosition();
+    const juce::Rectangle<int> bounds = getComponentBounds(); // it may still be moving there
+    const juce::Rectangle<int> inside = getInside(bounds.getPosition());
     std::optional<juce::Graphics::ScopedSaveState> moving;
     if (bounds != getBounds()) {
         moving.emplace(target);
         target.reduceClipRegion(getLocalBounds()); // what lies beyond would not be wiped away
     }
-    const juce::Point<int> corner =
-        zoomController.canvasToComponentPosition(parent, rect.x, rect.y) - place;
-    const juce::Point<int> end = zoomController.canvasToComponentPosition(
-                                     parent, rect.x + rect.width, rect.y + rect.height) -
-                                 place;
-
     const _jboxdrawparams params = getDrawParams();
     {
         const juce::Graphics::ScopedSaveState saved(target);
-        if (target.reduceClipRegion({corner, end})) {
-            target.setOrigin(corner);
+        if (target.reduceClipRegion(inside)) {
+            target.setOrigin(inside.getPosition());
             paintInside(target, transform, params);
         }
     }
+    if (!contained)
+        paintAround(target, transform, params, inside.getPosition());
+}
+
+void BoxComponent::paintOverChildren(juce::Graphics& target,
+                                     const juce::AffineTransform& transform) {
+    if (!contained && !doesDisplayPatcherView())
+        return;
+    target.reduceClipRegion(getLocalBounds());
+    paintAround(target, transform, getDrawParams(),
+                getInside(getComponentBounds().getPosition()).getPosition());
+}
+
+void BoxComponent::paintAround(juce::Graphics& target, const juce::AffineTransform& transform,
+                               const _jboxdrawparams& params, juce::Point<int> corner) {
+    const _rect& rect = getRect();
     target.setOrigin(corner);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintFrame(g, rect, params);
@@ -114,6 +142,8 @@ void BoxComponent::paintPicture(juce::Graphics& target, const juce::AffineTransf
     const bool wasTouched = std::exchange(touched, false);
     paintInside(target, transform, params);
     touched = wasTouched;
+    if (contained)
+        contained->paintPicture(target, transform.mat00);
     t_jgraphics* const g = jgraphics_create_internal(target, transform, rect.width, rect.height);
     paintBorder(g, rect, params);
     jgraphics_destroy(g);
@@ -200,7 +230,8 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
-    const bool focus = canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box;
+    const bool focus =
+        isEditing() || (canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box);
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);
@@ -235,6 +266,44 @@ void BoxComponent::setTinge(float strength) {
         return;
     tinge = strength;
     repaint();
+}
+
+// --- What it shows in itself
+
+void BoxComponent::setContainedComponent(juce::Component* c, bool scaledWithZoom) {
+    if (contained && c && contained->getShown() == c)
+        return;
+    contained = nullptr;
+    if (c) {
+        contained = std::make_unique<ContainedComponent>(canvas, box, c, scaledWithZoom);
+        addAndMakeVisible(*contained, 0); // below the text that is being typed
+        layOutContained();
+    }
+    repaint();
+}
+
+juce::Component* BoxComponent::getContainedComponent() const {
+    return contained ? contained->getShown() : nullptr;
+}
+
+void BoxComponent::forgetContainedComponent() {
+    if (!contained)
+        return;
+    contained->release();
+    contained = nullptr;
+    repaint();
+}
+
+// On its way to another place it has another size, too.
+void BoxComponent::layOutContained() {
+    if (!contained)
+        return;
+    const juce::Rectangle<int> all = getComponentBounds(), inside = getInside(all.getPosition());
+    contained->setBounds(getLocalBounds()
+                             .withTrimmedLeft(inside.getX())
+                             .withTrimmedTop(inside.getY())
+                             .withTrimmedRight(all.getWidth() - inside.getRight())
+                             .withTrimmedBottom(all.getHeight() - inside.getBottom()));
 }
 
 // The colour, as light or as dark as it takes to be seen on the other one.

@@ -2,16 +2,21 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
+#include "view/InspectorButtonComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/ViewHolderBoxComponent.h"
+#include "view/PatcherComponentDisableScreen.h"
 #include "view/boxgroupcomponent.h"
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
+#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -62,6 +67,11 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
         if ((*line)->box1 && (*line)->box2) // else it is still being pulled, in another view
             addLine(*line);
     backgroundChanged();
+    if (void* frozen = nullptr; !object_obex_lookup(view->patcher, "frozen"_sym, &frozen) && frozen) {
+        frozenScreen = std::make_unique<PatcherComponentDisableScreen>(
+            *this, juce_color_from_jrgba(theme_color("patcher_cool_inlet"_sym)).withAlpha(0.15f));
+        addAndMakeVisible(*frozenScreen);
+    }
     setRecipientComponent(this);
 }
 
@@ -77,7 +87,7 @@ PatcherComponent::~PatcherComponent() {
     laterHandles.reset();
     sizers.clear();
     lines.clear();
-    boxes.clear();
+    std::exchange(boxes, {}); // what they contain may ask for its box while it goes
 }
 
 juce::Component& PatcherComponent::getContentComponent() {
@@ -101,7 +111,7 @@ bool PatcherComponent::getPresentation() const {
 juce::Colour PatcherComponent::getCurrentBackgroundColour() const {
     const _jpatcher* const patcher = view->patcher;
     _jrgba color = getLocked() ? patcher->lockedbgcolor : patcher->editingbgcolor;
-    if (!view->holder)
+    if (view->box)
         jpatcher_bgcolor_override(view->patcher, &color);
     return juce_color_from_jrgba(color);
 }
@@ -128,8 +138,10 @@ void PatcherComponent::modeChanged() {
             });
     setHotPort({});
     setNearLine(nullptr);
-    for (const auto& [box, component] : boxes)
+    for (const auto& [box, component] : boxes) {
         component->setVisible(isShown((_jbox*)box));
+        component->textfieldChanged();
+    }
     for (const auto& [line, component] : lines)
         component->setVisible(isShown((_jpatchline*)line));
     viewport.notifyLocked();
@@ -368,10 +380,14 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     std::unique_ptr<BoxComponent>& component = boxes[box];
     if (component)
         return;
-    component = std::make_unique<BoxComponent>(*this, box);
+    if (jboxview_display_containingview(box))
+        component = std::make_unique<ViewHolderBoxComponent>(*this, box);
+    else
+        component = std::make_unique<BoxComponent>(*this, box);
     boxLayer.addChildComponent(component.get(), position);
     component->setVisible(isShown(box));
     component->updateComponentBounds();
+    component->textfieldChanged();
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {
@@ -419,11 +435,41 @@ void PatcherComponent::removeBox(_jbox* box) {
     // For the picture the box paints once more, which it can while the patcher still lists it.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
+        !component->getContainedComponent() && // it reads what has gone
         seen.intersects(component->getBounds()) &&
         linklist_objptr2index(view->patcher->boxes, box) >= 0)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
-    boxes.erase(box);
     triggerAsyncUpdate();
+    const auto gone = boxes.extract(box);
+}
+
+void PatcherComponent::remakeBox(_jbox* box) {
+    BoxComponent* const before = boxComponentFromBox(box);
+    if (before->doesDisplayPatcherView() == (jboxview_display_containingview(box) != 0))
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    const bool selected = before->isSelected();
+    if (selected)
+        boxSelection.deselect(before);
+    if (alive)
+        const auto gone = boxes.extract(box);
+    if (!alive)
+        return;
+    addBox(box, -1);
+    placeInStack(box);
+    if (selected)
+        boxSelection.addToSelection(boxComponentFromBox(box));
+    if (alive && boxComponentFromBox(box))
+        object_method(box, "internalnewpatcherview"_sym, view);
+}
+
+std::vector<_jbox*> PatcherComponent::getBoxesWithViews() const {
+    std::vector<_jbox*> found;
+    for (juce::Component* const child : boxLayer.getChildren())
+        if (const auto* const c = dynamic_cast<BoxComponent*>(child);
+            c && c->doesDisplayPatcherView())
+            found.push_back((_jbox*)((BoxComponent*)child)->getObject());
+    return found;
 }
 
 void PatcherComponent::addLine(_jpatchline* line) {
@@ -528,8 +574,19 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         }
         if (!movingBoxes) // then the outlines of groups follow at the end
             object_notify(box, "moved_or_resized"_sym, view);
-    } else if (what == "presentation"_sym || what == "hidden"_sym ||
-               what == "viewvisibilitychanged"_sym) {
+    } else if (what == "freecontainedview"_sym) {
+        jboxview_freepatcherview(box, view);
+    } else if (what == "rebuildcontainedview"_sym) {
+        if (component->doesDisplayPatcherView())
+            object_method(box, "internalnewpatcherview"_sym, view);
+        else
+            remakeBox(box);
+    } else if (what == "viewvisibilitychanged"_sym) {
+        remakeBox(box);
+    } else if (what == "offset"_sym) {
+        if (component->doesDisplayPatcherView())
+            ((ViewHolderBoxComponent*)component)->offsetChanged();
+    } else if (what == "presentation"_sym || what == "hidden"_sym) {
         component->setVisible(isShown(box));
         component->updateComponentBounds();
         const juce::WeakReference<juce::Component> alive(this);
@@ -545,7 +602,8 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         if (alive)
             setFocusBox(box);
     } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
-        component->repaint(); // its looks, its text or its ports
+        component->textfieldChanged(); // its looks, its text or its ports
+        component->repaint();
     }
 }
 

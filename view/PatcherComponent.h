@@ -26,6 +26,7 @@ class BoxComponent;
 class BoxScalingComponent;
 class BoxSizingComponent;
 class Gesture;
+class InspectorButtonComponent;
 class OfferedPorts;
 class PatchlineComponent;
 class PatchlineHandleComponent;
@@ -92,6 +93,7 @@ public:
     void linenotify(symbol* what, _jpatchline* line);
 
     BoxComponent* boxComponentFromBox(const void* box) const; // null when it has none
+    std::vector<_jbox*> getBoxesWithViews() const;            // that show a patcher in themselves
     PatchlineComponent* lineComponentFromLine(const void* line) const;
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
@@ -169,6 +171,7 @@ public:
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
     // is from the place of the event.
     void focusPressed(_jbox* box);
+    void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
@@ -185,6 +188,7 @@ public:
 
     // --- Tools at the mouse
 
+    void offerInspectorButton(BoxComponent* component); // while the mouse rests on it; or null
     void freeInspectorButtonIfSafe(const juce::MouseEvent& event); // not while it is in use
     void showCircleMenuFor(BoxComponent* component);
     juce::Colour getAssistanceBackgroundColor() const; // of bubbles, as the next one
@@ -217,6 +221,7 @@ private:
 
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
+    void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
@@ -234,7 +239,6 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void moveMouseTo(_jbox* box, const juce::MouseEvent& event);
     void setNearLine(PatchlineComponent* line);
     void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
                 bool more);
@@ -288,6 +292,8 @@ private:
     std::unordered_map<const BoxComponent*, std::vector<std::unique_ptr<BoxSizingComponent>>>
         sizers;
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
+    std::unique_ptr<InspectorButtonComponent> inspectorButton;
+    std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids

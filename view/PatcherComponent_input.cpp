@@ -1,10 +1,12 @@
 // The mouse on a canvas.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/menus/jmenu.h"
 #include "view/BoxComponent.h"
+#include "view/InspectorButtonComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/PostCircularMenu.h"
@@ -17,6 +19,7 @@
 #include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/themecolor.h"
@@ -76,6 +79,7 @@ public:
     void mouseExit(const juce::MouseEvent& e) override {
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
+        PointerHints::getInstance().showBox(nullptr);
         canvas.moveMouseTo(nullptr, e);
     }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
@@ -92,6 +96,12 @@ public:
         if (!isDown)
             canvas.releaseKeys(false);
         return false;
+    }
+    void focusGained(FocusChangeType cause) override {
+        // The window was activated, which doesn't know that text is typed.
+        if (BoxComponent* const edited = canvas.getCurrentEditBox();
+            edited && edited->isEditing() && cause != focusChangedByMouseClick)
+            edited->beginEdit();
     }
     void focusLost(FocusChangeType) override {
         const juce::WeakReference<juce::Component> alive(&canvas);
@@ -281,6 +291,7 @@ public:
 };
 
 void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
+    PointerHints::getInstance().hide();
     _jbox* const box = target.box;
     lastHits[1] = std::exchange(lastHits[0], target.getObject());
     ++pressesSinceGesture;
@@ -300,21 +311,24 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
         play = wants && wants(box, view, pointInBox(box, event),
                               zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     }
-    if (play && !(menu && zgetfn(box, "boxcontextmenu"_sym))) {
-        begin<PlayBox>(box)->press(event);
+    if (play) {
+        const juce::WeakReference<juce::Component> there(this);
+        const method open = menu ? zgetfn(box, "boxcontextmenu"_sym) : nullptr;
+        if (open)
+            begin<Press>();
+        const bool opened = open && open(box, view); // else it is a click like others
+        if (there && !opened && boxComponentFromBox(box))
+            begin<PlayBox>(box)->press(event);
         return;
     }
-    if (!play && !getLocked()) {
+    if (!getLocked()) {
         pressUnlocked(event, target);
         return;
     }
     const juce::WeakReference<juce::Component> alive(this);
     begin<Press>();
-    if (play)
-        object_method(box, "boxcontextmenu"_sym, view);
-    else
-        focusPressed(nullptr);
-    if (alive && !play && menu)
+    focusPressed(nullptr);
+    if (alive && menu)
         showContextMenu(event, target);
 }
 
@@ -405,6 +419,12 @@ void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
         gesture = nullptr;
 }
 
+// Boxes that could show a patcher take the mouse only to scroll it.
+static bool is_played(_jbox* box) {
+    const method press = zgetfn(box, "mousedown"_sym);
+    return press && press != (method)jboxview_mousedown;
+}
+
 void PatcherComponent::setMovingBoxes(bool areMoving) {
     if (movingBoxes == areMoving)
         return;
@@ -455,6 +475,9 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     const Target target = targetAt(event);
     setHotPort(target);
     setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
+    if (!target.box || getLocked())
+        PointerHints::getInstance().showBox(boxComponentFromBox(target.box));
+    offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
     if (!getLocked())
         content->setMouseCursor(cursorFor(target));
     moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, event);
@@ -499,8 +522,7 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         if (!alive || !boxComponentFromBox(box))
             return;
         hovered = box;
-        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick &&
-                                             zgetfn(box, "mousedown"_sym));
+        boxComponentFromBox(box)->setTouched(getLocked() && !box->ignoreclick && is_played(box));
         tellListeners(box, "boxmouseenter"_sym, event);
         if (alive && hovered)
             sendMouse(hovered, "mouseenter"_sym, event);
@@ -633,7 +655,25 @@ void PatcherComponent::endEdit() {
 
 // --- Tools at the mouse
 
+void PatcherComponent::offerInspectorButton(BoxComponent* component) {
+    if (inspectorButton && inspectorButton->isInUse())
+        return;
+    constexpr double least = 30; // a smaller box would have no room left
+    const auto* const box = component ? (const _jbox*)component->getObject() : nullptr;
+    const bool wanted =
+        box && !getLocked() && !component->isEditing() &&
+        (getPresentation() ? box->presentation_rect : box->patching_rect).width >= least;
+    if (inspectorButton && wanted && inspectorButton->getBoxComponent() == component)
+        return;
+    inspectorButton = nullptr;
+    if (!wanted)
+        return;
+    inspectorButton = std::make_unique<InspectorButtonComponent>(*this, *component);
+    hideWhenDraggingLayer.addChildComponent(*inspectorButton);
+}
+
 void PatcherComponent::freeInspectorButtonIfSafe(const juce::MouseEvent&) {
+    offerInspectorButton(nullptr);
 }
 
 void PatcherComponent::showCircleMenuFor(BoxComponent* component) {

@@ -102,6 +102,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         if (taken || !alive)
             return true;
     }
+    if (view->box)
+        return false; // the canvas around the box hears of it next
     std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
     heldKeys.emplace_back(press.getKeyCode(), key);
     const bool taken =

@@ -1,4 +1,8 @@
-// The menus of a box: that of the round button at its left edge, and those of its inlets.
+// The menus of a box on an unlocked canvas: that of the round button at its left edge, and those of
+// its inlets. The interface file lists their commands ("modifymenu", "boxinletmenu"). Some commands
+// bring entries of their own, which the view names when the menu opens (boxmenulists.cpp).
+//
+// Showing one handles events until it is closed: box, canvas and view may be gone afterwards.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -8,12 +12,11 @@ class PatcherComponent;
 
 class PostCircularMenu {
 public:
-    // Both run the event loop: the box and the canvas may be gone afterwards.
-    static void show(BoxComponent&, PatcherComponent&) {}
-    static void showInletMenu(BoxComponent&, void* /*view*/, long /*inlet*/) {}
+    static void show(BoxComponent& box, PatcherComponent& canvas); // and selects the box
+    static void showInletMenu(BoxComponent& box, void* view, long inlet);
 
-    static bool isPointOverButton(BoxComponent&, const juce::MouseEvent&) { return false; }
+    static bool isPointOverButton(BoxComponent& box, const juce::MouseEvent& event);
     // In the square at `offset` from the origin.
-    static void paintLogoCircle(juce::Graphics&, float /*offset*/, float /*size*/,
-                                bool /*mouseOver*/, bool /*highlighted*/) {}
+    static void paintLogoCircle(juce::Graphics& g, float offset, float size, bool mouseOver,
+                                bool highlighted);
 };

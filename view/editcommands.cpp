@@ -1,4 +1,5 @@
 // Commands that edit the patcher, for what is selected in the view.
+#include "app/pastefrom.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
@@ -19,6 +20,7 @@
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -270,6 +272,13 @@ static long has_grouped_box(_patcherview* x, const ViewCommand& c) {
     });
 }
 
+static long can_unpack(_patcherview* x, const ViewCommand& c) {
+    if (!enough_boxes(x, c) || x->canvas->getBoxSelection().getNumSelected() != 1)
+        return 0;
+    return jpatchercontroller_candeencapsulate(
+        controller_of(x), x->canvas->getBoxSelection().getSelectedItem(0)->getObject());
+}
+
 // --- New boxes
 
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits) {
@@ -340,6 +349,27 @@ static long can_paste(_patcherview* x, const ViewCommand& c) {
     if (answered_by_box(x, c.name, &result))
         return result;
     return can_edit(x) && jclipboard_datatypes() & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
+}
+
+// Snippets are listed for each kind of patcher.
+template <symbol_text kind> static long can_paste_snippet(_patcherview* x, const ViewCommand&) {
+    return can_edit(x) && x->patcher->classnamespace == operator""_sym<kind>();
+}
+
+static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    short folder = 0;
+    if (pastefrom_getfile(item, &type, name, &folder) || path_topathname(folder, name, pathname))
+        return;
+    const _rect seen = x->canvas->getVisibleCanvasRect();
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_begintransaction_command(controller, gensym(c.name));
+        jpatchercontroller_pastefileat(controller, pathname, nullptr,
+                                       std::round(seen.x + seen.width / 4),
+                                       std::round(seen.y + seen.height / 4));
+        jpatchercontroller_endtransaction(controller);
+    });
 }
 
 static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
@@ -427,6 +457,10 @@ std::span<const ViewCommand> edit_commands() {
         {"copycompressed", copy_compressed, enough_boxes, "copy", 1},
         {"paste", paste, can_paste},
         {"pastereplace", tell_boxes, can_paste_replace, "pastereplace", 1},
+        {"pastefrom", paste_snippet, can_paste_snippet<"box">},
+        {"pastefrom_box", paste_snippet, can_paste_snippet<"box">},
+        {"pastefrom_dsp.fexo", paste_snippet, can_paste_snippet<"dsp.fexo">},
+        {"pastefrom_vbl.fexo", paste_snippet, can_paste_snippet<"vbl.fexo">},
         {"dup", tell_boxes, enough_boxes, "duplicate", 1},
         {"clr", clear, can_clear},
         {"selectall", select_all, can_select_all},
@@ -470,6 +504,9 @@ std::span<const ViewCommand> edit_commands() {
         {"scaleobjects", scale<BoxScalingComponent::SCALE_BOXES>, can_scale, nullptr, 1},
         {"scalespacing", scale<BoxScalingComponent::SCALE_SPACING>, can_scale, nullptr, 2},
         {"openspace", scale<BoxScalingComponent::OPEN_SPACE>, can_scale},
+
+        {"encapsulate", tell_boxes, enough_boxes, "encapsulate", 1},
+        {"deencapsulate", tell_boxes, can_unpack, "deencapsulate", 1},
 
         {"boxgroup_create", tell_boxes, enough_boxes, "boxgroup_create", 2},
         {"boxgroup_delete", tell_boxes, has_grouped_box, "boxgroup_delete", 1},

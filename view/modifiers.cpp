@@ -3,6 +3,8 @@
 #include "platform/desktop.h"
 #include "zub/desktop.h"
 
+#include <span>
+
 namespace juce {
 bool isCapsLockOn() noexcept; // as of the last event
 }
@@ -29,7 +31,7 @@ struct specialkey {
 };
 } // namespace
 
-static const specialkey* find_special(int code) {
+static std::span<const specialkey> special_keys() {
     using Key = juce::KeyPress;
     static const specialkey keys[] = {
         {Key::spaceKey, -2, 32},
@@ -82,7 +84,11 @@ static const specialkey* find_special(int code) {
         {Key::numberPadEquals, -49, -1},
         {Key::numberPadDelete, -50, 127},
     };
-    for (const specialkey& key : keys)
+    return keys;
+}
+
+static const specialkey* find_special(int code) {
+    for (const specialkey& key : special_keys())
         if (key.juce == code)
             return &key;
     return nullptr;
@@ -97,4 +103,18 @@ typedkey typedkey_from_juce(const juce::KeyPress& key) {
                 g_desktop.keycode(key.getKeyCode()), special->keycode, modifiers};
     const long code = key.getKeyCode();
     return {typed ? typed : code, g_desktop.keycode(code), code, modifiers};
+}
+
+juce::KeyPress juce_from_typedkey(const typedkey& key) {
+    const int modifiers =
+        (key.modifiers & MODIFIER_COMMAND ? juce::ModifierKeys::commandModifier : 0) |
+        (key.modifiers & MODIFIER_SHIFT ? juce::ModifierKeys::shiftModifier : 0) |
+        (key.modifiers & MODIFIER_OPTION ? juce::ModifierKeys::altModifier : 0);
+    for (const specialkey& special : special_keys())
+        if (special.keycode == key.keycode) {
+            const bool typed = special.character < 0 || special.character == ' ' ||
+                               special.character == '\r' || special.character == '\t';
+            return {special.juce, modifiers, typed ? (juce::juce_wchar)key.character : 0};
+        }
+    return {(int)key.keycode, modifiers, (juce::juce_wchar)key.character};
 }

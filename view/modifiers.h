@@ -17,3 +17,4 @@ struct typedkey {
     long modifiers;
 };
 typedkey typedkey_from_juce(const juce::KeyPress& key);
+juce::KeyPress juce_from_typedkey(const typedkey& key);

@@ -6,8 +6,15 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
+#include "view/frame/ErrorBar.h"
+#include "view/boxmenulists.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/drawercontroller.h"
+#include "view/frame/find.h"
+#include "view/frame/tabmenu.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
+#include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
 #include "view/windowrect.h"
 #include "zub/atom.h"
@@ -45,7 +52,16 @@ long patcherview_setvisible(_patcherview* x, void*, long count, atom* atoms) {
         x->patcher->visibleviews += visible ? 1 : -1;
     if (visible)
         jpatcher_redrawpendingnow(x->patcher);
-    (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->canvas) {
+        const Busy busy(x);
+        show_containedviews(x, visible);
+        if (!busy.there())
+            return 0;
+    }
+    if (!x->box)
+        (visible ? zubwindow_attach : zubwindow_detach)(x);
+    if (x->frame)
+        x->frame->windowIsVisible(visible);
     symbol* const message = visible ? "patcherview_vis"_sym : "patcherview_invis"_sym;
     if (x->patcher && tell_boxes(x, message) && x->owner)
         object_method(x->owner, message, x);
@@ -84,17 +100,39 @@ static int8_t program_snaps() {
     return on && *on;
 }
 
+void patcherview_end(_patcherview* x) {
+    if (x->busy) { // who called still looks at the view
+        say_goodbye(x);
+        defer_low(x, (method)object_free, nullptr, 0, nullptr);
+    } else {
+        object_free(x);
+    }
+}
+
+// A box that shows the patcher says it itself.
+static void read_scrollbars(_patcherview* x) {
+    const auto enabled = [x](symbol* name, int8_t own) {
+        return x->box ? object_attr_getchar(x->box, name) : own;
+    };
+    x->enablehscroll = enabled("enablehscroll"_sym, x->patcher->enablehscroll);
+    x->enablevscroll = enabled("enablevscroll"_sym, x->patcher->enablevscroll);
+}
+
+// Documents have those of patchers, unless they ask for others. Windows that are made of patchers
+// can't be edited, and come from no file.
+static symbol* toolbars_of(_jpatcher* patcher) {
+    const symbol* const file = jpatcher_get_filepath(patcher);
+    const bool document = !patcher->noedit || (file && *file->name);
+    return patcher->toolbarid == ps_ && document ? "patcher"_sym : patcher->toolbarid;
+}
+
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
-        if (x->freeing) {
+        if (x->freeing)
             leave_patcher(x);
-        } else if (x->busy) { // who called still looks at the view
-            say_goodbye(x);
-            defer_low(x, (method)object_free, nullptr, 0, nullptr);
-        } else {
-            object_free(x);
-        }
+        else
+            patcherview_end(x);
         return;
     }
     if (x->freeing)
@@ -105,16 +143,22 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
         return;
     }
     const Busy busy(x);
-    if (what == "enablehscroll"_sym)
-        x->enablehscroll = x->patcher->enablehscroll;
-    else if (what == "enablevscroll"_sym)
-        x->enablevscroll = x->patcher->enablevscroll;
+    if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
+        read_scrollbars(x);
     else if (what == "toolbarid"_sym)
-        x->toolbarid = x->patcher->toolbarid;
+        x->toolbarid = toolbars_of(x->patcher);
     else if (what == "snaptogrid"_sym && x->programsnap != program_snaps()) // or the grid changed
         x->gridsnap = x->programsnap = program_snaps();
+    if (what == "obtrusiveerror"_sym && x->frame)
+        ErrorBar::update(x);
+    if (!busy.there())
+        return;
     if (x->canvas)
         x->canvas->patchernotify(what);
+    if (x->frame && what == "toolbarid"_sym)
+        x->frame->refreshToolbars();
+    else if (x->frame && what == "tabschanged"_sym)
+        x->frame->updateTabsLater();
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||
         what == "bglocked"_sym)
         object_attr_touch(x, "bgcolor"_sym);
@@ -129,6 +173,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atom
 static void greet(_patcherview* x, _jbox* box) {
     const KeptPatcher kept(x->patcher); // the box's constructor isn't over
     const Busy busy(x);
+    if (x->canvas->boxComponentFromBox(box)->doesDisplayPatcherView())
+        object_method(box, "internalnewpatcherview"_sym, x);
     for (symbol* const message : {"newpatcherview"_sym, "patcherview_vis"_sym}) {
         if (!busy.there() || !x->canvas->boxComponentFromBox(box) ||
             (message == "patcherview_vis"_sym && !x->visible))
@@ -157,12 +203,18 @@ static void patcherview_linenotify(_patcherview* x, symbol*, long, atom* atoms) 
         object_notify(x, what, atom_getobj(atoms + 1));
 }
 
-static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* sender, void*) {
+static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* sender,
+                               void* data) {
+    if (message == "zubwindow_updated"_sym && x->frame)
+        x->frame->setConsoleNews((int)(long)data);
     if (message != "free"_sym)
         return;
     for (object** kept : {&x->owner, &x->captionowner, &x->findmaster})
-        if (*kept == sender)
+        if (*kept == sender) {
             *kept = nullptr;
+            if (kept == &x->findmaster && x->canvas)
+                find_forgetmaster(x);
+        }
     if (x->holder == sender) {
         x->holder = nullptr;
         x->ownswindow = 0;
@@ -173,11 +225,24 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
 // --- Components and relatives
 
 static void patcherview_getcomponent(_patcherview* x, juce::Component** component) {
-    *component = x->canvas;
+    *component = x->frame ? (juce::Component*)x->frame : x->canvas;
 }
 
-static void patcherview_getframecomponent(_patcherview*, juce::Component** component) {
-    *component = nullptr; // there is nothing around the canvas
+static void patcherview_getframecomponent_nosearch(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+}
+
+// The nearest one around it.
+static void patcherview_getframecomponent(_patcherview* x, juce::Component** component) {
+    *component = x->frame;
+    if (x->frame)
+        return;
+    const auto* const around =
+        x->canvas ? x->canvas->findParentComponentOfClass<PatcherFrameComponent>() : nullptr;
+    *component = around ? around->getView()->frame : nullptr;
+    auto* const root = (_patcherview*)patcherview_getrootview(x);
+    if (!*component && root != x)
+        *component = root->frame;
 }
 
 static void patcherview_patchercomponent(_patcherview* x, PatcherComponent** canvas) {
@@ -192,17 +257,96 @@ static void patcherview_boxcomponent(_patcherview* x, void* box, BoxComponent** 
     *component = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
 }
 
+// The box component owns it from then on. Without one, the caller keeps it.
+static void contain(void* view, void* box, void* component, bool scaled) {
+    BoxComponent* holder = nullptr;
+    if (view && component)
+        patcherview_boxcomponent((_patcherview*)view, box, &holder);
+    if (holder)
+        holder->setContainedComponent((juce::Component*)component, scaled);
+}
+
+void patcherview_setcontainedcomponent(void* view, void* box, void* component) {
+    contain(view, box, component, true);
+}
+
+static void patcherview_setcontainedcomponentnotransform(void* x, void* box, void* component) {
+    contain(x, box, component, false);
+}
+
+static void patcherview_getcontainedcomponent(_patcherview* x, void* box, void** component) {
+    BoxComponent* holder;
+    patcherview_boxcomponent(x, box, &holder);
+    *component = holder ? holder->getContainedComponent() : nullptr;
+}
+
 static void patcherview_rootpatcherview(_patcherview* x, void** view) {
-    *view = x;
+    *view = patcherview_getrootview(x);
+}
+
+static void patcherview_currenttabpatcherview(_patcherview* x, void** view) {
+    _patcherview* const root = patcherview_getrootview(x);
+    *view = root->frame ? root->frame->getActivePatcherview() : root;
+}
+
+// --- The sidebar
+
+static void patcherview_opendrawerwithpatcherview(_patcherview* x, _patcherview* page) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame && page && page != root)
+        root->frame->openSidebar(page);
+}
+
+// Nobody could make the page.
+static void patcherview_deactivatedrawerview(_patcherview* x, void*) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+// A page moved into a window of its own: it isn't shown twice.
+static void patcherview_setdocwindowview(_patcherview* x, _patcherview* view) {
+    _patcherview* const root = patcherview_getrootview(x);
+    const _patcherview* const page = root->frame ? root->frame->getSidebarPage() : nullptr;
+    if (page && view && (page == view || page->patcher == view->patcher))
+        root->frame->closeSidebar();
+}
+
+// The view of the sidebar's console, which opens, or null.
+static void* patcherview_keepopenzubsidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (!root->drawer)
+        return nullptr;
+    if (object_attr_getsym(root->drawer, "activeviewname"_sym) != sidebar_tabname(CONSOLE_TAB) ||
+        !root->frame->getSidebarPage())
+        drawercontroller_clicked(root->drawer, sidebar_tabname(CONSOLE_TAB));
+    return object_attr_getsym(root->drawer, "activeviewname"_sym) == sidebar_tabname(CONSOLE_TAB)
+               ? root->frame->getSidebarPage()
+               : nullptr;
+}
+
+// Both a command and a message without arguments.
+static void patcherview_closesidebar(_patcherview* x) {
+    _patcherview* const root = patcherview_getrootview(x);
+    if (root->frame)
+        root->frame->closeSidebar();
+}
+
+static void patcherview_getdrawerwidth(_patcherview* x, long* width) {
+    const _patcherview* const root = patcherview_getrootview(x);
+    *width = root->frame ? root->frame->getDrawerWidth() : 0;
 }
 
 static void* patcherview_getholder(_patcherview* x, void** holder) {
+    void* const found = x->box ? &x->box->header : x->holder;
     if (holder)
-        *holder = x->holder;
-    return x->holder;
+        *holder = found;
+    return found;
 }
 
 static void* patcherview_getwind(_patcherview* x) {
+    while (x->around)
+        x = x->around;
     return x->holder;
 }
 
@@ -292,6 +436,11 @@ static bool shown_elsewhere(_patcherview* x) {
 
 // What the patcher around it, or another window, still shows is not lost.
 static void patcherview_okclose(_patcherview* x, char*, short* answer) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return;
     const bool inside = jpatcher_getparentpatcher(x->patcher) && !x->patcher->path;
     if (inside || shown_elsewhere(x))
         *answer = 3;
@@ -331,6 +480,11 @@ static void patcherview_wclose(_patcherview* x) {
 }
 
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    const Busy busy(x);
+    if (x->canvas)
+        x->canvas->endEdit();
+    if (!busy.there())
+        return (void*)KERR_GENERIC;
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
 }
 
@@ -384,7 +538,10 @@ static void patcherview_nativewindow(_patcherview* x, void** handle) {
 }
 
 static void patcherview_select(_patcherview* x) {
+    const Busy busy(x);
     if (x->canvas)
+        x->canvas->endEdit();
+    if (busy.there())
         x->canvas->grabKeyboardFocus();
 }
 
@@ -404,8 +561,16 @@ static void set_active(_patcherview* x, bool active) {
     });
 }
 
+// A page of the sidebar is active with its window.
 static void patcherview_activate(_patcherview* x, long how) {
-    if (!x->freeing)
+    if (x->freeing)
+        return;
+    _patcherview* const root = patcherview_getrootview(x);
+    _patcherview* const front = root->frame ? root->frame->getActivePatcherview() : x;
+    const Busy busy(x);
+    if (front != x)
+        set_active(front, how != 0);
+    if (busy.there())
         set_active(x, how != 0);
 }
 
@@ -421,22 +586,30 @@ static void use_holder(_patcherview* x, void* holder) {
 static void place_beside_parent(_patcherview* x) {
     _jpatcher* const parent = jpatcher_getparentpatcher(x->patcher);
     const linklistelem* const first = parent && parent->views ? parent->views->head : nullptr;
-    _rect around{}, screen{};
+    _rect screen{};
+    double values[4] = {};
     if (x->rect.x != 0 || x->rect.y != 0 || !first || !first->thing ||
-        !((_patcherview*)first->thing)->visible || patcherview_get_rect(first->thing, &around))
+        !((_patcherview*)first->thing)->visible ||
+        object_attr_getdouble_array(first->thing, "windowrect"_sym, 4, values) != 4)
         return;
+    const _rect around{values[0], values[1], values[2], values[3]};
     jmonitor_getdisplayrect_forpoint(1, &screen, around.x, around.y);
     constexpr double gap = 16, above = 58; // title and menus
-    const double right = around.x + around.width + gap, left = around.x - gap - x->rect.width,
+    const _rect own = rect_of(x->frame->getBoundsForBareCanvas(bounds_of(x->rect)));
+    const double right = around.x + around.width + gap, left = around.x - gap - own.width,
                  below = around.y + around.height + gap + above;
     if (screen.width <= 0)
         return;
-    if (right + x->rect.width <= screen.x + screen.width)
-        x->rect.x = right, x->rect.y = around.y;
+    const auto place = [&](double to_x, double to_y) {
+        x->rect.x += to_x - own.x;
+        x->rect.y += to_y - own.y;
+    };
+    if (right + own.width <= screen.x + screen.width)
+        place(right, around.y);
     else if (left >= screen.x)
-        x->rect.x = left, x->rect.y = around.y;
-    else if (below + x->rect.height <= screen.y + screen.height)
-        x->rect.x = around.x, x->rect.y = below;
+        place(left, around.y);
+    else if (below + own.height <= screen.y + screen.height)
+        place(around.x, below);
 }
 
 static void make_holder(_patcherview* x, long count, atom* atoms) {
@@ -455,10 +628,36 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
+        x->frame = new PatcherFrameComponent(x, PatcherFrameComponent::aroundWindow);
+        x->drawer = (object*)drawercontroller_new(x);
         place_beside_parent(x);
         use_holder(x, object_new_typed("nobox"_sym, "jwind"_sym, 1, arguments));
     }
     x->ownswindow = x->holder != nullptr;
+}
+
+// Where the next view lies, when that is in a box.
+static struct {
+    _jbox* box;
+    _patcherview* around;
+} s_place;
+
+_patcherview* patcherview_newinbox(_jbox* box, _patcherview* around) {
+    s_place = {box, around};
+    auto* const made = (_patcherview*)object_method(jbox_get_object(box), "getboxview"_sym);
+    s_place = {};
+    return made;
+}
+
+static void lie_in(_patcherview* x, _jbox* box, _patcherview* around) {
+    x->box = box;
+    x->around = around;
+    if (!box)
+        return;
+    x->topview = around->topview;
+    x->zoomfactor = around->zoomfactor;
+    x->locked = 1;
+    read_scrollbars(x);
 }
 
 static void* patcherview_new(symbol*, long count, atom* atoms) {
@@ -472,16 +671,17 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->topview = &x->header;
     x->rect = possible_window(patcher->defrect);
     x->zoomfactor = ZoomController::getPossibleZoom(patcher->zoomfactor);
-    x->toolbarid = patcher->toolbarid;
+    x->toolbarid = toolbars_of(patcher);
     x->listwindow = 1;
     x->gridsnap = patcher->gridsnaponopen != 0;
     x->objectsnap = patcher->objectsnaponopen != 0;
     x->programsnap = program_snaps();
     x->gridvisible = patcher->gridonopen != 0;
-    x->enablehscroll = patcher->enablehscroll;
-    x->enablevscroll = patcher->enablevscroll;
+    read_scrollbars(x);
     x->locked = patcher->noedit || patcher->askedlocked;
     x->presentation = patcher->presentation || patcher->openinpresentation;
+    const auto place = std::exchange(s_place, {});
+    lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
     jpatcher_linkview(patcher, x);
@@ -490,6 +690,12 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     x->canvas->sizeToView();
     jboxgroup_attach_patcherview(x);
     make_holder(x, count - 1, atoms + 1);
+    const Busy busy(x);
+    make_containedviews(x);
+    if (!busy.there())
+        return nullptr;
+    if (x->frame)
+        x->frame->updateTabs(); // which share the window
     return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
 }
 
@@ -508,6 +714,9 @@ static void leave_patcher(_patcherview* x) {
         object_detach_byptr(x, holder);
     if (holder && x->ownswindow)
         object_method(holder, "invis"_sym);
+    if (object* const drawer = std::exchange(x->drawer, nullptr))
+        object_free(drawer); // closes the pages
+    delete std::exchange(x->frame, nullptr);
     delete std::exchange(x->canvas, nullptr);
     if (holder && x->ownswindow && x->busy) // the window may be what called
         defer_low(holder, (method)object_free, nullptr, 0, nullptr);
@@ -568,12 +777,25 @@ void patcherview_initclass() {
         {"getdefext", (method)patcherview_getdefext},
         {"getcomponent", (method)patcherview_getcomponent},
         {"getframecomponent", (method)patcherview_getframecomponent},
-        {"getframecomponent_nosearch", (method)patcherview_getframecomponent},
+        {"getframecomponent_nosearch", (method)patcherview_getframecomponent_nosearch},
         {"patchercomponent", (method)patcherview_patchercomponent},
         {"patchercontentcomponent", (method)patcherview_patchercontentcomponent},
         {"boxcomponent", (method)patcherview_boxcomponent},
+        {"setcontainedcomponent", (method)patcherview_setcontainedcomponent},
+        {"setcontainedcomponentnotransform", (method)patcherview_setcontainedcomponentnotransform},
+        {"getcontainedcomponent", (method)patcherview_getcontainedcomponent},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
-        {"currenttabpatcherview", (method)patcherview_rootpatcherview},
+        {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
+        {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
+        {"deactivatedrawerview", (method)patcherview_deactivatedrawerview},
+        {"setdocwindowview", (method)patcherview_setdocwindowview},
+        {"keepopenzubsidebar", (method)patcherview_keepopenzubsidebar},
+        {"refreshtoolbars", (method)patcherview_refreshtoolbars},
+        {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
+        {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
+        {"tabmenu", (method)patcherview_tabmenu},
+        {"tabmenu_result", (method)patcherview_tabmenu_result},
+        {"getdrawerwidth", (method)patcherview_getdrawerwidth},
         {"getholder", (method)patcherview_getholder},
         {"getwind", (method)patcherview_getwind},
         {"getassoc", (method)patcherview_getassoc},
@@ -597,7 +819,12 @@ void patcherview_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    patcherview_addeditmessages(c);
+    patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
+    patcherview_addfindmessages(c);
+    class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
+                     nullptr, "closesidebar");
     class_register("nobox"_sym, c);
     s_view_class = c;
 }

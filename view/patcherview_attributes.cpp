@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "patcher/attributetable.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/tellboxes.h"
 #include "view/windowrect.h"
 #include "zub/linklist.h"
@@ -24,10 +25,14 @@ template <class... Value, long (*function)(_patcherview*, Value...)> struct if_t
 
 static long set_locked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && x->patcher->noedit))
+    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+        return 0; // a box is there to be played
+    const Busy busy(x);
+    x->canvas->endEdit();
+    if (!busy.there())
         return 0;
     x->locked = locked;
-    const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
         object_attr_touch(x, "bgcolor"_sym);
@@ -40,6 +45,7 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
         return 0;
     x->presentation = on;
     const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
     x->canvas->presentationChanged();
     if (busy.there())
         tell_boxes(x, "patcherview_notify_presentation"_sym);
@@ -47,7 +53,9 @@ static long set_presentation(_patcherview* x, long count, atom* atoms) {
 }
 
 static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
-    const double factor = ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
+    const double factor =
+        x->around ? x->around->zoomfactor
+                  : ZoomController::getPossibleZoom(count > 0 ? atom_getfloat(atoms) : 1);
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
@@ -58,8 +66,14 @@ static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
 // --- Geometry
 
 static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
-    _rect rect;
-    patcherview_getsaverect(x, &rect);
+    _rect rect = x->rect;
+    if (x->ownswindow && object_method(x->holder, "getrect"_sym, &rect)) {
+        if (x->frame)
+            rect = rect_of(
+                x->frame->getPatcherComponentBoundsForPatcherFrameComponentBounds(bounds_of(rect)));
+    } else if (x->canvas && x->canvas->isShowing()) { // in a window of others
+        rect = rect_of(x->canvas->getScreenBounds());
+    }
     return give_rect(rect, ac, av);
 }
 
@@ -68,10 +82,40 @@ static long set_rect(_patcherview* x, long count, atom* atoms) {
     if (!take_rect(count, atoms, &rect))
         return KERR_GENERIC;
     x->rect = possible_window(rect);
-    if (x->holder)
-        object_method(x->holder, "setrect"_sym, &x->rect);
-    else
+    if (x->ownswindow) {
+        const _rect content =
+            x->frame ? rect_of(x->frame->getBoundsForPatcherComponentBounds(bounds_of(x->rect)))
+                     : x->rect;
+        object_method(x->holder, "setrect"_sym, &content);
+    } else if (x->box) { // that of the window which the patcher may get
+        x->patcher->defrect = x->rect;
+    } else if (!x->holder) {
         x->canvas->sizeToView();
+    }
+    return 0;
+}
+
+// With all that stands around the canvas. A new window without a place is given one, which a frame
+// must not prevent.
+static long get_windowrect(_patcherview* x, void*, long* ac, atom** av) {
+    _rect rect = x->rect;
+    if (!x->ownswindow || !object_method(x->holder, "getrect"_sym, &rect))
+        if (x->frame) {
+            rect = rect_of(x->frame->getBoundsForBareCanvas(bounds_of(x->rect)));
+            if (x->rect.x == 0 && x->rect.y == 0)
+                rect.x = rect.y = 0;
+        }
+    return give_rect(rect, ac, av);
+}
+
+static long set_windowrect(_patcherview* x, long count, atom* atoms) {
+    _rect rect;
+    if (!x->ownswindow)
+        return set_rect(x, count, atoms);
+    if (!take_rect(count, atoms, &rect))
+        return KERR_GENERIC;
+    rect = possible_window(rect);
+    object_method(x->holder, "setrect"_sym, &rect);
     return 0;
 }
 
@@ -187,6 +231,12 @@ static long get_fonttarget(_patcherview* x, long* ac, atom** av) {
 
 // --- Others
 
+static long set_toolbarid(_patcherview* x, void*, long count, atom* atoms) {
+    x->toolbarid = count > 0 ? atom_getsym(atoms) : ps_;
+    patcherview_refreshtoolbars(x);
+    return 0;
+}
+
 // Objects that are forgotten when they go.
 template <object* _patcherview::*field>
 static long set_listener(_patcherview* x, void*, long count, atom* atoms) {
@@ -279,7 +329,10 @@ void patcherview_addattributes(zubclass* c) {
          .offset = FIELD(visible),
          .set = patcherview_setvisible},
         {.name = "rect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
-        {.name = "windowrect", .type = "float64", .get = get_rect, .set = if_there<set_rect>::call},
+        {.name = "windowrect",
+         .type = "float64",
+         .get = get_windowrect,
+         .set = if_there<set_windowrect>::call},
         {.name = "visiblecanvasrect",
          .type = "float64",
          .get = if_there<get_visiblecanvasrect>::call,
@@ -307,7 +360,9 @@ void patcherview_addattributes(zubclass* c) {
          .set = if_there<set_scrollbar<&_patcherview::enablevscroll>>::call},
         {.name = "viewownswindow", .type = "char", .flags = fixed, .offset = FIELD(ownswindow)},
         {.name = "listwindow", .type = "char", .offset = FIELD(listwindow)},
-        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid)},
+        {.name = "toolbarid", .type = "symbol", .offset = FIELD(toolbarid), .set = set_toolbarid},
+        {.name = "drawerwidth", .type = "long", .offset = FIELD(drawerwidth)},
+        {.name = "drawer_cantresize", .type = "char", .offset = FIELD(drawercantresize)},
         {.name = "captionowner",
          .type = "object",
          .flags = user,

@@ -5,6 +5,8 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/dialogs/jucefontpanel.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
@@ -122,6 +124,7 @@ static void toggle_grid(_patcherview* x, const ViewCommand&, long) {
     x->gridvisible = !x->gridvisible;
     if (x->canvas)
         x->canvas->repaint();
+    object_method(x, "commandupdate"_sym);
 }
 
 static void toggle_object_snap(_patcherview* x, const ViewCommand&, long) {
@@ -136,6 +139,22 @@ static long can_snap_to_objects(_patcherview* x, const ViewCommand&) {
 static long can_show_grid(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("grid"_sym, x->gridvisible);
     return !x->locked;
+}
+
+static void show_fonts(_patcherview* x, const ViewCommand&, long) {
+    fontpanel_showfor(x);
+}
+
+static void hide_fonts(_patcherview*, const ViewCommand&, long) {
+    jucefontpanel_show(0);
+}
+
+static long can_edit(_patcherview* x, const ViewCommand&) {
+    return x->canvas && !x->locked;
+}
+
+static long has_fonts(_patcherview*, const ViewCommand&) {
+    return jucefontpanel_isvisible();
 }
 
 // --- Other patchers
@@ -186,6 +205,8 @@ static const ViewCommand s_commands[] = {
     {"zoomreset", zoom<0>, can_zoom<0>},
     {"grid", toggle_grid, can_show_grid},
     {"snaptoobjects", toggle_object_snap, can_snap_to_objects},
+    {"showfontpanel", show_fonts, can_edit},
+    {"hidefontpanel", hide_fonts, has_fonts},
     {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
     {"openoriginal", tell_patcher<"openoriginal">, has_original},
     {"help", open_help, can_help},
@@ -196,7 +217,8 @@ static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
-             {std::span<const ViewCommand>(s_commands), edit_commands()})
+             {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+              find_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -213,9 +235,10 @@ static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, 
         if (!busy.there() || x->canvas->isEditingWithMouse())
             return;
     }
+    const bool fromlist = count > 1 && atoms->type == ATYPE_SYM; // text, id and data of an entry
     // Shortcuts ask before, but scripts and toolbars may not.
     if (x->patcher && command.enabled(x, command))
-        command.run(x, command, count > 0 ? atom_getlong(atoms) : 0);
+        command.run(x, command, count > 0 ? atom_getlong(atoms + fromlist) : 0);
     if (result)
         atom_setlong(result, 1);
 }
@@ -255,7 +278,8 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
-         {std::span<const ViewCommand>(s_commands), edit_commands()})
+         {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
+          find_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);

@@ -12,7 +12,7 @@
 
 struct ViewCommand {
     const char* name;
-    // `value` is what the command brings: 0 or 1 for switches.
+    // `value` is what the command brings: 0 or 1 for switches, the chosen item's id for lists.
     void (*run)(_patcherview* x, const ViewCommand& command, long value);
     long (*enabled)(_patcherview* x, const ViewCommand& command); // also sets the check mark
     const char* message = nullptr;                                // to the controller
@@ -21,6 +21,8 @@ struct ViewCommand {
 
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
 std::span<const ViewCommand> edit_commands();
+std::span<const ViewCommand> sidebar_commands();
+std::span<const ViewCommand> find_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);

@@ -3,8 +3,11 @@
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
+#include "view/windowrect.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/typedmess.h"
 
@@ -60,12 +63,28 @@ void patcherview_deselectall(void* view) {
 
 // --- Places
 
+static _patcherview* view_around(const _patcherview* x) {
+    if (x->holder && !x->ownswindow) { // it shares the window of another
+        const method getowner = zgetfn(x->holder, "getowner"_sym);
+        void* const owner = getowner ? getowner(x->holder) : nullptr;
+        const bool isview = owner && object_classname(owner) == "patcherview"_sym;
+        return isview && owner != x ? (_patcherview*)owner : nullptr;
+    }
+    return x->topview == &x->header ? nullptr : (_patcherview*)x->topview;
+}
+
+_patcherview* patcherview_getrootview(_patcherview* view) {
+    while (_patcherview* const outer = view_around(view))
+        view = outer;
+    return view;
+}
+
 void patcherview_getsaverect(void* view, _rect* rect) {
     auto* const x = (_patcherview*)view;
     if (!x || !rect)
         return;
-    if (x->holder)
-        object_method(x->holder, "getrect"_sym, &x->rect);
+    if (_rect content; x->ownswindow && object_method(x->holder, "getrect"_sym, &content))
+        x->rect = x->frame ? rect_of(x->frame->getBareCanvasBounds(bounds_of(content))) : content;
     *rect = x->rect;
 }
 

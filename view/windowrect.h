@@ -4,6 +4,8 @@
 #include "patcher/attributetable.h"
 #include "zub/geometry.h"
 
+#include <juce_graphics/juce_graphics.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -18,6 +20,16 @@ inline _rect possible_window(const _rect& rect) {
     const double width = within(rect.width, 0, longest);
     return {within(rect.x, -farthest, farthest), within(rect.y, -farthest, farthest), width,
             within(rect.height, 0, std::min(longest, largest / std::max(width, 1.)))};
+}
+
+// As components have them.
+inline juce::Rectangle<int> bounds_of(const _rect& rect) {
+    return {juce::roundToInt(rect.x), juce::roundToInt(rect.y), juce::roundToInt(rect.width),
+            juce::roundToInt(rect.height)};
+}
+
+inline _rect rect_of(juce::Rectangle<int> r) {
+    return {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
 }
 
 // Attributes hold them as four numbers.

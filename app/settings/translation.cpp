@@ -428,8 +428,10 @@ static void localize_class(_dictionary* description) {
 
 void localize_init() {
     t_pathid folder = 0;
-    if (s_elements || path_sysnameinpath("interfaces", &folder))
+    if (path_sysnameinpath("interfaces", &folder))
         return;
+    if (s_elements) // somebody wants another folder's labels
+        object_free(s_elements);
     s_elements = hashtab_new(0);
     _dictionary* const file = read_dictionary("zubelements.json", folder);
     if (!file)

@@ -20,6 +20,7 @@ typedef struct attrui {
     symbol* setting; // its own name
     valueedit edit;
     bool dragging;
+    double popupclosetime; // milliseconds; the click that closed it opens it no more
     _jrgba bgcolor;
     _jrgba textcolor;
     _jrgba labelcolor;
@@ -110,6 +111,8 @@ static void attrui_patchlineupdate(attrui* x, void* cord, long type, void* from,
 }
 
 static void* attrui_notify(attrui* x, symbol* name, symbol* message, void* sender, void* data) {
+    if (message == gensym("popuphiding"))
+        x->popupclosetime = systimer_gettime();
     if (sender && (sender == x->target || sender == x->targetbox)) {
         if (message == common_sym(free)) {
             attrui_forget(x);
@@ -329,6 +332,9 @@ static void attrui_chooseword(attrui* x, void* view, style kind) {
 
 // The popup reads and sets "color", which stands for the value. There may be none yet.
 static void attrui_choosecolor(attrui* x, void* view) {
+    enum { REST = 500 };
+    if (x->popupclosetime && systimer_gettime() - x->popupclosetime < REST)
+        return;
     void* popup = object_new(gensym("nobox"), gensym("colorpopup"), x, 0, 0);
     _rect r;
     if (!popup || jbox_get_rect_for_view(x, view, &r))

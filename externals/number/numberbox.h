@@ -264,6 +264,10 @@ static void numberbox_addlimit(zubclass* c, const char* name, const char* label,
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
 }
 
+static long numberbox_hasrange(numberbox* x) {
+    return x->minimum.type != ATYPE_SYM && x->maximum.type != ATYPE_SYM;
+}
+
 static void numberbox_initclass(const char* name, bool decimals) {
     zubclass* c = class_new(name, (method)numberbox_new, (method)jbox_free, sizeof(numberbox), NULL,
                             ATYPE_GIMME, 0);
@@ -300,6 +304,14 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
+    parameter_mappable_info range = {
+        .flags = decimals ? PARAMETER_STYLE_OWNRANGE : PARAMETER_STYLE_INTRANGE,
+        .kind = PARAMETER_RANGE_MINMAX,
+        .first = gensym("minimum"),
+        .second = gensym("maximum"),
+        .hasrange = (method)numberbox_hasrange,
+    };
+    class_parameter_mappable(c, &range);
     numberbox_class = c;
     numberbox_decimals = decimals;
 }

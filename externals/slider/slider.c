@@ -173,6 +173,25 @@ static void* slider_new(symbol* name, long argc, atom* argv) {
     return x;
 }
 
+// The range as a parameter sees it.
+static long slider_getrange(slider* x, double* min, double* max) {
+    *min = (double)x->min;
+    *max = (double)(x->min + x->size - 1);
+    return KERR_NONE;
+}
+
+static long slider_setrange(slider* x, double min, double max) {
+    object_attr_setlong(x, gensym("min"), (long)min);
+    return object_attr_setlong(x, gensym("size"), (long)(max - min) + 1);
+}
+
+// Whoever follows the range watches the size.
+static long slider_setmin(slider* x, void* attribute, long count, atom* atoms) {
+    if (count > 0)
+        x->min = atom_getlong(atoms);
+    return object_attr_touch(x, gensym("size"));
+}
+
 static void slider_addsetting(zubclass* c, const char* name, const char* label,
                               const char* standard, double min, double max, long offset) {
     void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
@@ -214,6 +233,16 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)slider_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_stdargs, "stdargs", ATYPE_CANT, 0);
+    object_method(class_attr_get(c, gensym("min")), gensym("setmethod"), gensym("set"),
+                  (void*)slider_setmin);
     class_register(gensym("box"), c);
+    parameter_mappable_info range = {
+        .flags = PARAMETER_STYLE_INTRANGE,
+        .kind = PARAMETER_RANGE_FUNCTIONS,
+        .first = (void*)slider_getrange,
+        .second = (void*)slider_setrange,
+        .third = gensym("size"),
+    };
+    class_parameter_mappable(c, &range);
     slider_class = c;
 }

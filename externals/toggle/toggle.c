@@ -121,5 +121,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)toggle_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)box_squareargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
+    parameter_mappable_info values = {.flags = PARAMETER_STYLE_ZEROONE};
+    class_parameter_mappable(c, &values);
     toggle_class = c;
 }

@@ -86,11 +86,17 @@ static long umenu_find(umenu* x, symbol* item) {
     return -1;
 }
 
+// To whom the items are the values of a parameter.
+static void umenu_tellitems(umenu* x) {
+    object_attr_touch(x, common_sym(items));
+}
+
 static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
     systhread_mutex_lock(x->lock);
     umenu_addatoms(x, argc, argv);
     systhread_mutex_unlock(x->lock);
     umenu_changed(x);
+    defer(x, (method)umenu_tellitems, NULL, 0, NULL);
 }
 
 static void umenu_clear(umenu* x) {
@@ -98,6 +104,7 @@ static void umenu_clear(umenu* x) {
     x->list.count = x->value = 0;
     systhread_mutex_unlock(x->lock);
     umenu_changed(x);
+    defer(x, (method)umenu_tellitems, NULL, 0, NULL);
 }
 
 static bool is_comma(const atom* a) {
@@ -180,6 +187,7 @@ static void umenu_populate(umenu* x) {
     if (!found && *x->prefix->name)
         object_error(x, "can't find the folder %s", x->prefix->name);
     umenu_changed(x);
+    umenu_tellitems(x);
 }
 
 static void umenu_watch(umenu* x) {
@@ -441,6 +449,27 @@ static long umenu_setvalueof(umenu* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// As a parameter the box is one of its items.
+static long umenu_hasrange(umenu* x) {
+    return x->list.count > 1;
+}
+
+static long umenu_getrange(umenu* x, double* min, double* max) {
+    *min = 0;
+    *max = (double)x->list.count - 1;
+    return KERR_NONE;
+}
+
+static long umenu_getenum(umenu* x, long* count, atom** atoms, long flag) {
+    systhread_mutex_lock(x->lock);
+    *count = x->list.count;
+    *atoms = *count ? sysmem_newptr((uint64_t)*count * sizeof(atom)) : NULL;
+    for (long i = 0; *atoms && i < *count; ++i)
+        atom_setsym(*atoms + i, x->list.items[i]);
+    systhread_mutex_unlock(x->lock);
+    return *atoms ? KERR_NONE : KERR_GENERIC;
+}
+
 // The names of files are read again.
 static void umenu_jsave(umenu* x, _dictionary* d) {
     if (x->value)
@@ -557,5 +586,14 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
+    parameter_mappable_info range = {
+        .flags = PARAMETER_STYLE_ENUM,
+        .kind = PARAMETER_RANGE_FUNCTIONS,
+        .first = (void*)umenu_getrange,
+        .third = common_sym(items),
+        .hasrange = (method)umenu_hasrange,
+        .getenum = (method)umenu_getenum,
+    };
+    class_parameter_mappable(c, &range);
     umenu_class = c;
 }

@@ -143,6 +143,9 @@ long jpatchercontroller_replaceboxes(void* controller, struct _dictionary* d, lo
 // By the prototype of that name of the box's class, if there is one. Always -1.
 long jpatchercontroller_applyboxprototype(void* controller, void* box, symbol* name, long bits);
 
+// Whether the box holds a subpatcher that "deencapsulate" can unpack.
+long jpatchercontroller_candeencapsulate(void* controller, void* box);
+
 // --- Attributes of boxes and cords. `inherited` tells whether the attribute follows the style from
 // now on; -1 leaves that alone.
 

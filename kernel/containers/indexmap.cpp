@@ -207,3 +207,27 @@ void indexmap_sort(indexmap* x, method cmpfn) {
     }
     linklist_chuck(sorted);
 }
+
+void indexmap_arrange(indexmap* x, long count, void* const* data) {
+    changing hold(x);
+    auto** const items = (indexmapitem**)sysmem_newptrclear(x->capacity * sizeof(indexmapitem*));
+    if (!items)
+        return;
+    long placed = 0;
+    const auto place = [&](indexmapitem* item) {
+        if (item->index < 0)
+            return;
+        items[placed++] = item;
+        item->index = -1;
+    };
+    for (long i = 0; i < count; ++i) {
+        void* found;
+        if (!hashtab_lookup(x->lookup, (symbol*)data[i], &found))
+            place((indexmapitem*)found);
+    }
+    for (long i = 0; i < x->size; ++i)
+        place(x->items[i]);
+    sysmem_freeptr(x->items);
+    x->items = items;
+    number(x, 0);
+}

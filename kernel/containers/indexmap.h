@@ -21,4 +21,6 @@ void* indexmap_datafromindex(indexmap* x, long index);
 long indexmap_indexfromdata(indexmap* x, void* data, long* index);
 long indexmap_getsize(indexmap* x);
 void indexmap_sort(indexmap* x, method cmpfn); // cmpfn as in linklist_sort, on data pointers
+// Puts these pointers first, in this order. It skips those that the map doesn't hold.
+void indexmap_arrange(indexmap* x, long count, void* const* data);
 }

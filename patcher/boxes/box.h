@@ -109,6 +109,7 @@ long jbox_subpatcher(_jbox* box, symbol* selector, long argc, atom* argv, atom* 
 long jbox_understands(_jbox* box, symbol* selector, long argc, atom* argv, atom* result);
 void* jbox_bpupdate(_jbox* box, void* argument);
 void jbox_dump(_jbox* box);
+long jbox_boxcontextmenu(_jbox* x, void* view); // how many items it offered; may free the box
 void jbox_startprogress(_jbox* box, void* argument);
 void jbox_stopprogress(_jbox* box);
 void jbox_swapme(_jbox* box, void* replacement);

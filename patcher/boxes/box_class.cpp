@@ -4,8 +4,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/patcher.h"
-#include "view/jboxview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/legacy.h"
@@ -41,6 +41,7 @@ static const struct {
     {"canmoveforward", (method)jbox_canmoveforward, ATYPE_CANT, 0},
     {"canmovebackward", (method)jbox_canmovebackward, ATYPE_CANT, 0},
     {"boxdump", (method)jbox_dump, ATYPE_CANT, 0},
+    {"boxcontextmenu", (method)jbox_boxcontextmenu, ATYPE_CANT, 0},
     {"iosetup", (method)jbox_iosetup, ATYPE_CANT, 0},
     {"dynlet_begin", (method)jbox_dynlet_begin, ATYPE_CANT, 0},
     {"dynlet_end", (method)jbox_dynlet_end, ATYPE_CANT, 0},
@@ -192,6 +193,8 @@ void* jbox_notify(_jbox* x, symbol*, symbol* message, void* sender, void* data) 
         announce("inletoutlet"_sym);
         jbox_redraw(x);
         return nullptr;
+    } else if (name == "offset"_sym) {
+        announce(name);
     } else if (name == "enablehscroll"_sym || name == "enablevscroll"_sym) {
         jboxview_updatescrollbars(x);
     } else if (name == "textcolor"_sym) {

@@ -6,11 +6,11 @@
 #include "kernel/text/binbuf.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "view/jboxview.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
@@ -402,11 +402,7 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     if (!x || !d)
         return;
     append_names(x, d);
-    if (jboxview_can_display_containingview(x))
-        for (symbol* name :
-             {"viewvisibility"_sym, "offset"_sym, "lockeddragscroll"_sym, "clickthrough"_sym,
-              "enablehscroll"_sym, "enablevscroll"_sym, "bgmode"_sym, "border"_sym})
-            dictionary_appendattribute(d, name, name, x);
+    jbox_append_boxview_attributes(x, d);
     append_text(x, d);
     if (x->presentation)
         dictionary_appendtrect(d, "presentation_rect"_sym, &x->presentation_rect);

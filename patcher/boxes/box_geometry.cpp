@@ -1,7 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/patcher.h"
-#include "view/jboxview.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -382,6 +382,13 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
         if (index)
             *index = port;
         return answer(inner);
+    }
+    if (state.interaction && jboxview_display_containingview(box) &&
+        object_attr_getlong(box, "clickthrough"_sym)) {
+        int32_t inner = HIT_NOTHING;
+        jboxview_hittest(box, view, &inner, nullptr, nullptr, x, y);
+        if (inner == HIT_NOTHING)
+            return answer(HIT_NOTHING);
     }
     if (state.interaction) {
         typedef long (*hittest_method)(void*, void*, double, double);

@@ -12,13 +12,14 @@
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/completion.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/stackroom.h"
-#include "view/jboxview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -801,6 +802,7 @@ void jnewobj_initclass() {
     for (const auto& m : direct)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
     class_addmethod(c, (method)jnewobj_nothing, "preset", 0);
+    jnewobj_addcompletion(c);
     jnewobj_addstandardtransforms(c);
     class_register("box"_sym, c);
     class_alias(c, "newex"_sym);

@@ -4,6 +4,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "platform/sysprocess.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -394,7 +395,10 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     // The menu lets anything happen, and so does each action.
     const ObjectWatch receiverwatch(receiver), viewwatch(view);
     const auto gone = [&] { return receiverwatch.x != receiver || viewwatch.x != view; };
-    const bool ask = jkeyboard_getcurrentmodifiers() & MODIFIER_OPTION || x->forcemenu;
+    const bool option = jkeyboard_getcurrentmodifiers() & MODIFIER_OPTION;
+    if (option) // the menu would open behind the program that the drag came from
+        sysprocess_activate(sysprocess_getcurrentid());
+    const bool ask = option || x->forcemenu;
     const long index = x->actions->size() > 1 && ask ? choose(x) : 0;
     if (gone() || index < 0 || index >= (long)x->actions->size())
         return;

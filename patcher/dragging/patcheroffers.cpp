@@ -2,9 +2,9 @@
 
 #include "browser/snippets.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/walkedpatcher.h"
-#include "view/jboxview.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/desktop.h"

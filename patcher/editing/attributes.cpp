@@ -56,14 +56,20 @@ static const void* attr_key(const invocation* x) {
 static bool describe_attr(const jpatchercontroller* x, void* object, symbol* name,
                           Arguments& arguments) {
     const AttributeValue value(object, name);
+    // The whole patcher in a box, written down for whoever asks.
+    const bool record = name == "patcherdictionary"_sym && value.count == 1;
     if (!object_attr_get(object, name) ||
         std::any_of(value.atoms, value.atoms + value.count,
-                    [](const atom& a) { return a.type == ATYPE_OBJ; })) // owned by the object
-        return false;
+                    [=](const atom& a) { return a.type == ATYPE_OBJ && !record; }))
+        return false; // owned by the object
     long inherited = KEEP_INHERITANCE;
     if (object_attr_isstyleattr(object, name))
         inherited = object_attr_getinherited(object, name);
-    arguments.add(name).add(inherited).add(value.count).add_copies(value.count, value.atoms);
+    arguments.add(name).add(inherited).add(value.count);
+    if (record)
+        arguments.add_owned(atom_getobj(value.atoms));
+    else
+        arguments.add_copies(value.count, value.atoms);
     const long count = arguments.count();
     return arguments.add_moniker(x, object).count() > count;
 }

@@ -137,8 +137,8 @@ static void take_snippetinfo(_jpatcher* x, _dictionary* d) {
     const std::pair<symbol*, symbol*&> texts[] = {{"description"_sym, x->description},
                                                   {"tags"_sym, x->tags}};
     for (const auto& [key, own] : texts)
-        if (const char* text = nullptr; own == ps_ &&
-                                        !dictionary_getstring(x->snippetinfo, key, &text) && text)
+        if (const char* text = nullptr;
+            own == ps_ && !dictionary_getstring(x->snippetinfo, key, &text) && text)
             own = gensym(text);
 }
 
@@ -534,7 +534,7 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         box = jpatcher_makejuibogus(x, name, record);
     }
     if (box) {
-        if (!box->bogus && object_class(box) == c)
+        if ((!box->bogus || isbpatcher(box)) && object_class(box) == c)
             jbox_keepentries(box, record);
         jpatcher_finishnewbox(x, box);
     }

@@ -12,7 +12,7 @@ TEST(ProgramMenus, MakeAndUndoAndQuit) {
     ASSERT_TRUE(zub.play("Untitled1", "mousemove 300 300 click 1 key ctrl+n"));
     ASSERT_TRUE(zub.shows("Untitled2"));
     // Object, Add, and the letter of an entry.
-    ASSERT_TRUE(zub.play("Untitled2", "mousemove 300 300 click 1 mousemove 168 -13 click 1 "
+    ASSERT_TRUE(zub.play("Untitled2", "mousemove 300 300 click 1 mousemove 136 -45 click 1 "
                                       "key Down key Right key t key Return"));
     ASSERT_TRUE(zub.shows("[*]Untitled2")); // it has been edited
     ASSERT_TRUE(zub.play("[*]Untitled2", "key ctrl+z"));

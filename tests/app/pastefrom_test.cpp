@@ -5,7 +5,12 @@
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/enumeration.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/typedmess.h"
 
 #include <set>
 
@@ -83,4 +88,34 @@ TEST_F(PasteFrom, KeepsTheListsOfTwoCommandsApart) {
     }
     for (t_jmenu* const menu : menus)
         jmenu_free(menu);
+}
+
+TEST_F(PasteFrom, PutsTheChosenSnippetIntoThePatcher) {
+    write("x/pair.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"id": "obj-1", "zubclass": "viewbox", "patching_rect": [10, 10, 50, 20]}},
+        {"box": {"id": "obj-2", "zubclass": "viewbox", "patching_rect": [10, 90, 50, 20]}}]}})");
+    s_clippings = id("x");
+    fileformat_init();
+    symbol* const name = "pastetest3"_sym;
+    _jcommand* const command =
+        jcommand_new(name, name, "owner"_sym, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0,
+                     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    t_jmenu* const menu = jmenu_new("pastetest"_sym, name, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr, nullptr, 0, 0, 0, nullptr);
+    pastefrom_commands().front().function(nullptr, menu, command);
+    _jpatcher* const patcher = new_patcher();
+    _patcherview* const view = show(patcher);
+    atom chosen[2], done;
+    atom_setsym(chosen, name);
+    for (const t_jmenuitem* const item : *command->items)
+        if (item->kind == ITEM_COMMAND)
+            atom_setlong(chosen + 1, item->id);
+    for (const bool locked : {true, false}) {
+        object_attr_setchar(view, "locked"_sym, locked);
+        object_method_typed(view, "pastefrom"_sym, 2, chosen, &done);
+        EXPECT_EQ(linklist_getsize(patcher->boxes), locked ? 0 : 2);
+    }
+    jpatchercontroller_undo(patcher->controller);
+    EXPECT_EQ(linklist_getsize(patcher->boxes), 0);
+    jmenu_free(menu);
 }

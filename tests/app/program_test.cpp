@@ -248,6 +248,23 @@ TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     fs::remove(file);
 }
 
+// As a double click in the desktop does.
+TEST_F(ProgramTest, TakesFilesOfALaterLaunch) {
+    char name[] = "/tmp/zub_runtime.XXXXXX";
+    const std::string runtime = std::string("XDG_RUNTIME_DIR=") + mkdtemp(name);
+    Program first({example("counter")}, {runtime});
+    ASSERT_TRUE(first.shows("counter"));
+    Program second({"--running", example("octave")}, {runtime});
+    EXPECT_EQ(second.end(0), 0);
+    EXPECT_EQ(second.log, ""); // it didn't even start
+    EXPECT_TRUE(first.shows("octave"));
+    EXPECT_EQ(first.end(SIGTERM), 0);
+    Program alone({"--running", example("chord")}, {runtime});
+    EXPECT_TRUE(alone.shows("chord"));
+    alone.end(SIGTERM);
+    fs::remove_all(name);
+}
+
 TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     const auto relaunch = std::filesystem::read_symlink("/proc/self/exe").parent_path() /
                           "program/Zub 8.app/Contents/Resources/relaunch";

@@ -27,6 +27,7 @@ protected:
         preferences_shutdown();
         translation_core_map(nullptr);
         path_setsupportpath(support);
+        localize_init(); // the labels that other tests expect
         ApplicationTest::TearDown();
     }
 

@@ -25,8 +25,8 @@
 #include <filesystem>
 #include <sstream>
 
-static const char* const names[] = {"button", "comment", "flonum", "message",
-                                    "number", "slider",  "toggle"};
+static const char* const names[] = {"button", "comment", "flonum",     "message",
+                                    "number", "slider",  "textbutton", "toggle"};
 
 class Boxes : public ViewTest {
 protected:
@@ -460,4 +460,25 @@ TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
     patcherview_set_locked(view, 0);
     ViewTest::save(paint(view, 2), "unlocked.png");
     sent();
+}
+
+TEST_F(Boxes, SendABangWhenATextButtonIsReleasedInside) {
+    _jbox* const box =
+        new_box("textbutton", R"({"patching_rect": [10, 10, 100, 22], "text": "Save"})");
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 1);
+    sent();
+    press(view, 20, 20);
+    EXPECT_EQ(sent(), "");
+    release(view, 20, 20);
+    EXPECT_EQ(sent(), "bang");
+    press(view, 20, 20);
+    drag(view, 200, 20);
+    release(view, 200, 20);
+    EXPECT_EQ(sent(), "");
+    _dictionary* const saved = save(box);
+    symbol* text = nullptr;
+    dictionary_getsym(saved, "text"_sym, &text);
+    EXPECT_EQ(text, "Save"_sym);
+    object_free(saved);
 }

@@ -16,6 +16,7 @@
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/typedmess.h"
 
 using Patcher = PatcherTest;
 
@@ -187,4 +188,31 @@ TEST_F(Patcher, GoesLaterWhenItIsDisposedOf) {
     jpatcher_dispose(p);
     sched_dequeue();
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+}
+
+namespace {
+struct testproject {
+    object ob;
+    static inline long type, freed;
+};
+} // namespace
+
+TEST_F(Patcher, OwnsTheProjectThatIsEmbedded) {
+    zubclass* const c = class_new(
+        "testproject", nullptr, (method) + [](testproject*) { ++testproject::freed; },
+        sizeof(testproject), nullptr, 0);
+    class_addmethod(
+        c, (method) + [](testproject*, long type) { testproject::type = type; }, "setkdevtype",
+        ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    void *const first = object_alloc(c), *const second = object_alloc(c);
+    _jpatcher* const p = new_patcher();
+    object_obex_storelong(p, "###kdevtype###"_sym, 0x64636261);
+    for (void* const project : {first, second, second})
+        object_method(p, "embedproject"_sym, project);
+    EXPECT_EQ(testproject::type, 0x61626364);
+    EXPECT_EQ(p->project, second);
+    EXPECT_EQ(testproject::freed, 1); // nobody else has the first
+    object_free(p);
+    EXPECT_EQ(testproject::freed, 2);
 }

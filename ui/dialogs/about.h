@@ -1,4 +1,7 @@
 // The About window.
 #pragma once
 
-extern "C" void sysabout_show(long on);
+extern "C" {
+void* sysabout_show(long on);         // the object behind it
+void sysabout_getversion(char* text); // 512 bytes
+}

@@ -7,11 +7,10 @@
 #include "platform/desktop.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/NativeDialogWindow.h"
+#include "ui/dialogs/filedialogs.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
-#include "zub/fileformat.h"
 #include "zub/jpatcher.h"
-#include "zub/linklist.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -25,10 +24,6 @@ static char* copy_text(const juce::String& text) {
     if (copy)
         memcpy(copy, text.toRawUTF8(), size);
     return copy;
-}
-
-static bool has_display() {
-    return !juce::Desktop::getInstance().getDisplays().displays.isEmpty();
 }
 
 // --- One line of text
@@ -119,67 +114,13 @@ long jdialog_choosefolder(short* path, short start) {
 
 constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
 
-static chosenfile* new_record(const juce::File& file) {
-    auto* const record = (chosenfile*)sysmem_newptrclear(sizeof(chosenfile));
-    char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
-    if (!record || path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) ||
-        path_frompathname(pathname, &record->path, name)) {
-        sysmem_freeptr(record);
-        return nullptr;
-    }
-    strncpy_zero(record->name, name, sizeof record->name);
-    if (*name)
-        fileformat_type(name, &record->type);
-    else
-        record->type = folder_type;
-    return record;
-}
-
-static long choose_many(_linklist** list, short start, bool files, bool folders,
-                        const juce::String& patterns) {
-    using Browser = juce::FileBrowserComponent;
-    *list = nullptr;
-    if (!has_display())
-        return 1;
-    char place[PATH_NAME_SIZE] = "";
-    if (start)
-        path_toabsolutesystempath(start, nullptr, place);
-    juce::FileChooser dialog({}, *place ? juce::File(juce::String::fromUTF8(place)) : juce::File(),
-                             patterns, false);
-    const int flags = Browser::openMode | Browser::canSelectMultipleItems |
-                      (files ? Browser::canSelectFiles : 0) |
-                      (folders ? Browser::canSelectDirectories : 0);
-    if (!dialog.showDialog(flags, nullptr))
-        return 1;
-    for (const juce::File& file : dialog.getResults())
-        if (chosenfile* const record = new_record(file)) {
-            if (!*list) {
-                *list = linklist_new();
-                linklist_flags(*list, KFLAG_MEMORY);
-            }
-            linklist_append(*list, record);
-        }
-    if (*list)
-        linklist_readonly(*list, 1);
-    return 0;
-}
-
 long jdialog_open_dialog_multi(_linklist** list, short start, const uint32_t* types, long count) {
-    const bool folders =
-        std::find(types, types + std::max(count, 0L), folder_type) != types + count;
-    juce::StringArray patterns;
-    for (long i = 0; i < count; ++i) {
-        symbol* suffix = nullptr;
-        fileformat_typetofirstsuffix(types[i], &suffix);
-        if (types[i] != folder_type && suffix && *suffix->name)
-            patterns.add("*" + readable_text(suffix->name));
-    }
-    return choose_many(list, start, count <= 0 || count > folders, count > 0 && folders,
-                       patterns.isEmpty() ? "*" : patterns.joinIntoString(";"));
+    const bool folders = std::count(types, types + std::max(count, 0L), folder_type) > 0;
+    return filedialog_several(list, start, types, count, count <= 0 || count > folders, folders);
 }
 
 long jdialog_choosefilesandfolders(_linklist** list, short start) {
-    return choose_many(list, start, true, true, "*");
+    return filedialog_several(list, start, nullptr, -1, true, true);
 }
 
 // --- Name and password

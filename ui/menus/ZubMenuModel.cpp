@@ -19,6 +19,13 @@ constexpr size_t most_menus = 100;
 static ZubMenuModel* s_current; // whose menus the windows show
 static bool s_updating;         // the application refreshes a menu that is about to open
 
+QuietMenus::QuietMenus() : before(std::exchange(s_updating, true)) {
+}
+
+QuietMenus::~QuietMenus() {
+    s_updating = before;
+}
+
 // --- Framework menus
 
 // For entries that belong to no command. Commands begin beyond.
@@ -165,9 +172,10 @@ juce::PopupMenu ZubMenuModel::getMenuForIndex(int index, const juce::String&) {
         return {};
     _jm* const menu = menus[(size_t)index];
     jmenu_inhibitupdates(false); // a choice whose window has closed is never delivered
-    s_updating = true;
-    refresh(menu);
-    s_updating = false;
+    {
+        const QuietMenus quiet;
+        refresh(menu);
+    }
     return jm_jucemenu(menu, this, false);
 }
 
@@ -368,6 +376,7 @@ void jm_forgetcommand(long id) {
 long jm_popup(_jm* menu, void* nativewindow, long top, long left) {
     if (!menu)
         return 0;
+    jmenu_inhibitupdates(false); // as for the menu bar
     refresh(menu);
     if (s_current)
         s_current->registerCommands();

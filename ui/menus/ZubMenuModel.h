@@ -57,6 +57,18 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubMenuModel)
 };
 
+// While one lives, commands whose state changes tell nobody: who asks for it would hear that it has
+// to ask again.
+class QuietMenus {
+public:
+    QuietMenus();
+    ~QuietMenus();
+    QuietMenus(const QuietMenus&) = delete;
+
+private:
+    const bool before;
+};
+
 // What the menu bar of each window shows: the menus of the current model.
 juce::MenuBarModel& jm_mainmenu();
 // Runs commands by their shortcuts. For top-level windows.

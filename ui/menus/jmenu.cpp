@@ -7,6 +7,7 @@
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenubar.h"
 #include "ui/toolbars/jtoolbar.h"
+#include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/desktop.h"
@@ -419,16 +420,11 @@ void jmenu_cleartargetwind(void* window) {
             popup->window = nullptr;
 }
 
-static void* owner_of(void* window) {
-    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
-    return get ? get(window) : nullptr;
-}
-
 static void* receiver_of(const _jcommand* command, void* window) {
     if (command->target == "window"_sym)
         return window;
     if (command->target == "owner"_sym && window)
-        return owner_of(window);
+        return jwind_owner(window);
     return command->target->thing;
 }
 
@@ -493,7 +489,7 @@ long jmenu_popup(t_jmenu* menu, void* window, long x, long y, symbol*) {
     s_popups = &popup;
     if (window) {
         s_targetwindow = window;
-        s_popuptarget = owner_of(window);
+        s_popuptarget = jwind_owner(window);
     }
     const long id = sysmenu_cmdid_popup(menu->native, x, y, 0);
     s_popups = popup.outer;

@@ -14,10 +14,13 @@ bool text_hasfocus() {
     return focused_text() != nullptr;
 }
 
+std::array<symbol*, 6> textcommands() {
+    return {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym};
+}
+
 bool is_textcommand(symbol* command) {
-    symbol* const commands[] = {"cut"_sym,  "copy"_sym, "paste"_sym,
-                                "undo"_sym, "redo"_sym, "selectall"_sym};
-    return std::find(std::begin(commands), std::end(commands), command) != std::end(commands);
+    const auto commands = textcommands();
+    return std::find(commands.begin(), commands.end(), command) != commands.end();
 }
 
 bool text_isenabled(symbol* command) {

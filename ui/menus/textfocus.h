@@ -4,7 +4,10 @@
 
 #include "zub/base.h"
 
+#include <array>
+
 bool text_hasfocus();
+std::array<symbol*, 6> textcommands();
 bool is_textcommand(symbol* command);
 bool text_isenabled(symbol* command); // while a text has the focus
 void text_perform(symbol* command);

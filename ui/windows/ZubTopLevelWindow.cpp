@@ -245,6 +245,8 @@ void ZubTopLevelWindow::makeVisible() {
     }
     setBroughtToFrontOnMouseClick(true);
     setVisible(true);
+    if (floating) // dialogs know then that they have to lie above it
+        setTopmost(true);
     toFront(true);
 }
 
@@ -268,6 +270,8 @@ void ZubTopLevelWindow::comeBack() {
 void ZubTopLevelWindow::makeInvisible() {
     if (isVisible() && !isFullScreen())
         hiddenPlace = getPosition();
+    if (floating)
+        setTopmost(false);
     setVisible(false);
     jwind_checkactive(window);
     clearContentComponent();

@@ -10,7 +10,9 @@
 
 struct _jwind;
 
-class ZubTopLevelWindow : public juce::DocumentWindow, public juce::AsyncUpdater {
+class ZubTopLevelWindow : public juce::DocumentWindow,
+                          public juce::DragAndDropContainer,
+                          public juce::AsyncUpdater {
 public:
     // Applies the limits to the canvas instead of the whole window, when there is a frame around
     // it.

@@ -24,8 +24,15 @@ ZubTopLevelWindow* jwind_component(const void* window) {
     return ((const _jwind*)window)->component;
 }
 
+static bool s_menubarshidden;
+
 bool jwind_userwantsmenu(const void* window) {
-    return ((const _jwind*)window)->userwantsmenu != 0;
+    return ((const _jwind*)window)->userwantsmenu && !s_menubarshidden;
+}
+
+void cocoa_utils_showmenubar(long on) {
+    s_menubarshidden = !on;
+    find_window([](const _jwind* x) { return x->component->updateUserWantsMenu(), false; });
 }
 
 // --- Geometry
@@ -302,6 +309,7 @@ static void jwind_free(_jwind* x) {
     if (!x->component)
         return;
     qelem_free(x->repaint);
+    jwind_freelegacy(x);
     jmenu_cleartargetwind(x);
     if (x->commandtarget && x->commandtarget != x->assoc)
         object_detach_byptr(x, x->commandtarget);
@@ -380,6 +388,7 @@ void jwind_initclass() {
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
+    jwind_addlegacymessages(c);
     class_register("nobox"_sym, c);
     s_jwind_class = c;
 }

@@ -10,7 +10,10 @@ class TopLevelWindow;
 }
 
 ZubTopLevelWindow* jwind_component(const void* window); // never null
-bool jwind_userwantsmenu(const void* window);           // a menu bar
+bool jwind_isopen(const void* window);                  // also asked for windows that may be gone
+void* jwind_owner(void* window); // of any object that shows a window; null when it has none
+bool jwind_userwantsmenu(const void* window);     // a menu bar
+extern "C" void cocoa_utils_showmenubar(long on); // in all windows that have one
 
 // For whatever is drawn differently in the active window.
 bool jwind_isactivenonfloatingwindow(juce::TopLevelWindow* window);

@@ -3,6 +3,7 @@
 #include "packages/project.h"
 #include "patcher/patcher.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
 #include "zub/filedialog.h"
@@ -24,13 +25,9 @@ constexpr uint32_t four_characters(const char (&text)[5]) {
            (uint32_t)text[3];
 }
 
-static bool is_open(const _jwind* window) {
-    return find_window([=](const _jwind* x) { return x == window; }) != nullptr;
-}
-
 // Whether it can be used after an alert or a dialog.
 static bool still_shows(const _jwind* x, const object* owner) {
-    return is_open(x) && x->assoc == owner;
+    return jwind_isopen(x) && x->assoc == owner;
 }
 
 // --- Saving
@@ -131,7 +128,7 @@ long jwind_save(void* window) {
     }
     if (*name && !object_method(owner, "saveto"_sym, name, (long)folder, (long)copy))
         return 0;
-    return is_open(x) ? jwind_saveas(x) : -1;
+    return jwind_isopen(x) ? jwind_saveas(x) : -1;
 }
 
 // --- Closing

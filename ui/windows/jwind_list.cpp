@@ -25,6 +25,15 @@ long jwind_canfullscreen() {
     return !find_window([](_jwind* x) { return x->component->isFullScreen(); });
 }
 
+bool jwind_isopen(const void* window) {
+    return find_window([=](const _jwind* x) { return x == window; }) != nullptr;
+}
+
+void* jwind_owner(void* window) {
+    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
+    return get ? get(window) : nullptr;
+}
+
 void* native_handle_of(const _jwind* x) {
     const juce::ComponentPeer* const peer = x->component ? x->component->getPeer() : nullptr;
     return peer ? peer->getNativeHandle() : nullptr;

@@ -6,6 +6,8 @@
 #include "zub/base.h"
 #include "zub/qelem.h"
 
+struct LegacyWindow; // what "window" messages asked for and "exec" hasn't applied yet
+
 struct _jwind {
     object header;
     void* obex;
@@ -14,6 +16,7 @@ struct _jwind {
     object* commandtarget;
     int64_t refcount; // while positive, closing only hides
     qelem* repaint;
+    LegacyWindow* legacy; // null until there is one
     int8_t userwantsmenu;
     int8_t active;
 };
@@ -40,3 +43,5 @@ void* frontmost_window();
 
 void jwind_bringtofront(_jwind* x);
 void jwind_addattributes(zubclass* c);
+void jwind_addlegacymessages(zubclass* c);
+void jwind_freelegacy(_jwind* x);

@@ -1,14 +1,136 @@
-// What surrounds the canvas in a window: toolbars, sidebar, tabs. A view answers with it to
-// "getframecomponent" and "getcomponent"; one without a frame answers null and its canvas.
+// What surrounds the canvas in a window. From the outside in: toolbars, the bars above (errors,
+// search), the sidebar on the right, tabs, and the canvas. The view owns it and deletes it before
+// its canvas.
+//
+// A view answers with it to "getframecomponent" and "getcomponent"; one without a frame answers
+// null and its canvas. A page of the sidebar has a frame of its own, for its toolbars.
 #pragma once
+
+#include "view/frame/PatcherToolbarComponent.h"
+#include "zub/base.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-class PatcherFrameComponent : public juce::Component {
+#include <array>
+#include <memory>
+
+struct _patcherview;
+class PatcherTabbedComponent;
+class SidebarComponent;
+class SlidingToolbars;
+
+class PatcherFrameComponent : public juce::Component,
+                              public juce::FocusChangeListener,
+                              private juce::MenuBarModel::Listener,
+                              private juce::AsyncUpdater,
+                              private juce::Timer {
 public:
+    enum Kind { aroundWindow, aroundPage }; // of a sidebar
+
+    PatcherFrameComponent(_patcherview* patcherview, Kind whichKind);
+    ~PatcherFrameComponent() override;
+
+    _patcherview* getView() const { return view; }
+    _patcherview* getActivePatcherview() const; // of the tab in front
+
     // Exact inverses of each other: windows are sized with them, and would creep otherwise.
-    virtual juce::Rectangle<int>
-    getBoundsForPatcherComponentBounds(juce::Rectangle<int> canvasBounds) const = 0;
-    virtual juce::Rectangle<int>
-    getPatcherComponentBoundsForPatcherFrameComponentBounds(juce::Rectangle<int> bounds) const = 0;
+    juce::Rectangle<int>
+    getBoundsForPatcherComponentBounds(juce::Rectangle<int> canvasBounds) const;
+    juce::Rectangle<int>
+    getPatcherComponentBoundsForPatcherFrameComponentBounds(juce::Rectangle<int> bounds) const;
+    // Where the canvas would be without the sidebar and the bars above, which a window that opens
+    // doesn't have yet.
+    juce::Rectangle<int> getBareCanvasBounds(juce::Rectangle<int> bounds) const;
+    juce::Rectangle<int> getBoundsForBareCanvas(juce::Rectangle<int> canvasBounds) const;
+
+    // --- Toolbars. A group names them, and the patcher says which are kept in place.
+
+    void refreshToolbars(); // makes them anew, a little later
+    void updateToolbars();  // asks for the state of all items, a little later
+    PatcherToolbarComponent* getToolbar(int side) const { return toolbars[(size_t)side].get(); }
+    // Null when no toolbar shows the command.
+    PatcherToolbarItemComponent* getToolbarItemForCommand(symbol* command) const;
+    bool isPinned(int side) const { return !(unpinned & 1 << side); }
+    void setPinned(int side, bool on);
+    int getUnpinnedToolbars() const { return unpinned; } // a bit for each side
+    SlidingToolbars& getSlidingToolbars() { return *sliding; }
+    // What the console has to say: 0 nothing new, 1 lines, -1 errors. Its button shows it.
+    void setConsoleNews(int kind);
+    int getConsoleNews() const { return consoleNews; }
+    void showCaption(const juce::String& text, juce::Rectangle<int> onScreen, int placement);
+    void hideCaption();
+
+    // Commands of the window go to the view that has the keyboard focus: a page of the sidebar, or
+    // the tab in front.
+    void updateCommandTarget();
+    void setCommandTarget(_patcherview* target);
+
+    // --- Bars above the canvas, from the top down
+
+    enum Bar { errorBar, findBar, numBars };
+
+    // The frame owns the bar, and makes it as wide as there is room; its height stays. Null takes
+    // it away. What the canvas shows keeps its place on the screen, so while a mouse button is down
+    // all this waits.
+    void setBar(Bar place, std::unique_ptr<juce::Component> bar);
+    juce::Component* getBar(Bar place) const { return bars[place].get(); } // or null
+
+    // A field beside the toolbar button that asked for a name; the client hears what is typed.
+    void showSaveByName(object* client);
+
+    // --- Tabs
+
+    void updateTabs();      // as the patcher lists them now
+    void updateTabsLater(); // whoever has changed them may still be busy with one
+    PatcherTabbedComponent* getTabs() const { return tabs.get(); } // or null
+
+    // --- The sidebar
+
+    // Shows the view in it, and opens it when it is closed. The page belongs to whoever made it.
+    void openSidebar(_patcherview* page);
+    void closeSidebar();
+    _patcherview* getSidebarPage() const; // or null
+    int getDrawerWidth() const;           // with the divider; 0 when closed
+    void setSidebarWidth(int width);      // without it, as far as there is room
+
+    void windowIsVisible(bool isVisible); // so are tab and page
+    void resized() override;
+    void paint(juce::Graphics& g) override;
+    void globalFocusChanged(juce::Component* component) override;
+
+private:
+    bool hasTabs() const;
+    void makeToolbars();
+    juce::BorderSize<int> getBareBorder() const; // pinned toolbars and tabs
+    juce::BorderSize<int> getBorder() const;
+    juce::Component& getInnermost() const; // tabs, or the canvas
+    void layOut();
+    void growWindow(int width);
+    void shrinkWindow();
+    template <class Change> void keepPlaces(Change change);
+    void timerCallback() override; // a mouse button was down
+    void handleAsyncUpdate() override;
+    void menuBarItemsChanged(juce::MenuBarModel*) override { updateToolbars(); }
+    void menuCommandInvoked(juce::MenuBarModel*,
+                            const juce::ApplicationCommandTarget::InvocationInfo&) override {}
+
+    _patcherview* const view;
+    const Kind kind;
+    std::array<std::unique_ptr<PatcherToolbarComponent>, 4> toolbars;
+    std::unique_ptr<SlidingToolbars> sliding;
+    int unpinned = 0;
+    object* caption = nullptr;
+    int consoleNews = 0;
+    bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
+    std::unique_ptr<PatcherTabbedComponent> tabs;
+    std::array<std::unique_ptr<juce::Component>, numBars> bars;
+    std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded
+    int heightAbove = 0;                         // of the bars, as the canvas lies now
+    std::unique_ptr<SidebarComponent> sidebar;
+    int grown = 0; // by how much the window did for the sidebar...
+    int grownTo = 0;
+    bool isNew = true; // until the window appears
+    int scrolled = 0;  // so that boxes stayed where they were
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherFrameComponent)
 };

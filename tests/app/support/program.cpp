@@ -123,7 +123,7 @@ unsigned long Program::window(const std::string& title) {
     return found;
 }
 
-constexpr int menubar = 26; // its height, above the patcher
+constexpr int menubar = 26, toolbar = 32; // around the patcher
 
 bool Program::play(const std::string& title, const std::string& actions) {
     const unsigned long place = window(title);
@@ -133,8 +133,8 @@ bool Program::play(const std::string& title, const std::string& actions) {
         if (word == "mousemove") {
             int x = 0, y = 0;
             read >> x >> y;
-            word += " --window " + std::to_string(place) + " " + std::to_string(x) + " " +
-                    std::to_string(y + menubar);
+            word += " --window " + std::to_string(place) + " " + std::to_string(x + toolbar) + " " +
+                    std::to_string(y + menubar + toolbar);
         }
     return place && !output_of(words + "getmouselocation").empty();
 }

@@ -17,7 +17,7 @@ public:
 
     // Waits until the log holds the text. False when the program ends before, or hangs.
     bool logs(const std::string& text);
-    // Moves the mouse and types, in xdotool's words, with positions below the menu bar of that
+    // Moves the mouse and types, in xdotool's words, with positions on the canvas of that
     // window. Waits until it is there; false when it never comes.
     bool play(const std::string& title, const std::string& actions);
     // Waits for a window of that title.

@@ -1,15 +1,18 @@
 // Things that are dropped onto patchers and boxes.
 
 #include "patcher/dragging/jdrag.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/keys.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
 
 #include <cmath>
+#include <unistd.h>
 #include <utility>
 
 class Drops : public Edits {
@@ -22,6 +25,7 @@ protected:
 
     void TearDown() override {
         g_chosenitem = 0;
+        g_heldmodifiers = 0;
         Edits::TearDown();
     }
 
@@ -83,6 +87,23 @@ TEST_F(Drops, MakePlayersOfSounds) {
     });
     g_chosenitem = 0;
     EXPECT_EQ(drop(p, drag, 100, 50), "");
+}
+
+static long s_broughtforward;
+
+// The menu of another program's drop would open behind that program.
+TEST_F(Drops, ComeForwardToAskWithOptionHeld) {
+    const auto before = std::exchange(g_desktop.activateprocess,
+                                      [](long pid) { return s_broughtforward = pid, 0L; });
+    _jdrag* const drag = drag_files({"a.txt"}, "file");
+    for (const long held : {0L, (long)MODIFIER_OPTION}) {
+        s_broughtforward = 0;
+        g_heldmodifiers = held;
+        offered(p, drag);
+        drop(p, drag, 100, 50);
+        EXPECT_EQ(s_broughtforward, held ? getpid() : 0);
+    }
+    g_desktop.activateprocess = before;
 }
 
 static std::string s_argument;
@@ -147,6 +168,7 @@ TEST_F(Drops, AreOfferedByWhatTheyAre) {
         {"patcher", "Create an instance of 50%s.zubpat as an abstraction\n"
                     "Create a subpatcher with the contents of 50%s.zubpat\n"
                     "Insert the contents of 50%s.zubpat into the patcher\n"
+                    "Create a bpatcher with the contents of 50%s.zubpat\n"
                     "Open 50%s.zubpat in a new window\n"},
         {"clipping", "Insert the contents of 50%s.zubpat into the patcher\n"},
         {"module", ""}, // only locked patchers take it

@@ -2,6 +2,7 @@
 
 #include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -176,6 +177,7 @@ void PatcherTest::SetUp() {
     SchedulerTest::SetUp();
     static const bool started = [] {
         make_view_class();
+        parameter_init();
         jpatcher_api_init();
         make_box_class();
         return true;

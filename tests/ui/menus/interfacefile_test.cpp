@@ -1,10 +1,12 @@
 // The files that define commands, menus and toolbars: whether they fit together, and whether the
 // program can do what they offer.
+#include "app/menustate.h"
 #include "app/waitingcommands.h"
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/interfacefile.h"
@@ -145,25 +147,14 @@ class OfferedMenus : public ViewTest {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        m_obj_init();
-        jwind_initclass();
-        jmenu_init();
-        static bool read;
-        if (!std::exchange(read, true)) {
-            char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
-            t_pathid id = 0;
-            const std::string file = fs::absolute(folder / "zubinterface.json").string();
-            ASSERT_EQ(path_fromabsolutesystempath(file.c_str(), pathname), 0);
-            ASSERT_EQ(path_frompathname(pathname, &id, name), 0);
-            ASSERT_EQ(jmenu_interface_fromjsonfile(name, id), 0);
-        }
+        read_interface();
     }
 
     template <class Visit> static void each_item(const t_jmenu* menu, Visit visit) {
         for (const t_jmenuitem* const item : *menu->items) {
-            if (item->kind == ITEM_COMMAND && !(item->flags & ITEM_HOLDER))
-                visit(item);
-            else if (item->kind == ITEM_SUBMENU)
+            if (item->command && (item->kind == ITEM_COMMAND || item->flags & ITEM_HOLDER))
+                visit(item); // also lists, full or empty
+            if (item->kind == ITEM_SUBMENU)
                 each_item(item->submenu, visit);
         }
     }
@@ -188,7 +179,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
             if (command->name == "patchline_curved"_sym)
                 return; // a setting that only the whole program has
             SCOPED_TRACE(std::string(name) + " " + command->name->name);
-            EXPECT_STRNE(jmenuitem_text(item), "");
+            EXPECT_TRUE(item->flags & ITEM_HOLDER || *jmenuitem_text(item));
             const MenuShortcut& s = item->shortcut;
             if (s.kind) {
                 const std::string key = std::to_string(s.kind) + " " + std::to_string(s.key) + " " +
@@ -214,18 +205,17 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         names += each + " ";
     EXPECT_EQ(
         names,
-        "about addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
+        "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn communitypage consolidate deconsolidate deencapsulate defaults dialog "
-        "docintro docnew docrondo dspstatus dupeproject encapsulate exportkdev "
-        "filepreferences find findnext findprev forcestartuptour keycommands kwtindex "
-        "lessonbrowser lockbackground magnifier mapkeys mapmidi midisetup "
-        "newproj newtext openastext preferences projectsearchpaths reference reloadproject "
-        "removeallwiretaps resolveconflicts savecoll savesnippet shortcuts showclue showfontpanel showopenactions showparameterbanks "
-        "showparameters showprojectfolder showprojectinspector showunibrowser showwatchpoints "
-        "sidebar sidebarconsole sidebarmappings sidebarreference sidebarsearch "
-        "sidebarsnapshots snapshot supportpage vblindex zubindex zubwindow ");
+        "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
+        "dupeproject exportkdev filepreferences find findnext findprev forcestartuptour "
+        "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
+        "midisetup newtext openastext preferences projectsearchpaths reference "
+        "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
+        "showopenactions showparameterbanks showparameters showprojectfolder "
+        "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
+        "zubwindow ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
@@ -250,4 +240,18 @@ TEST_F(OfferedMenus, UngroupOnlyWhatIsGrouped) {
     atom done;
     object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
     EXPECT_EQ(offers("boxgroup_delete"), 1);
+}
+
+TEST_F(OfferedMenus, OnlyEditTextsWhileAFileDialogIsOpen) {
+    const auto enabled = [](const char* name) {
+        return jcommand_lookup(gensym(name))->items->front()->enabled != 0;
+    };
+    for (const bool open : {true, false}) {
+        interface_editmenuoverride_enable(open);
+        interface_setmenus_forwindow(nullptr, nullptr);
+        EXPECT_EQ(enabled("newjpatcher"), !open);
+        EXPECT_EQ(enabled("copy"), open);                       // there is no window
+        const long id = jcommand_lookup("probeenable"_sym)->id; // it has no effect here
+        EXPECT_EQ(interface_process(id, nullptr) == KERR_GENERIC, open);
+    }
 }

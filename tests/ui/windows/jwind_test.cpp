@@ -7,7 +7,9 @@
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -532,6 +534,50 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     s_button = "Don't Save";
     EXPECT_EQ(jwind_close(windows[0]), 0);
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST_F(Windows, ObeyTheMessagesOfOldPatchers) {
+    if (!runs_on_display())
+        return;
+    owner* const o = open(100, 100);
+    const auto tell_window = [&](const char* text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        object_method(o->window, "window"_sym, nullptr, count, atoms);
+        sysmem_freeptr(atoms);
+    };
+    const auto has = [&](const char* name) { return object_attr_getchar(o->window, gensym(name)); };
+    EXPECT_NE(has("hasgrow"), 0);
+    tell_window("flags nogrow nozoom nonsense");
+    EXPECT_NE(has("hasgrow"), 0); // not yet
+    tell_window("size 10 20 110 220");
+    tell_window("windowrect 10 20 110 220");
+    tell_window("exec");
+    EXPECT_EQ(has("hasgrow"), 0);
+    EXPECT_EQ(has("haszoom"), 0);
+    EXPECT_EQ(o->windowrect[2], 100);
+    EXPECT_EQ(o->windowrect[3], 200);
+
+    const auto saved = [&] {
+        binbuf* const messages = binbuf_new();
+        object_method(o->window, "savewindow"_sym, messages, "#P"_sym);
+        sysmem_handle text = sysmem_newhandle(0);
+        long size = 0;
+        binbuf_totext(messages, text, &size);
+        const std::string all(*text, (size_t)size);
+        sysmem_freehandle(text);
+        object_free(messages);
+        return all;
+    };
+    tell_window("constrain 2");
+    EXPECT_NE(saved().find("#P window constrain 5 50 32768 32768;"), std::string::npos) << saved();
+    tell_window("constraincontent 200 100 0 0");
+    EXPECT_NE(saved().find("#P window constraincontent 200 100 0 0;"), std::string::npos)
+        << saved();
+    EXPECT_EQ(saved().find("window constrain "), std::string::npos);
+    EXPECT_NE(saved().find("#P window flags nogrow"), std::string::npos) << saved();
+    owner_close(o);
 }
 
 TEST(WindowNames, CountOn) {

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
+#include "parameters/parameters.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -104,6 +105,7 @@ void ViewTest::SetUp() {
     alignas(Juce) static std::byte place[sizeof(Juce)]; // not on the heap: nobody keeps a pointer
     [[maybe_unused]] static auto* const juce = new (place) Juce;
     static const bool started = [] {
+        parameter_init();
         jpatcher_api_init();
         internals_initclass();
         make_box_class();
@@ -121,7 +123,7 @@ void ViewTest::TearDown() {
     SchedulerTest::TearDown();
 }
 
-static _dictionary* parse(const char* json) {
+_dictionary* ViewTest::parse(const char* json) {
     jsonreader* reader = jsonreader_new();
     atom result;
     EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;

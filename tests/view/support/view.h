@@ -24,6 +24,7 @@ protected:
 
 public:
     _jpatcher* new_patcher(const char* json = "{}");
+    static struct _dictionary* parse(const char* json); // the caller's
     // "viewbox" has one inlet and two outlets, and frees itself when it gets a "mousedown" while
     // its hint is "die". With the hint "focuslost close" it closes its patcher's windows when it
     // hears that, and with "focuslost free" it frees the patcher.

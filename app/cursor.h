@@ -1,0 +1,8 @@
+// The mouse pointer over the program's windows.
+#pragma once
+
+extern "C" {
+// These nest. It also comes back when the program ends, however it ends.
+void cocoa_utils_hidecursor();
+void cocoa_utils_showcursor();
+}

@@ -1,0 +1,251 @@
+// tab: a row of tabs. A click, a number or a name chooses one, also the one that is chosen already:
+// whoever follows the attribute "activetab" hears of each choice.
+#include "../boxes.h"
+
+#include <stdbool.h>
+
+// Called when a tab is pressed, with its name when it was the chosen one, else with null. The
+// rectangle is that of the tab on the view's canvas.
+typedef void (*dragcallback)(void* object, void* view, symbol* name, _rect* rect, double offset);
+
+typedef struct tab {
+    _jbox box;
+    outlet* indexes;
+    outlet* names;
+    long count;
+    symbol** tabs;
+    long active;
+    dragcallback drag;
+    object* dragobject;
+    long ignored; // attributes of other looks
+    _jrgba tabcolor;
+    _jrgba htabcolor; // of the chosen one
+} tab;
+
+static zubclass* tab_class;
+
+static symbol* tab_name(tab* x, long index) {
+    return index >= 0 && index < x->count ? x->tabs[index] : gensym("");
+}
+
+// --- Choosing
+
+static void tab_send(tab* x) {
+    atom name;
+    atom_setsym(&name, tab_name(x, x->active));
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->indexes);
+    outlet_atoms(x->names, 1, &name);
+    if (sends.from)
+        outlet_int(x->indexes, x->active);
+    outlet_sends_end(&sends);
+}
+
+static void tab_dochoose(tab* x, symbol* selector, long argc, atom* argv) {
+    long index = atom_getlong(argv);
+    if (index < 0 || index >= x->count)
+        return;
+    object_attr_setlong(x, gensym("activetab"), index);
+    tab_send(x);
+}
+
+static void tab_int(tab* x, long index) {
+    atom a;
+    atom_setlong(&a, index);
+    defer(x, (method)tab_dochoose, NULL, 1, &a);
+}
+
+static void tab_dosymbol(tab* x, symbol* name, long argc, atom* argv) {
+    for (long i = 0; i < x->count; ++i)
+        if (x->tabs[i] == name) {
+            tab_int(x, i);
+            return;
+        }
+}
+
+static void tab_symbol(tab* x, symbol* name) {
+    defer(x, (method)tab_dosymbol, name, 0, NULL);
+}
+
+static void tab_bang(tab* x) {
+    tab_send(x);
+}
+
+// --- Attributes
+
+static long tab_settabs(tab* x, void* attribute, long count, atom* atoms) {
+    symbol** names = count > 0 ? sysmem_newptr((uint64_t)count * sizeof(symbol*)) : NULL;
+    for (long i = 0; names && i < count; ++i) {
+        long size = 0;
+        char* text = NULL; // numbers are names, too
+        atom_gettext(1, atoms + i, &size, &text,
+                     ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE);
+        names[i] = gensym(text ? text : "");
+        if (text)
+            sysmem_freeptr(text);
+    }
+    if (x->tabs)
+        sysmem_freeptr(x->tabs);
+    x->tabs = names;
+    x->count = names ? count : 0;
+    if (x->active >= x->count)
+        x->active = 0;
+    return KERR_NONE;
+}
+
+static long tab_gettabs(tab* x, void* attribute, long* count, atom** atoms) {
+    char allocated;
+    long result = atom_alloc_array(x->count ? x->count : 1, count, atoms, &allocated);
+    if (result)
+        return result;
+    *count = x->count < *count ? x->count : *count;
+    for (long i = 0; i < *count; ++i)
+        atom_setsym(*atoms + i, x->tabs[i]);
+    return KERR_NONE;
+}
+
+static long tab_getactivename(tab* x, void* attribute, long* count, atom** atoms) {
+    char allocated;
+    long result = atom_alloc(count, atoms, &allocated);
+    return result ? result : atom_setsym(*atoms, tab_name(x, x->active));
+}
+
+static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) {
+    for (long i = 0; i < x->count; ++i)
+        if (count > 0 && x->tabs[i] == atom_getsym(atoms))
+            return object_attr_setlong(x, gensym("activetab"), i);
+    return KERR_NONE;
+}
+
+// Another name of the text's colour.
+static long tab_gettabcolor(tab* x, void* attribute, long* count, atom** atoms) {
+    return object_attr_getvalueof(x, gensym("textcolor"), count, atoms);
+}
+
+static long tab_settabcolor(tab* x, void* attribute, long count, atom* atoms) {
+    return object_attr_setvalueof(x, gensym("textcolor"), count, atoms);
+}
+
+// --- The mouse
+
+static void tab_setdragcallback(tab* x, dragcallback function, object* receiver) {
+    x->drag = function;
+    x->dragobject = receiver;
+}
+
+static void tab_mousedown(tab* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (!x->count || jbox_get_rect_for_view(x, view, &r))
+        return;
+    double width = r.width / (double)x->count;
+    long index = (long)(point.x / width);
+    index = index < 0 ? 0 : index >= x->count ? x->count - 1 : index;
+    _rect place = {r.x + (double)index * width, r.y, width, r.height};
+    if (x->drag)
+        x->drag(x->dragobject, view, index == x->active ? x->tabs[index] : NULL, &place, 0.);
+    tab_int(x, index);
+}
+
+// --- Looks
+
+static void tab_paint(tab* x, void* view) {
+    _rect r;
+    t_jgraphics* g = patcherview_get_jgraphics(view);
+    if (!g || jbox_get_rect_for_view(x, view, &r))
+        return;
+    enum { CENTRED = 4 | 32, LINE = 2, MARGIN = 4 };
+    t_jfont* font = jbox_createfont(x);
+    double width = r.width / (double)(x->count ? x->count : 1);
+    for (long i = 0; i < x->count; ++i) {
+        const _jrgba* color = i == x->active ? &x->htabcolor : &x->tabcolor;
+        double left = (double)i * width;
+        t_jtextlayout* layout = jtextlayout_create();
+        jtextlayout_set(layout, x->tabs[i]->name, font, left + MARGIN, 0, width - 2 * MARGIN,
+                        r.height - LINE, CENTRED, TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
+        jtextlayout_settextcolor(layout, color);
+        jtextlayout_draw(layout, g);
+        jtextlayout_destroy(layout);
+        if (i != x->active)
+            continue;
+        jgraphics_set_source_jrgba(g, color);
+        jgraphics_rectangle_fill_fast(g, left, r.height - LINE, width, LINE);
+    }
+    jfont_destroy(font);
+}
+
+static void tab_assist(tab* x, void* box, long kind, long index, char* text) {
+    const char* outlets[] = {"Number of the Chosen Tab", "Name of the Chosen Tab"};
+    strncpy_zero(text, kind == ASSIST_INLET ? "Number or Name Chooses a Tab" : outlets[index == 1],
+                 512);
+}
+
+// --- Life
+
+static void tab_free(tab* x) {
+    jbox_free(&x->box);
+    if (x->tabs)
+        sysmem_freeptr(x->tabs);
+}
+
+static void* tab_new(symbol* name, long argc, atom* argv) {
+    tab* x = box_create(tab_class, boxflag_growboth, argc, argv);
+    if (!x)
+        return NULL;
+    x->names = outlet_new(x, NULL);
+    x->indexes = intout(x);
+    atom names[3];
+    atom_setsym(names, gensym("one"));
+    atom_setsym(names + 1, gensym("two"));
+    atom_setsym(names + 2, gensym("three"));
+    tab_settabs(x, NULL, 3, names);
+    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void tab_addattr(zubclass* c, const char* name, const char* label, void* attribute) {
+    class_addattr(c, attribute);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+}
+
+void ext_main(void* bundle) {
+    zubclass* c =
+        class_new("tab", (method)tab_new, (method)tab_free, sizeof(tab), NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 200. 30.");
+    box_addfontstyle(c);
+    tab_addattr(c, "tabs", "Tabs",
+                attribute_new("tabs", gensym("atom"), 0, (method)tab_gettabs, (method)tab_settabs));
+    void* active =
+        attr_offset_new("activetab", gensym("long"), 0, NULL, NULL, offsetof(tab, active));
+    attr_addfilterset_clip(active, 0, 0, 1, 0);
+    tab_addattr(c, "activetab", "Chosen Tab", active);
+    class_addattr(c, attribute_new("activetabname", gensym("symbol"), 0, (method)tab_getactivename,
+                                   (method)tab_setactivename));
+    class_attr_addattr_parse(c, "activetabname", "invisible", gensym("long"), 0, "1");
+    const char* others[] = {"mode", "valign", "segmented", "colorselectedtext"};
+    for (int i = 0; i < 4; ++i) {
+        class_addattr(
+            c, attr_offset_new(others[i], gensym("long"), 0, NULL, NULL, offsetof(tab, ignored)));
+        class_attr_addattr_parse(c, others[i], "invisible", gensym("long"), 0, "1");
+    }
+    class_addstyleattr(c, "textcolor", "Text Color", "textcolor", offsetof(tab, tabcolor));
+    class_addattr(c, attribute_new("tabcolor", gensym("float64"), 0, (method)tab_gettabcolor,
+                                   (method)tab_settabcolor));
+    class_attr_addattr_parse(c, "tabcolor", "invisible", gensym("long"), 0, "1");
+    class_addstyleattr(c, "htabcolor", "Text Color of the Chosen Tab", "color",
+                       offsetof(tab, htabcolor));
+
+    class_addmethod(c, (method)tab_bang, "bang", 0);
+    class_addmethod(c, (method)tab_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)tab_symbol, "symbol", ATYPE_SYM, 0);
+    class_addmethod(c, (method)tab_setdragcallback, "setdragcallback", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_assist, "assist", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    tab_class = c;
+}

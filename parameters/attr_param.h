@@ -1,0 +1,25 @@
+// The attribute "valueof" of an object that is a parameter. Its value is the parameter's, and its
+// own attributes are the parameter's settings. Each class that can has a hidden copy of them, named
+// with a leading underscore, so that the inspector shows them among the object's. Main thread.
+#pragma once
+
+#include "zub/attr.h"
+
+extern "C" {
+void attr_param_init();
+void* attr_param_new(void* owner, const char* name, symbol* type, long flags, method get,
+                     method set);
+
+long class_parameter_dummy_attr_init(zubclass* c);
+
+// The box that the object is or lies in; or null.
+void* object_parameter_getbox(void* x);
+
+// The accessors of "valueof", of "parameter_enable" and of "parameter_mappable".
+long object_valueof_get(void* x, void* attribute, long* count, atom** atoms);
+long object_valueof_set(void* x, void* attribute, long count, atom* atoms);
+long object_parameter_enable_get(void* x, void* attribute, long* count, atom** atoms);
+long object_parameter_enable_set(void* x, void* attribute, long count, atom* atoms);
+long object_parameter_mappable_get(void* x, void* attribute, long* count, atom** atoms);
+long object_parameter_mappable_set(void* x, void* attribute, long count, atom* atoms);
+}

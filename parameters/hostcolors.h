@@ -1,0 +1,9 @@
+// The colours of a host application, which objects in its devices take on. Main thread.
+#pragma once
+
+#include "zub/parameter.h"
+
+extern "C" {
+void param_global_init();
+void param_global_free(); // when the program ends
+}

@@ -1,0 +1,768 @@
+// How the state of parameters gets into files, snapshots and hosts, and back. A restore begins, is
+// told values, and gives them to the parameters at its end, in their order.
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/object/class.h"
+#include "kernel/object/watch.h"
+#include "kernel/upcalls.h"
+#include "parameters/hub.h"
+#include "parameters/parameters.h"
+#include "patcher/attributevalue.h"
+#include "patcher/editing/controller.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/json.h"
+#include "zub/post.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+
+// The patcher's file.
+
+static void sort_keys(_dictionary* d) {
+    linklist_sort(
+        d->order, (method) + [](_dictionary_entry* a, _dictionary_entry* b) -> long {
+            return a != b && jpatcher_string_cmpfn(a->key->name, b->key->name);
+        });
+}
+
+// In the order in which files hold them. What no parameter has asked for yet stays as it was: its
+// box may belong to a plug-in that is missing.
+static std::vector<_dictionary_entry*> unclaimed(_dictionary* cached) {
+    std::vector<_dictionary_entry*> entries;
+    for (const linklistelem* e = cached ? cached->order->head : nullptr; e; e = e->next) {
+        auto* const entry = (_dictionary_entry*)e->thing;
+        if (entry && entry->key != param_sym(parameterbanks) &&
+            entry->key != param_sym(parameter_overrides) &&
+            entry->key != param_sym(inherited_shortname))
+            entries.push_back(entry);
+    }
+    return entries;
+}
+
+static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
+    long count = 0;
+    atom* atoms = nullptr;
+    void* inner = nullptr;
+    if (!dictionary_getdictionary(from, key, &inner)) {
+        if (_dictionary* const copy = dictionary_clone((_dictionary*)inner))
+            add_record(d, key, copy);
+    } else if (dictionary_entryisatomarray(from, key)) {
+        if (!dictionary_getatoms(from, key, &count, &atoms))
+            dictionary_appendatomarray(d, key, keep_atoms(count, atoms));
+    } else if (atom one; !dictionary_getatom(from, key, &one)) {
+        append_kept(d, key, 1, &one);
+    }
+}
+
+static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
+    hubdata& data = *hub->data;
+    _dictionary *entries = new_record(), *overrides = nullptr;
+    if (!entries)
+        return;
+    bool registered = false;
+    for (param_object* p : param_hub_parameters(hub)) {
+        registered = true;
+        if (!param_object_get_valueof(p))
+            continue;
+        symbol* const path = param_object_get_boxpath(p);
+        atom identity[3];
+        atom_setsym(identity, p->longname);
+        atom_setsym(identity + 1, p->shortname);
+        atom_setlong(identity + 2, p->order);
+        dictionary_appendatoms(entries, path, 3, identity);
+        if (p->overrides) {
+            sort_keys(p->overrides);
+            if (!overrides)
+                overrides = new_record();
+            if (_dictionary* const copy = overrides ? dictionary_clone(p->overrides) : nullptr)
+                add_record(overrides, path, copy);
+        }
+        if (p->index >= 0)
+            p->dirty = 0;
+    }
+    const auto waiting = unclaimed(data.cached);
+    for (const _dictionary_entry* e : waiting)
+        if (!dictionary_hasentry(entries, e->key))
+            append_copy(entries, data.cached, e->key);
+    if (!data.plugdevice)
+        param_hub_gatherandswap(hub);
+    if (!registered && waiting.empty()) {
+        object_free(entries);
+        return;
+    }
+    sort_keys(entries);
+    if (data.cached && dictionary_hasentry(data.cached, param_sym(parameterbanks)))
+        append_copy(entries, data.cached, param_sym(parameterbanks));
+    if (overrides) {
+        sort_keys(overrides);
+        add_record(entries, param_sym(parameter_overrides), overrides);
+    }
+    if (registered)
+        dictionary_appendlong(entries, param_sym(inherited_shortname), 1);
+    else if (data.cached && dictionary_hasentry(data.cached, param_sym(inherited_shortname)))
+        append_copy(entries, data.cached, param_sym(inherited_shortname));
+    add_record(d, param_sym(parameters), entries);
+}
+
+static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
+    _dictionary*& cached = hub->data->cached;
+    _dictionary* const copy = d ? dictionary_clone(d) : nullptr;
+    if (copy && cached)
+        dictionary_copyunique(copy, cached);
+    if (cached)
+        object_free(cached);
+    cached = copy;
+}
+
+// What a box in the place of another one gets.
+
+static bool replaces(const _jpatcher* patcher) {
+    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    if (!controller)
+        return false;
+    if (is_replaying(controller)) // the box comes back
+        return true;
+    const char* text = nullptr;
+    g_upcalls.localize_lookupstring("transactions"_sym, "Paste Replace"_sym, &text);
+    return controller->command && controller->command->name && text &&
+           !strcmp(controller->command->name, text);
+}
+
+bool param_hub_expectsparameters(param_hub* hub) {
+    return (hub->data->cached && dictionary_getentrycount(hub->data->cached)) ||
+           param_hub_hasbogusparameters(hub);
+}
+
+static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** overrides) {
+    void* all = nullptr;
+    if (overrides && !dictionary_getdictionary(cached, param_sym(parameter_overrides), &all)) {
+        void* own = nullptr;
+        if (!dictionary_getdictionary((_dictionary*)all, path, &own)) {
+            *overrides = dictionary_clone((_dictionary*)own);
+            dictionary_deleteentry((_dictionary*)all, path);
+        }
+        if (!dictionary_getentrycount((_dictionary*)all))
+            dictionary_deleteentry(cached, param_sym(parameter_overrides));
+    }
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(cached, path, &count, &atoms) || count < 1 ||
+        dictionary_entryisdictionary(cached, path))
+        return nullptr;
+    _atomarray* const found = keep_atoms(count, atoms);
+    if (found && count > 1 && dictionary_hasentry(cached, param_sym(inherited_shortname)))
+        atom_setsym(found->av + 1, ps_);
+    dictionary_deleteentry(cached, path);
+    return found;
+}
+
+_atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
+                                              _dictionary** overrides) {
+    hubdata& d = *hub->data;
+    if (!path || path == ps_)
+        return nullptr;
+    if (d.cached)
+        if (_atomarray* const found = take_cached(d.cached, path, overrides))
+            return found;
+    if (!jpatcher_loading_eventcontext() && !replaces(d.owner))
+        return nullptr;
+    for (param_object* p : param_hub_parameters(hub)) {
+        if (!is_bogus(p) || p->deadpath != path)
+            continue;
+        atom all[4];
+        atom_setsym(all, p->longname);
+        atom_setsym(all + 1, p->shortname);
+        atom_setlong(all + 2, p->order);
+        long count = 3;
+        if (p->cached) {
+            atom_setobj(all + 3, keep_atoms(p->cached->ac, p->cached->av));
+            count = 4;
+        }
+        if (overrides && p->overrides)
+            *overrides = dictionary_clone(p->overrides);
+        _atomarray* const found = atomarray_new(count, all);
+        if (found)
+            atomarray_flags(found, ATOMARRAY_FLAG_FREECHILDREN);
+        return found;
+    }
+    return nullptr;
+}
+
+// Restoring.
+
+static kept_atoms one_value(double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    return kept_atoms(keep_atoms(1, &a));
+}
+
+static bool has_initial(const param_object* p) {
+    return p->initial_enable && p->initial && p->initial->ac > 0;
+}
+
+// Whether the parameter gets its present or initial value back when a restore doesn't name it.
+static bool falls_back(param_hub* hub, const param_object* p) {
+    if (param_hub_is_in_Rondo(hub)) {
+        if (hub->data->restoredonce)
+            return false;
+        if (is_numeric(p) && p->invisible == VISIBLE_STORED)
+            return true;
+        if (p->invisible == VISIBLE_HIDDEN)
+            return has_initial(p);
+        return p->type == PARAMETER_TYPE_BLOB ||
+               (p->type == PARAMETER_TYPE_FILE && !object_parameter_is_in_Rondo(p->owner));
+    }
+    return has_initial(p) || (param_hub_is_in_kdev(hub) && p->invisible != VISIBLE_HIDDEN);
+}
+
+static kept_atoms fallback_value(param_object* p) {
+    kept_atoms value;
+    if (p->initial_enable) {
+        if (p->initial)
+            value.reset(keep_atoms(p->initial->ac, p->initial->av));
+    } else if (const AttributeValue present(p->owner, param_sym(valueof)); present.count > 0) {
+        value.reset(keep_atoms(present.count, present.atoms));
+    }
+    // What is automated is restored as a host sets it.
+    if (value && value->ac > 0 && param_object_is_automated(p))
+        atom_setfloat(value->av, param_object_real2linear(p, atom_getfloat(value->av)));
+    return value;
+}
+
+void param_hub_beginrestore(param_hub* hub) {
+    hubdata& d = *hub->data;
+    if (d.restoring)
+        cpost("param hub restore -- recursive restore: THIS IS BAD\n");
+    if (d.applying)
+        cpost("param hub restore -- recursive restore (inrestore): THIS IS BAD\n");
+    d.applying = nullptr;
+    d.restoring = std::make_unique<kept_values>();
+    for (param_object* p : param_hub_parameters(hub)) {
+        if (!p->owner)
+            continue;
+        p->restoreallowed = 0;
+        if (falls_back(hub, p))
+            if (kept_atoms value = fallback_value(p))
+                (*d.restoring)[p->longname] = std::move(value);
+    }
+}
+
+static void apply_linear(param_hub* hub, param_object* p, double value) {
+    param_ramp_put(&p->automation, param_object_clip_and_step(p, value));
+    ObjectWatch alive(p), there(hub);
+    {
+        const SettingState state(p, SETTING_ORDINARY, true);
+        param_object_parameter_liveval_setter(p, value);
+    }
+    if (alive.x && there.x)
+        param_hub_value_output(hub, p);
+}
+
+static void apply_file(param_object* p, symbol* path) {
+    if (p->filedecoding)
+        return;
+    const SettingState state(p, SETTING_FILE, true);
+    object_attr_setsym(p->owner, param_sym(valueof), path);
+}
+
+static void apply(param_hub* hub, param_object* p, const kept_values& values) {
+    p->restoreallowed = 1;
+    const auto found = values.find(p->longname);
+    const bool indevice = p->type == PARAMETER_TYPE_FILE && object_parameter_is_in_Rondo(p->owner);
+    if (found == values.end() || !found->second || found->second->ac < 1) {
+        if (!param_hub_is_in_zub(hub) && p->type == PARAMETER_TYPE_FILE)
+            apply_file(p, p->fileref_path);
+        else if (param_hub_is_in_kdev(hub) && is_numeric(p) && p->invisible != VISIBLE_HIDDEN)
+            apply_linear(hub, p, p->liveval);
+        return;
+    }
+    const long count = found->second->ac;
+    atom* const atoms = found->second->av;
+    if (param_object_is_automated(p)) {
+        apply_linear(hub, p, atom_getfloat(atoms));
+    } else if (p->type == PARAMETER_TYPE_FILE && (indevice || p->invisible == VISIBLE_HIDDEN)) {
+        apply_file(p, atom_getsym(atoms));
+    } else if (p->invisible == VISIBLE_HIDDEN) {
+        const SettingState state(p, SETTING_ORDINARY, true);
+        object_attr_setvalueof(p, param_sym(parameter_maxval), count, atoms);
+    } else {
+        object_attr_setvalueof(p->owner, param_sym(valueof), count, atoms);
+    }
+}
+
+void param_hub_endrestore(param_hub* hub) {
+    hubdata& d = *hub->data;
+    if (!d.restoring) {
+        cpost("param hub restore -- end restore called without begin: THIS IS BAD\n");
+        return;
+    }
+    d.applying = std::move(d.restoring);
+    d.restoredonce = true;
+    // A patch that runs may free parameters, the hub and all.
+    std::vector<symbol*> names;
+    for (const param_object* p : param_hub_parameters(hub))
+        names.push_back(p->longname);
+    const bool empty = d.applying->empty();
+    const kept_values* const values = d.applying.get();
+    ObjectWatch alive(hub);
+    for (symbol* name : names) {
+        void* p = nullptr;
+        if (d.names)
+            hashtab_lookup(d.names, name, &p);
+        if (!p || !((param_object*)p)->owner)
+            continue;
+        if (empty)
+            ((param_object*)p)->restoreallowed = 1;
+        else
+            apply(hub, (param_object*)p, *values);
+        if (!alive.x || d.applying.get() != values)
+            return;
+    }
+    d.applying = nullptr;
+    d.savedblob.clear();
+}
+
+static void param_hub_endrestorepreset(param_hub* hub) {
+    const SettingState state(hub->data->plugdevice, SETTING_PRESET, true);
+    param_hub_endrestore(hub);
+}
+
+static void param_hub_endrestorepreset_invalid(param_hub* hub) {
+    hubdata& d = *hub->data;
+    if (!d.restoring)
+        return;
+    d.restoring = nullptr;
+    d.applying = nullptr;
+    d.savedblob.clear();
+    for (param_object* p : param_hub_parameters(hub))
+        p->restoreallowed = 1;
+}
+
+static long param_hub_is_in_endrestorepreset(param_hub* hub) {
+    return object_parameter_is_in_endrestorepreset(hub->data->plugdevice);
+}
+
+// Values that are stored as atoms.
+
+static _dictionary* param_hub_getblob_dictionary(param_hub* hub) {
+    _dictionary* d = nullptr;
+    const std::vector<param_object*> all = param_hub_parameters(hub);
+    for (param_object* p : all) {
+        if (p->bogus != BOGUS_LIVE || !p->owner || !param_object_keeps_value(p))
+            continue;
+        if (!p->value || p->noblobcache) {
+            long count = 0;
+            atom* atoms = nullptr;
+            if (!object_getvalueof_ext(p->owner, &count, &atoms, nullptr) && count > 0)
+                param_object_parameter_setblobval(p, count, atoms);
+            if (atoms)
+                sysmem_freeptr(atoms);
+        }
+        p->valuelock.lock();
+        _atomarray* copy = p->value ? keep_atoms(p->value->ac, p->value->av) : nullptr;
+        p->valuelock.unlock();
+        if (copy && copy->ac > 0 && (d || (d = dictionary_new())))
+            dictionary_appendatomarray(d, p->longname, std::exchange(copy, nullptr));
+        free_atoms(copy);
+    }
+    return d;
+}
+
+static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
+    kept_values own;
+    kept_values& values = hub->data->restoring ? *hub->data->restoring : own;
+    for (const param_object* p : param_hub_parameters(hub)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!param_object_keeps_value(p) || dictionary_getatoms(d, p->longname, &count, &atoms) ||
+            count < 1)
+            continue;
+        kept_atoms value(keep_atoms(count, atoms));
+        if (!value)
+            continue;
+        if (p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM)
+            for (long i = 0; i < value->ac; ++i)
+                if (value->av[i].type == ATYPE_FLOAT)
+                    atom_setlong(value->av + i,
+                                 (int64_t)round_away((float)value->av[i].value.as_float));
+        values[p->longname] = std::move(value);
+    }
+    if (hub->data->restoring)
+        return;
+    ObjectWatch alive(hub);
+    for (const auto& [name, value] : own) {
+        void* p = nullptr;
+        hashtab_lookup(hub->data->names, name, &p);
+        if (p && ((param_object*)p)->owner)
+            object_attr_setvalueof(((param_object*)p)->owner, param_sym(valueof), value->ac,
+                                   value->av);
+        if (!alive.x)
+            return;
+    }
+}
+
+static long param_hub_getblob(param_hub* hub, char** block, long* length) {
+    hubdata& d = *hub->data;
+    if (d.blob)
+        sysmem_freeptr(std::exchange(d.blob, nullptr));
+    if (!block || !length)
+        return KERR_GENERIC;
+    *block = nullptr;
+    *length = 0;
+    std::string text;
+    if (d.restoring && !d.savedblob.empty()) {
+        text.assign(d.savedblob.begin(), d.savedblob.end());
+    } else if (_dictionary* const values = param_hub_getblob_dictionary(hub)) {
+        char** handle = nullptr;
+        if (!dictionary_serializeblob(values, &handle) && handle) {
+            text = *handle;
+            sysmem_freehandle(handle);
+        }
+        object_free(values);
+    }
+    if (text.empty() || !(d.blob = (char*)sysmem_newptr(text.size())))
+        return KERR_GENERIC;
+    text.copy(d.blob, text.size());
+    *block = d.blob;
+    *length = (long)text.size();
+    return KERR_NONE;
+}
+
+static long param_hub_setblob(param_hub* hub, const char* block, long length) {
+    if (!block || length <= 0)
+        return KERR_NONE;
+    if (hub->data->restoring)
+        hub->data->savedblob.assign(block, block + length);
+    _dictionary* const values = dictionary_new();
+    if (!values)
+        return KERR_NONE;
+    const std::string text(block, (size_t)length); // the host's block needn't end with a zero
+    ObjectWatch alive(hub);
+    hub->data->insetblob = true;
+    if (!dictionary_deserializeblob(values, length, text.c_str()))
+        param_hub_setblob_dictionary(hub, values);
+    object_free(values);
+    if (alive.x)
+        hub->data->insetblob = false;
+    return KERR_NONE;
+}
+
+static void param_hub_blobtest(param_hub* hub) {
+    char* block = nullptr;
+    long length = 0;
+    param_hub_beginrestore(hub);
+    if (!param_hub_getblob(hub, &block, &length)) {
+        const std::string copy(block, (size_t)length);
+        param_hub_setblob(hub, copy.data(), length);
+    }
+    param_hub_endrestore(hub);
+}
+
+// Files that parameters name.
+
+static bool is_filereference(const param_object* p) {
+    return p->type == PARAMETER_TYPE_FILE &&
+           (p->invisible == VISIBLE_HIDDEN || object_parameter_is_in_Rondo(p->owner));
+}
+
+static void gather_first(param_hub* hub) {
+    if (!hub->data->current || hub->data->current->count < 0)
+        param_hub_gatherandswap(hub);
+}
+
+static void param_hub_getfilerefcount(param_hub* hub, long* count) {
+    gather_first(hub);
+    *count = hub->data->current ? std::max(hub->data->current->filecount, 0L) : 0;
+}
+
+static void param_hub_getfilerefname(param_hub* hub, long index, const char** name) {
+    const param_record* const r = hub->data->current;
+    *name = r && index >= 0 && index < (long)r->files.size() ? r->files[index]->longname->name : "";
+}
+
+static param_object* file_named(param_hub* hub, const char* name) {
+    if (hub->data->current && name)
+        for (param_object* p : hub->data->current->files)
+            if (p->owner && !strcmp(p->longname->name, name))
+                return p;
+    return nullptr;
+}
+
+static void set_file(param_hub* hub, const char* name, symbol* path, symbol* displaypath,
+                     symbol* displayname) {
+    param_object* const p = file_named(hub, name);
+    if (!p)
+        return;
+    p->fileref_path = path;
+    p->fileref_displaypath = displaypath;
+    p->fileref_displayname = displayname;
+    if (hub->data->restoring) {
+        atom a;
+        atom_setsym(&a, path);
+        (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
+        return;
+    }
+    const SettingState state(p, SETTING_FILE, true);
+    object_attr_setsym(p->owner, param_sym(valueof), path);
+}
+
+static void param_hub_openfileref(param_hub* hub, const char* name, const char* displayname,
+                                  const char* displaypath, const char* path) {
+    set_file(hub, name, gensym(path), gensym(displaypath), gensym(displayname));
+}
+
+static void param_hub_clearfileref(param_hub* hub, const char* name) {
+    set_file(hub, name, ps_, ps_, ps_);
+}
+
+static void param_hub_filerefprogress(param_hub* hub, const char* name, long value) {
+    if (param_object* const p = file_named(hub, name))
+        object_attr_setlong(p->owner, "filerefprogress"_sym, value);
+}
+
+static void param_hub_filerefdecodemode(param_hub* hub, const char* name, long* value) {
+    if (param_object* const p = file_named(hub, name))
+        *value = object_attr_getlong(p->owner, "decodemode"_sym);
+}
+
+static void param_hub_filerefdecode_begin(param_hub* hub, const char* name) {
+    if (param_object* const p = file_named(hub, name))
+        p->filedecoding = 1;
+}
+
+static void param_hub_filerefdecode_end(param_hub* hub, const char* name) {
+    if (param_object* const p = file_named(hub, name))
+        p->filedecoding = 0;
+}
+
+void param_object_fileref_changed(param_object* p) {
+    const param_hub* const hub = param_object_get_hub(p);
+    const param_record* const r = hub ? hub->data->current : nullptr;
+    if (r && hub->data->plugdevice && std::count(r->files.begin(), r->files.end(), p)) {
+        atom names[2];
+        atom_setsym(names, p->longname);
+        atom_setsym(names + 1, p->fileref_path);
+        object_method_typed(hub->data->plugdevice, "fileref_changed"_sym, 2, names, nullptr);
+    }
+}
+
+// All values in one dictionary.
+
+static long param_hub_saveparamstodictionary(param_hub* hub, _dictionary* d) {
+    if (!d)
+        return KERR_GENERIC;
+    param_hub_gatherandswap(hub);
+    if (hub->data->current)
+        for (const param_object* p : hub->data->current->indexed)
+            if (p)
+                dictionary_appendfloat(d, p->longname, p->automation.value);
+    if (_dictionary* const blob = param_hub_getblob_dictionary(hub))
+        dictionary_appenddictionary(d, param_sym(blob), blob);
+    _dictionary* files = nullptr;
+    for (const param_object* p : param_hub_parameters(hub))
+        if (is_filereference(p) && (files || (files = dictionary_new())))
+            dictionary_appendsym(files, p->longname, p->fileref_path);
+    if (files)
+        dictionary_appenddictionary(d, param_sym(fileref), files);
+    return KERR_NONE;
+}
+
+static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d) {
+    if (!d)
+        return KERR_GENERIC;
+    param_hub_beginrestore(hub);
+    if (hub->data->current)
+        for (param_object* p : hub->data->current->indexed) {
+            double value;
+            if (p && !dictionary_getfloat(d, p->longname, &value))
+                (*hub->data->restoring)[p->longname] =
+                    one_value(param_object_clip_and_step(p, value));
+        }
+    void* inner = nullptr;
+    if (!dictionary_getdictionary(d, param_sym(blob), &inner))
+        param_hub_setblob_dictionary(hub, (_dictionary*)inner);
+    if (!dictionary_getdictionary(d, param_sym(fileref), &inner))
+        for (const param_object* p : param_hub_parameters(hub))
+            if (symbol * path; p->type == PARAMETER_TYPE_FILE &&
+                               !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
+                atom a;
+                atom_setsym(&a, path);
+                (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
+            }
+    param_hub_endrestore(hub);
+    return KERR_NONE;
+}
+
+// The text belongs to the caller from then on.
+static long to_json(param_hub* hub, long (*save)(param_hub*, _dictionary*), char*** text) {
+    if (!text || *text)
+        return KERR_GENERIC;
+    _dictionary* const d = dictionary_new();
+    const long result = d && !save(hub, d) ? dictionary_serializeblob(d, text) : (long)KERR_GENERIC;
+    if (d)
+        object_free(d);
+    return result ? KERR_GENERIC : KERR_NONE;
+}
+
+static long from_json(param_hub* hub, long (*restore)(param_hub*, _dictionary*), const char* text) {
+    jsonreader* const reader = text ? jsonreader_new() : nullptr;
+    if (!reader)
+        return KERR_GENERIC;
+    atom value = {};
+    long result = KERR_GENERIC;
+    if (!jsonreader_parse(reader, text, &value) && value.type == ATYPE_OBJ && value.value.as_obj) {
+        if (atomisdictionary(&value))
+            result = restore(hub, (_dictionary*)value.value.as_obj);
+        object_free(value.value.as_obj);
+    }
+    object_free(reader);
+    return result;
+}
+
+static long param_hub_saveparamstojson(param_hub* hub, char*** text) {
+    return to_json(hub, param_hub_saveparamstodictionary, text);
+}
+
+static long param_hub_restoreparamsfromjson(param_hub* hub, const char* text) {
+    return from_json(hub, param_hub_restoreparamsfromdictionary, text);
+}
+
+static long param_hub_getvaluedictionary(param_hub* hub, _dictionary* d) {
+    _dictionary* const values = d ? dictionary_new() : nullptr;
+    if (!values)
+        return KERR_GENERIC;
+    if (!param_hub_saveparamstodictionary(hub, values) &&
+        !dictionary_appenddictionary(d, "parameter_values"_sym, values))
+        return KERR_NONE;
+    object_free(values);
+    return KERR_GENERIC;
+}
+
+static long param_hub_setvaluedictionary(param_hub* hub, _dictionary* d) {
+    void* values = nullptr;
+    if (!d || dictionary_getdictionary(d, "parameter_values"_sym, &values))
+        return KERR_GENERIC;
+    if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub))
+        param_hub_gatherandswap(hub);
+    return param_hub_restoreparamsfromdictionary(hub, (_dictionary*)values);
+}
+
+// Remotes.
+
+static long param_hub_saveremotestodictionary(param_hub* hub, _dictionary* d) {
+    if (!d)
+        return KERR_GENERIC;
+    if (hub->data->current)
+        for (void* remote : hub->data->current->remotes)
+            if (symbol* const path = remote ? object_parameter_boxpath(remote) : ps_; path != ps_)
+                dictionary_appendlong(d, path, object_attr_getlong(remote, "lastindex"_sym));
+    return KERR_NONE;
+}
+
+static long param_hub_restoreremotesfromdictionary(param_hub* hub, _dictionary* d) {
+    hubdata& data = *hub->data;
+    if (!d || !data.owner)
+        return KERR_GENERIC;
+    void* table = nullptr;
+    object_obex_lookup(data.owner, param_sym(_remote_hash), &table);
+    if (table)
+        hashtab_methodall((_hashtab*)table, "index"_sym, -1);
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(d, &count, &keys);
+    for (long i = 0; i < count; ++i) {
+        long index = -1;
+        dictionary_getlong(d, keys[i], &index);
+        if (void* const remote = jpatcher_resolveobj_boxpath(data.owner, keys[i]))
+            object_method(remote, "index"_sym, index);
+    }
+    dictionary_freekeys(d, count, keys);
+    if (data.current && !data.current->remotes.empty()) {
+        auto& remotes = data.current->remotes;
+        std::erase(remotes, nullptr);
+        std::stable_sort(remotes.begin(), remotes.end(), [](void* a, void* b) {
+            return object_attr_getlong(a, "lastindex"_sym) <
+                   object_attr_getlong(b, "lastindex"_sym);
+        });
+        for (size_t i = 0; i < remotes.size(); ++i)
+            object_method(remotes[i], "index"_sym, (long)i);
+    }
+    return KERR_NONE;
+}
+
+static long param_hub_saveremotestojson(param_hub* hub, char*** text) {
+    return to_json(hub, param_hub_saveremotestodictionary, text);
+}
+
+static long param_hub_restoreremotesfromjson(param_hub* hub, const char* text) {
+    return from_json(hub, param_hub_restoreremotesfromdictionary, text);
+}
+
+// Beginnings.
+
+static void param_hub_backtodefault(param_hub* hub) {
+    ObjectWatch alive(hub);
+    std::vector<symbol*> names;
+    for (const param_object* p : param_hub_parameters(hub))
+        names.push_back(p->longname);
+    for (symbol* name : names) {
+        void* found = nullptr;
+        if (!alive.x || !hub->data->names)
+            return;
+        hashtab_lookup(hub->data->names, name, &found);
+        auto* const p = (param_object*)found;
+        if (!p || !p->owner || !has_initial(p))
+            continue;
+        const kept_atoms initial(keep_atoms(p->initial->ac, p->initial->av));
+        object_attr_setvalueof(p, param_sym(parameter_maxval), initial->ac, initial->av);
+    }
+}
+
+static void param_hub_quicksetup(param_hub* hub) {
+    ObjectWatch alive(hub);
+    param_hub_beginrestore(hub);
+    param_hub_endrestore(hub);
+    if (alive.x)
+        param_hub_gatherandswap(hub);
+}
+
+void param_hub_addsavingmethods(zubclass* c) {
+    class_addcalls(
+        c, {
+               {"appendtodictionary", (method)param_hub_appendtodictionary},
+               {"restorefromdictionary", (method)param_hub_restorefromdictionary},
+               {"getcachedvalsforboxpath", (method)param_hub_getcachedvalsforboxpath},
+               {"saveparamstodictionary", (method)param_hub_saveparamstodictionary},
+               {"saveparamstojson", (method)param_hub_saveparamstojson},
+               {"restoreparamsfromdictionary", (method)param_hub_restoreparamsfromdictionary},
+               {"restoreparamsfromjson", (method)param_hub_restoreparamsfromjson},
+               {"saveremotestodictionary", (method)param_hub_saveremotestodictionary},
+               {"saveremotestojson", (method)param_hub_saveremotestojson},
+               {"restoreremotesfromdictionary", (method)param_hub_restoreremotesfromdictionary},
+               {"restoreremotesfromjson", (method)param_hub_restoreremotesfromjson},
+               {"getvaluedictionary", (method)param_hub_getvaluedictionary},
+               {"setvaluedictionary", (method)param_hub_setvaluedictionary},
+               {"beginrestore", (method)param_hub_beginrestore},
+               {"endrestore", (method)param_hub_endrestore},
+               {"endrestorepreset", (method)param_hub_endrestorepreset},
+               {"endrestorepreset_invalid", (method)param_hub_endrestorepreset_invalid},
+               {"is_in_endrestorepreset", (method)param_hub_is_in_endrestorepreset},
+               {"getblob", (method)param_hub_getblob},
+               {"setblob", (method)param_hub_setblob},
+               {"blobtest", (method)param_hub_blobtest},
+               {"getfilerefcount", (method)param_hub_getfilerefcount},
+               {"getfilerefname", (method)param_hub_getfilerefname},
+               {"openfileref", (method)param_hub_openfileref},
+               {"clearfileref", (method)param_hub_clearfileref},
+               {"filerefprogress", (method)param_hub_filerefprogress},
+               {"filerefdecodemode", (method)param_hub_filerefdecodemode},
+               {"filerefdecode_begin", (method)param_hub_filerefdecode_begin},
+               {"filerefdecode_end", (method)param_hub_filerefdecode_end},
+               {"backtodefault", (method)param_hub_backtodefault},
+               {"quicksetup", (method)param_hub_quicksetup},
+           });
+}

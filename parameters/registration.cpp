@@ -1,0 +1,405 @@
+// How a parameter gets its name and its place, and who takes them over.
+#include "kernel/upcalls.h"
+#include "parameters/attr_param.h"
+#include "parameters/hub.h"
+#include "parameters/parameters.h"
+#include "patcher/attributevalue.h"
+#include "patcher/editing/controller.h"
+#include "patcher/plugdevice.h"
+#include "zub/atom.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <string>
+
+symbol* param_object_patcher_to_hashtab_name(void* patcher) {
+    if (!patcher)
+        return ps_;
+    char name[256];
+    snprintf(name, sizeof(name), "__parameter_%p", patcher);
+    return gensym(name);
+}
+
+_jpatcher* param_object_toplevelpatcher(param_object* p) {
+    void* patcher = nullptr;
+    if (p->owner)
+        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
+    return patcher ? jpatcher_get_hubholder(patcher) : nullptr;
+}
+
+long param_object_determine_readonly(param_object* p) {
+    void* patcher = nullptr;
+    object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
+    const _jpatcher* const holder = param_object_toplevelpatcher(p);
+    for (auto* x = (_jpatcher*)patcher; x && x != holder; x = jpatcher_getparentpatcher(x))
+        if (symbol* const path = object_attr_getsym(x, common_sym(filepath)); path && path != ps_)
+            return 1;
+    return 0;
+}
+
+void param_object_get_automation_state(param_object* p) {
+    void* const device = p->index >= 0 ? param_object_get_plugdevice(p) : nullptr;
+    if (!device)
+        return;
+    atom index, state = {};
+    atom_setlong(&index, p->index);
+    object_method_typed(device, param_sym(getparameterstate), 1, &index, &state);
+    p->automation_state = state.type == ATYPE_LONG ? (int32_t)atom_getlong(&state) : 0;
+}
+
+void param_object_forget(param_object* p) {
+    if (p->hub && p->registeredas) {
+        void* holder = nullptr;
+        _hashtab* const names = p->hub->data->names;
+        if (names && !hashtab_lookup(names, p->registeredas, &holder) && holder == p)
+            hashtab_chuckkey(names, p->registeredas);
+    }
+    p->registeredas = nullptr;
+    p->registryname = ps_;
+    p->registered = 0;
+}
+
+// Names.
+
+static param_object* named(_hashtab* names, symbol* name) {
+    void* found = nullptr;
+    if (name)
+        hashtab_lookup(names, name, &found);
+    return (param_object*)found;
+}
+
+namespace {
+struct uniquename {
+    symbol* name;
+    param_object* predecessor; // a parameter without an owner that has the name
+};
+} // namespace
+
+// Halves its way towards a free number, and doesn't always find the lowest.
+static uniquename unique_name(param_object* p, _hashtab* names, symbol* candidate) {
+    std::string base = candidate->name;
+    base.resize(std::min({base.find('['), base.size(), (size_t)256}));
+    const auto half = [](long a, long b) { return (a + b + 1) / 2; };
+    long lo = 1, hi = std::max(hashtab_getsize(names) + 1, 2L), mid = half(lo, hi);
+    for (;;) {
+        const std::string text = base + "[" + std::to_string(mid) + "]";
+        long chain;
+        symbol* const known = lookupsym(text.c_str(), &chain);
+        param_object* const holder = named(names, known);
+        if (holder == p && holder)
+            return {known, nullptr};
+        if (holder && is_bogus(holder))
+            return {known, holder};
+        if (holder) {
+            if (lo >= hi)
+                hi = lo + 1;
+            lo = mid + 1;
+            mid = half(lo, hi);
+            continue;
+        }
+        hi = mid - 1;
+        if (lo >= mid)
+            return {gensym(text.c_str()), nullptr};
+        mid = half(lo, hi);
+    }
+}
+
+static symbol* first_name(param_object* p, _jpatcher* holder) {
+    if (void* const box = object_parameter_getbox(p->owner))
+        if (symbol* const name = g_upcalls.jbox_get_varname(box); name != ps_)
+            return name;
+    return jpatcher_uniqueboxname(holder, object_classname(p->owner));
+}
+
+static void replace_array(_atomarray*& to, const _atomarray* from) {
+    free_atoms(to);
+    if (from)
+        to = keep_atoms(from->ac, from->av);
+}
+
+void param_object_copy(const param_object* from, param_object* to) {
+    to->longname = from->longname;
+    to->shortname = from->shortname;
+    to->order = from->order;
+    to->index = from->index;
+    to->automation_state = from->automation_state;
+    to->dirty = from->dirty;
+    to->assignment_midi = from->assignment_midi;
+    to->assignment_key = from->assignment_key;
+    to->assignment_macro = from->assignment_macro;
+    to->learning_mode = from->learning_mode;
+    to->mapping_index = from->mapping_index;
+    to->fileref_path = from->fileref_path;
+    to->fileref_displaypath = from->fileref_displaypath;
+    to->fileref_displayname = from->fileref_displayname;
+    to->readonly = from->readonly;
+    to->type = from->type;
+    to->type_enable = from->type_enable;
+    to->mmin = from->mmin;
+    to->mmax = from->mmax;
+    param_object_setenum(to, from->enumcount, from->enumeration);
+    param_object_seticons(to, from->iconcount, from->icons);
+    to->lmin = from->lmin;
+    to->lmax = from->lmax;
+    to->modmode = from->modmode;
+    to->modmin = from->modmin;
+    to->modmax = from->modmax;
+    to->initial_enable = from->initial_enable;
+    replace_array(to->initial, from->initial);
+    to->unitstyle = from->unitstyle;
+    to->exponent = from->exponent;
+    to->steps = from->steps;
+    to->speedlim = from->speedlim;
+    to->defer = from->defer;
+    to->units = from->units;
+    to->info = from->info;
+    to->annotation_name = from->annotation_name;
+    to->invisible = from->invisible;
+    if (from->value)
+        replace_array(to->value, from->value);
+    if (from->overrides) {
+        if (to->overrides)
+            object_free(to->overrides);
+        to->overrides = dictionary_clone(from->overrides);
+    }
+    to->gesture = 1;
+    to->registered = 1;
+}
+
+// Registration.
+
+namespace {
+// What the hub remembers of a box in this place.
+struct remembered {
+    symbol* longname = nullptr;
+    symbol* shortname = nullptr;
+    long order = -1;
+    _atomarray* value = nullptr;
+    _dictionary* settings = nullptr;
+
+    remembered(param_hub* hub, param_object* p) {
+        if (!param_hub_expectsparameters(hub))
+            return;
+        _atomarray* const all =
+            param_hub_getcachedvalsforboxpath(hub, param_object_get_boxpath(p), &settings);
+        if (!all)
+            return;
+        long count = all->ac;
+        if (count > 0 && atomisdictionary(all->av + count - 1))
+            --count;
+        if (count > 0)
+            longname = atom_getsym(all->av);
+        if (count > 1)
+            shortname = atom_getsym(all->av + 1);
+        if (count > 2)
+            order = atom_getlong(all->av + 2);
+        if (count > 3 && atomisatomarray(all->av + 3)) {
+            const auto* const atoms = (_atomarray*)all->av[3].value.as_obj;
+            value = keep_atoms(atoms->ac, atoms->av);
+        }
+        object_free(all);
+    }
+    ~remembered() {
+        free_atoms(value);
+        if (settings)
+            object_free(settings);
+    }
+    remembered(const remembered&) = delete;
+};
+} // namespace
+
+static void move_to(param_object* p, _jpatcher* holder) {
+    if (p->patcher)
+        object_detach_byptr(p, p->patcher);
+    p->patcher = object_attach_byptr_register(p, holder, "nobox"_sym) ? nullptr : holder;
+}
+
+// Gives the owner the value, unless it has it.
+static void restore_value(param_object* p, const _atomarray* value) {
+    double present;
+    if (value->ac == 1 && is_numeric(p) && param_object_ownervalue(p, &present) &&
+        present == atom_getfloat(value->av) &&
+        param_object_linear2real(p, param_object_real2linear(p, present)) == present) {
+        param_object_readowner(p);
+        return;
+    }
+    const SettingState state(p, SETTING_ORDINARY, true);
+    object_attr_setvalueof(p, param_sym(parameter_maxval), value->ac, value->av);
+}
+
+static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
+    return p->initial && p->initial_enable &&
+           ((!jpatcher_in_toplevel_load(holder) && !jpatcher_is_in_zubtilde(holder)) ||
+            object_method(hub, "has_gathered"_sym));
+}
+
+void param_object_loadfn(param_object* p) {
+    _jpatcher* const holder = param_object_toplevelpatcher(p);
+    if (!holder || !p->enabled || (is_bogus(p) && !p->registered))
+        return;
+    if (holder != p->patcher)
+        move_to(p, holder);
+    else if (p->registered)
+        return;
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(holder, 1);
+    if (!hub || !hub->data->names) {
+        cpost("missing phub in loadfn\n");
+        return;
+    }
+    if (p->hub && p->hub != hub) {
+        param_object_forget(p);
+        param_hub_forget(p->hub, p);
+    }
+    const bool first = !p->hub;
+    if (first)
+        param_object_freetimers(p); // the hub may have another scheduler
+    _hashtab* const names = hub->data->names;
+    const remembered cache(hub, p);
+    std::optional<SchedulerRegion> region(std::in_place, holder);
+
+    symbol* const before = p->longname;
+    symbol* name = cache.longname && cache.longname != ps_ ? cache.longname : before;
+    if (name == ps_)
+        name = first_name(p, holder);
+    param_object* predecessor = named(names, name);
+    if (predecessor == p) {
+        p->registered = 1;
+        p->longname = name;
+        p->oldname = nullptr;
+        return;
+    }
+    if (predecessor && !is_bogus(predecessor)) {
+        const uniquename other = unique_name(p, names, name);
+        name = other.name;
+        predecessor = other.predecessor;
+        if (named(names, name) == p) { // it has one of these names already
+            const bool changed = p->longname != name;
+            p->longname = name;
+            p->registered = 1;
+            p->oldname = nullptr;
+            if (changed)
+                object_attr_touch(p, param_sym(parameter_longname));
+            return;
+        }
+    } else if (predecessor) {
+        if (predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext())
+            param_object_copy(predecessor, p);
+        param_object_settype(p, p->type, true);
+        p->bogus = BOGUS_LIVE;
+        object_obex_storeflags(p->owner, param_sym(_parameter), p, KFLAG_DATA);
+    }
+    if (predecessor)
+        param_object_forget(predecessor);
+    if (p->registeredas && named(names, p->registeredas) == p) {
+        hashtab_chuckkey(names, p->registeredas);
+        param_hub_nameless(hub, p);
+    }
+
+    if (name != before && (!p->oldname || p->oldname == ps_))
+        p->oldname = before;
+    p->longname = name;
+    symbol* shortname = cache.shortname && cache.shortname != ps_ ? cache.shortname : p->shortname;
+    if (shortname == ps_)
+        shortname = name;
+    const bool shortchanged = shortname != p->shortname;
+    p->shortname = shortname;
+    if (cache.order >= 0)
+        p->order = cache.order;
+    p->readonly = (int8_t)param_object_determine_readonly(p);
+    p->registryname = hub->data->registryname;
+    p->registeredas = name;
+    p->hub = hub;
+    hashtab_storeflags(names, name, p, KFLAG_REF);
+    p->registered = 1;
+    param_hub_add_parameter(hub, p, predecessor);
+    if (predecessor)
+        object_free(predecessor);
+    region.reset(); // from here on patches run
+
+    if (cache.settings) {
+        long count = 0;
+        symbol** keys = nullptr;
+        dictionary_getkeys_ordered(cache.settings, &count, &keys);
+        for (long i = 0; i < count; ++i)
+            if (keys[i] != param_sym(parameter_longname) && keys[i] != param_sym(parameter_order))
+                dictionary_getattribute(cache.settings, keys[i], keys[i], p);
+        dictionary_freekeys(cache.settings, count, keys);
+        if (p->overrides)
+            object_free(p->overrides);
+        p->overrides = dictionary_clone(cache.settings);
+    }
+    // A new name is no reason for another value.
+    if (first && cache.value)
+        restore_value(p, cache.value);
+    else if (first && wants_initial(p, hub, holder))
+        restore_value(p, p->initial);
+    else if (first)
+        param_object_readowner(p);
+    param_ramp_put(&p->automation, p->liveval);
+    param_object_get_automation_state(p);
+
+    symbol* const old = std::exchange(p->oldname, nullptr);
+    if (name != before || old)
+        object_attr_touch(p, param_sym(parameter_longname));
+    if (old && old != ps_ && old != name)
+        object_notify(p, "rename"_sym, old);
+    if (shortchanged)
+        object_attr_touch(p, param_sym(parameter_shortname));
+}
+
+// The owner goes.
+
+static long param_object_bogusify_testtransactions(_jpatcher* patcher,
+                                                   std::initializer_list<const char*> names) {
+    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    const undoable_command* const command = controller ? controller->command : nullptr;
+    if (!command || !command->name || !*command->name)
+        return BOGUS_FREED;
+    for (const char* name : names) {
+        const char* text = nullptr;
+        g_upcalls.localize_lookupstring("transactions"_sym, gensym(name), &text);
+        if (text && *text && strstr(command->name, text))
+            return BOGUS_REPLACED;
+    }
+    return BOGUS_FREED;
+}
+
+void param_object_bogusify(param_object* p, void* owner) {
+    object_detach_byptr(p, owner);
+    if (void* const box = object_parameter_getbox(owner); box && box != owner)
+        object_detach_byptr(p, box);
+    object_detach_byptr(owner, p);
+    if (!p->patcher || !p->hub) {
+        p->owner = p->valueof = nullptr;
+        object_parameter_forgetrecent(owner);
+        if (!p->hub) // nobody will ask for it any more
+            object_free(p);
+        return;
+    }
+    object_detach_byptr(p, std::exchange(p->patcher, nullptr));
+    const SchedulerRegion region(p->hub->data->owner);
+    void* inside = nullptr;
+    object_obex_lookup(owner, common_sym(hash_P), &inside);
+    auto* const patcher = (_jpatcher*)inside;
+    long state =
+        param_object_bogusify_testtransactions(patcher, {"replace", "Prototype", "Encapsulate"});
+    if (state == BOGUS_FREED)
+        state = param_object_bogusify_testtransactions(jpatcher_getparentpatcher(patcher),
+                                                       {"De-encapsulate"});
+    p->deadpath = param_object_get_boxpath(p);
+    free_atoms(p->cached);
+    if (const AttributeValue value(owner, param_sym(valueof)); value.count > 0)
+        p->cached = keep_atoms(value.count, value.atoms);
+    p->owner = p->valueof = p->plugdevice = nullptr;
+    object_parameter_forgetrecent(owner); // last, as reading the value above looked it up
+    p->devicecached = 0;
+    p->enabled = 0;
+    p->orphaned = 1;
+    ++p->hub->data->orphans;
+    object_attr_setlong(p, param_sym(parameter_bogus), state);
+}

@@ -1,0 +1,817 @@
+// The box "bpatcher": it shows a patcher, which comes from a file or lies in the file around it.
+
+#include "files/filetags.h"
+#include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/typedmess.h"
+#include "patcher/attributetable.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
+#include "patcher/keptpatcher.h"
+#include "patcher/obtrusiveerrors.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
+#include "system/stackroom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/evaluate.h"
+#include "zub/fileformat.h"
+#include "zub/format.h"
+#include "zub/inlet.h"
+#include "zub/jdrag.h"
+#include "zub/jgraphics.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/transforms.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstddef>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr long most_args = 256;
+
+struct _jbpatcher {
+    _jbox box;    // shows the patcher's ports; while there is none it stands for itself
+    symbol* name; // of the file, or "<none>"
+    _jpatcher* patcher;
+    long argc;
+    atom args[most_args];
+    void* savedbpbinding; // of "#BP", while an old file delivers what is embedded
+    long ready;           // the constructor is over: changes of attributes count
+    _jrgba bgcolor;
+    short fromfile;
+    short path; // of the file; at first that of the patcher around
+    char embed;
+    char haspatcher;
+    uint32_t filetype;
+    _jpatcher* extractedfrom; // owns the patcher that is shown
+    char extract;
+};
+
+zubclass* s_class;
+
+symbol* no_name() {
+    return "<none>"_sym;
+}
+
+bool is_named(const _jbpatcher* x) {
+    return x->name && x->name != ps_ && x->name != no_name();
+}
+
+_jpatcher* patcher_around(const _jbpatcher* x) {
+    return (_jpatcher*)x->box.patcher;
+}
+
+void announce(_jbpatcher* x, symbol* what) {
+    jpatcher_boxnotify(x->box.patcher, x, what);
+}
+
+// What a symbol stands for while somebody makes objects.
+class Bound {
+public:
+    Bound(symbol* name, void* value) : name(name), before(std::exchange(name->thing, value)) {}
+    ~Bound() { name->thing = before; }
+    Bound(const Bound&) = delete;
+
+private:
+    symbol* const name;
+    void* const before;
+};
+
+class SuspendedLoadbang {
+public:
+    SuspendedLoadbang() { loadbang_suspend(); }
+    ~SuspendedLoadbang() { loadbang_resume(); }
+    SuspendedLoadbang(const SuspendedLoadbang&) = delete;
+};
+
+// --- The patcher that is shown
+
+// The cords of the box, which outlast the change of its patcher.
+class KeptCords {
+public:
+    explicit KeptCords(_jbpatcher* x) : x(x) {
+        jpatcher_baglines(x->box.patcher, x, &count, &cords);
+        jbox_applytolines(&x->box, (method)jpatcher_freeifconnected_func, x);
+    }
+    ~KeptCords() {
+        if (!cords)
+            return;
+        jpatcher_restorelines(x->box.patcher, count, cords);
+        for (long i = 0; i < count; ++i)
+            if (void* const d = atom_getobj(cords + i))
+                object_free(d);
+        sysmem_freeptr(cords);
+    }
+    KeptCords(const KeptCords&) = delete;
+
+private:
+    _jbpatcher* const x;
+    long count = 0;
+    atom* cords = nullptr;
+};
+
+// While there is no patcher, cords make the ports that they need.
+void free_own_ports(_jbpatcher* x) {
+    for (long i = jbox_numinlets(&x->box); i-- > 0;)
+        if (void* const port = jbox_getinlet(&x->box, i))
+            freeobject(port);
+    for (long i = jbox_numoutlets(&x->box); i-- > 0;)
+        if (void* const port = jbox_getoutlet(&x->box, i))
+            freeobject(port);
+}
+
+void drop_patcher(_jbpatcher* x) {
+    _jpatcher* const shown = std::exchange(x->patcher, nullptr);
+    if (!shown)
+        return;
+    announce(x, "freecontainedview"_sym);
+    x->box.firstin = &x->box.header;
+    x->box.header.inlets = nullptr;
+    x->box.header.outlets = nullptr;
+    x->box.bogus = 1;
+    x->haspatcher = 0;
+    x->fromfile = 0;
+    _jpatcher* const owner = std::exchange(x->extractedfrom, nullptr);
+    object_free(owner ? owner : shown);
+}
+
+// The first patcher that lies embedded in the file takes the place of the file's own.
+_jpatcher* extract_from(_jbpatcher* x, _jpatcher* loaded) {
+    for (const linklistelem* e = loaded->boxes ? loaded->boxes->head : nullptr; e; e = e->next) {
+        if (!e->thing || object_class(e->thing) != s_class)
+            continue;
+        auto* const inner = (_jbpatcher*)e->thing;
+        if (!inner->embed || !inner->patcher)
+            continue;
+        const auto take_size = [x](symbol* name, const _rect& from) {
+            _rect rect{};
+            jbox_get_rect_for_sym(x, name, &rect);
+            rect.width = from.width;
+            rect.height = from.height;
+            jbox_set_rect_for_sym(x, name, &rect);
+        };
+        take_size("patching_rect"_sym, inner->box.patching_rect);
+        if (inner->box.presentation && x->box.presentation)
+            take_size("presentation_rect"_sym, inner->box.presentation_rect);
+        inner->patcher->box = nullptr;
+        x->extractedfrom = loaded;
+        return inner->patcher;
+    }
+    return loaded;
+}
+
+void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
+    if (object && object == x->patcher)
+        return;
+    const KeptCords cords(x);
+    if (x->patcher)
+        drop_patcher(x);
+    if (!object)
+        return;
+    if (!jpatcher_is_patcher(object)) {
+        object_error((::object*)x, "%s", str_tr("what was loaded is not a patcher!"));
+        object_free(object);
+        return;
+    }
+    free_own_ports(x);
+    auto* shown = (_jpatcher*)object;
+    if (x->extract)
+        shown = extract_from(x, shown);
+    x->patcher = shown;
+    x->box.firstin = &shown->header;
+    x->box.bogus = 0;
+    x->haspatcher = 1;
+    object_obex_storeflags(shown, "#B"_sym, x, KFLAG_REF);
+    object_obex_storeflags(shown, "#P"_sym, x->box.patcher, KFLAG_REF);
+    if (const method imbed = zgetfn(shown, "imbed"_sym))
+        imbed(shown, x);
+    jbox_io(&x->box);
+    if (x->embed)
+        object_attr_setsym(shown, "name"_sym, "bpatcher"_sym);
+    announce(x, "rebuildcontainedview"_sym);
+    x->fromfile = !x->embed;
+    if (x->fromfile)
+        object_method(shown, "setclass"_sym);
+    if (is_named(x))
+        object_method(shown, "filename"_sym, x->name->name, x->embed ? 0L : (long)x->path, 0L);
+}
+
+// --- From files
+
+bool is_in_search_path(const _jbpatcher* x, const char* filename, short path, const uint32_t* types,
+                       short count) {
+    if (path == patcher_around(x)->path)
+        return true;
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, filename, sizeof(name));
+    t_pathid found = 0;
+    uint32_t type = 0;
+    return !locatefile_extended(name, &found, &type, types, count);
+}
+
+void* load(_jbpatcher* x, const char* filename, short path, uint32_t type) {
+    atom arguments[ARGPAD_COUNT];
+    long count = 0;
+    const long given = x->argc == 1 && x->args->type == ATYPE_NOTHING ? 0 : x->argc;
+    argpad(given, x->args, &count, arguments);
+    const Bound patcher(common_sym(hash_P), x->box.patcher), box(common_sym(hash_B), x);
+    const long before = jpatcher_get_dontshowsubpatcher();
+    jpatcher_set_dontshowsubpatcher(nullptr, 1);
+    void* const loaded = lowload_type(filename, path, type, count, arguments, 1);
+    jpatcher_set_dontshowsubpatcher(nullptr, before);
+    return loaded;
+}
+
+void say_failed(_jbpatcher* x, const char* name) {
+    object_error((object*)x, format_tr("bpatcher: error loading patcher %s"), name);
+}
+
+// The name becomes that of the file. False when there is none.
+bool locate(std::string& name, t_pathid& path, uint32_t& type, const uint32_t* types, short count) {
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, name.c_str(), sizeof(found));
+    if (locatefile_extended(found, &path, &type, types, count)) {
+        strncpy_zero(found, name.c_str(), sizeof(found));
+        fileformat_stripsuffix(found, types, count);
+        if (locatefile_extended(found, &path, &type, types, count))
+            return false;
+    }
+    // Beside a patcher in an old form there may be one that was saved since.
+    if (type != filetype("JSON") && type != filetype("kdev")) {
+        char newer[PATH_NAME_SIZE];
+        strncpy_zero(newer, found, sizeof(newer));
+        fileformat_stripsuffix(newer, types, count);
+        const std::string candidate = std::string(newer) + ".zubpat";
+        fileinfo info;
+        if (!path_fileinfo(candidate.c_str(), path, &info)) {
+            name = candidate;
+            type = filetype("JSON");
+            return true;
+        }
+    }
+    name = found;
+    return true;
+}
+
+void save_for(_jbpatcher* x, long which) {
+    auto* const controller = (jpatchercontroller*)patcher_around(x)->controller;
+    if (!jpatchercontroller_insidetransaction(controller))
+        return;
+    atom self;
+    atom_setobj(&self, x);
+    jpatchercontroller_saveattr(controller, which, 1, &self, "patcherdictionary"_sym);
+}
+
+void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
+    if (saveundo && x->patcher)
+        save_for(x, 0);
+    if (!name || name == ps_ || name == no_name()) {
+        if (x->name != no_name())
+            object_attr_setsym(x, "name"_sym, no_name());
+        jbpatcher_setpatcher(x, nullptr);
+        return;
+    }
+    const Making making(patcher_around(x)); // its folder is searched, too
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    std::string filename = name->name;
+    t_pathid path = 0;
+    if (!locate(filename, path, type, types, count)) {
+        say_failed(x, name->name);
+        jbpatcher_setpatcher(x, nullptr);
+        return;
+    }
+    const SuspendedLoadbang suspended;
+    void* const loaded = load(x, filename.c_str(), path, type);
+    if (!loaded)
+        say_failed(x, filename.c_str());
+    x->name = gensym(filename.c_str());
+    x->path = path;
+    x->filetype = type;
+    jbpatcher_setpatcher(x, loaded);
+    if (loaded && !is_in_search_path(x, filename.c_str(), path, types, count))
+        object_warn((object*)x, format_tr("%s: patcher is not in the search path"),
+                    filename.c_str());
+    if (saveundo && x->embed)
+        save_for(x, 1); // no file has it from now on
+}
+
+void jbpatcher_replace(_jbpatcher* x, symbol* name) {
+    jbpatcher_doreplace(x, name, false);
+}
+
+// The file has changed.
+void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
+    if (x->embed || !is_named(x))
+        return;
+    const SuspendedLoadbang suspended;
+    if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
+        object_method(old, "preparetofree"_sym);
+    void* const loaded = load(x, x->name->name, x->path, x->filetype);
+    if (!loaded)
+        say_failed(x, x->name->name);
+    jbpatcher_setpatcher(x, loaded);
+}
+
+void jbpatcher_updatepath(_jbpatcher* x) {
+    if (!x->fromfile)
+        return;
+    if (const t_pathid moved = updatepath_pathhaschanged(x->name->name, x->path))
+        x->path = moved;
+}
+
+// --- From dictionaries
+
+constexpr int deepest = 400; // as subpatchers
+
+// A null dictionary stands for an empty patcher.
+void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
+    static int depth;
+    if (depth >= deepest || !stack_has_room()) {
+        object_error((object*)x, "patchers are nested too deep");
+        return;
+    }
+    void* inner = nullptr;
+    if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner))
+        d = (_dictionary*)inner;
+    long count = 0;
+    atom arguments[ARGPAD_COUNT], argument;
+    if (d) {
+        // Who the patcher is, and what holds it, is never up to a file.
+        forget_entries(d, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
+        argpad(x->argc, x->args, &count, arguments);
+        dictionary_appendatoms(d, "arguments"_sym, count, arguments);
+        atom_setobj(&argument, d);
+    }
+    void* made = nullptr;
+    {
+        const Bound patcher(common_sym(hash_P), x->box.patcher);
+        ++depth;
+        made = object_new_typed("nobox"_sym, "jpatcher"_sym, d ? 1 : 0, &argument);
+        --depth;
+    }
+    if (d)
+        forget_entries(d, {"arguments"_sym});
+    jbpatcher_setpatcher(x, made);
+}
+
+_dictionary* describe_patcher(const _jbpatcher* x) {
+    _dictionary* const d = new_record();
+    if (d && x->patcher)
+        object_method(x->patcher, "appendtodictionary"_sym, d);
+    return d;
+}
+
+// The caller owns the dictionary.
+long jbpatcher_attrgetpatcherdictionary(_jbpatcher* x, void*, long* ac, atom** av) {
+    _dictionary* const d = x && ac && av ? describe_patcher(x) : nullptr;
+    if (!d)
+        return KERR_GENERIC;
+    return give_atoms(1, ac, av, [d](atom* a) { atom_setobj(a, d); });
+}
+
+long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* atoms) {
+    if (count != 1 || !atomisdictionary(atoms))
+        return KERR_GENERIC;
+    // Undo may need it again, and a patcher changes what it is made from.
+    _dictionary* const d = dictionary_clone((_dictionary*)atoms->value.as_obj);
+    if (!d)
+        return KERR_GENERIC;
+    const SuspendedLoadbang suspended;
+    jbpatcher_fromdictionary(x, d);
+    object_free(d);
+    return KERR_NONE;
+}
+
+void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
+    if (x->embed && x->patcher)
+        object_method(x->patcher, "appendtodictionary"_sym, d);
+}
+
+// --- Attributes
+
+long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
+    const bool on = count > 0 && atom_getlong(atoms);
+    if (on == (x->embed != 0))
+        return KERR_NONE;
+    x->embed = on;
+    object_attr_setdisabled(x, "name"_sym, on);
+    if (!x->ready) // the constructor makes the patcher
+        return KERR_NONE;
+    if (!on) {
+        jbpatcher_doreplace(x, x->name, true);
+        return KERR_NONE;
+    }
+    if (!x->patcher)
+        jbpatcher_fromdictionary(x, nullptr);
+    x->fromfile = 0;
+    if (x->patcher) {
+        object_method(x->patcher, "clearclass"_sym);
+        object_method(x->patcher, "filename"_sym, x->name->name, 0L, 0L);
+    }
+    return KERR_NONE;
+}
+
+bool is_edited_in_place(const _jbpatcher* x) {
+    return x->patcher && object_attr_getlong(x->patcher, "editedabstraction"_sym);
+}
+
+// Returns whether the box's own handling follows.
+bool hear_attribute(_jbpatcher* x, symbol* name) {
+    if (name == "name"_sym) {
+        // Undo brings back what was embedded by itself.
+        if (!x->embed || !is_replaying((jpatchercontroller*)patcher_around(x)->controller))
+            jbpatcher_doreplace(x, x->name, x->embed || is_edited_in_place(x));
+    } else if (name == "args"_sym) {
+        if (x->embed || is_edited_in_place(x))
+            object_error_obtrusive(x, "%s",
+                                   str_tr("args will be updated when patcher is reloaded"));
+        else
+            jbpatcher_doreplace(x, x->name, false);
+    } else if (name == "bgcolor"_sym) {
+        object_attr_touch(x, "bgmode"_sym);
+    }
+    return name != "viewvisibility"_sym;
+}
+
+void* jbpatcher_notify(_jbpatcher* x, symbol* sendername, symbol* message, void* sender,
+                       void* data) {
+    if (x->ready && data && message == "attr_modified"_sym) {
+        auto* const name = (symbol*)object_method(data, "getname"_sym);
+        if (sender == x) {
+            if (!hear_attribute(x, name)) {
+                announce(x, "viewvisibilitychanged"_sym);
+                return nullptr;
+            }
+        } else if (name == "dirty"_sym && object_classname(sender) == "patcherview"_sym) {
+            const bool dirty = x->patcher && jpatcher_get_dirty(x->patcher);
+            object_attr_setdisabled(x, "args"_sym, dirty);
+            object_attr_setdisabled(x, "name"_sym, dirty || x->embed);
+        }
+    }
+    return jbox_notify(&x->box, sendername, message, sender, data);
+}
+
+// --- Views
+
+void* jbpatcher_getboxview(_jbpatcher* x) {
+    return x->patcher ? object_method(x->patcher, "getboxview"_sym) : nullptr;
+}
+
+void open_view(_jbpatcher* x) {
+    if (!x->patcher)
+        return;
+    atom argument;
+    atom_setobj(&argument, x->patcher);
+    if (void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument))
+        object_method(view, "vis"_sym);
+}
+
+long jbpatcher_hittest(_jbpatcher* x, void*, double, double) {
+    return x->patcher || !object_attr_getlong(x, "clickthrough"_sym);
+}
+
+void jbpatcher_mousedoubleclick(_jbpatcher* x, void* view, _pt point, long) {
+    if (!x->patcher || !jboxview_find_containedview(&x->box, view))
+        return;
+    int32_t hit = HIT_NOTHING;
+    jboxview_hittest(&x->box, view, &hit, nullptr, nullptr, point.x, point.y);
+    if (hit == HIT_NOTHING)
+        open_view(x);
+}
+
+// --- Menu
+
+void jbpatcher_contextmenu(_jbpatcher* x, long* count, symbol** items) {
+    if (!x->patcher) {
+        *count = 0;
+        return;
+    }
+    if (*count == 0) {
+        const char* const name = x->embed ? str_tr("Embedded Patcher") : x->name->name;
+        char text[512];
+        snprintf(text, sizeof(text),
+                 x->fromfile ? format_tr("Open Original %s")
+                             : format_tr("New Patcher With Contents of %s"),
+                 name);
+        items[0] = gensym(text);
+        snprintf(text, sizeof(text), format_tr("New View of %s"), name);
+        items[1] = gensym(text);
+        *count = 2;
+    } else if (*count == 2) {
+        open_view(x);
+    } else if (*count == 1 && x->fromfile) {
+        const short path = x->path;
+        const uint32_t type = x->filetype;
+        symbol* const name = x->name;
+        if (void* const opened = fileload(name->name, path)) {
+            object_method(opened, "vis"_sym);
+            recent_add(name->name, path, type, 0);
+        }
+    } else if (*count == 1) {
+        _jpatcher* const made = jpatcher_newdefault();
+        _dictionary* const d = made ? describe_patcher(x) : nullptr;
+        if (d) {
+            jpatchercontroller_pastefromdictionary(made->controller, d, 0);
+            object_free(d);
+        }
+    }
+}
+
+// --- Drops and files
+
+long jbpatcher_acceptsdrag_unlocked(_jbpatcher* x, _jdrag* drag, void*) {
+    if (!jdrag_matchdragrole(drag, "patcher"_sym, 0) &&
+        !jdrag_matchdragrole(drag, "helpfile"_sym, 0))
+        return 0;
+    jdrag_add(drag, x, "drag_replace"_sym, str_tr("Set Patcher"), nullptr);
+    return 1;
+}
+
+void jbpatcher_drag_replace(_jbpatcher* x, _jdrag* drag, long index, void*) {
+    void* const controller = patcher_around(x)->controller;
+    atom self, name;
+    atom_setobj(&self, x);
+    atom_setsym(&name, gensym(jdrag_getitemstring(drag, index, 0, 0)));
+    jpatchercontroller_begintransaction_localized(controller, "dragpatcher"_sym);
+    jpatchercontroller_setattr(controller, 1, &self, "name"_sym, -1, 1, &name);
+    jpatchercontroller_endtransaction(controller);
+}
+
+void* jbpatcher_dragtarget(_jbpatcher* x, long held) {
+    return held ? (void*)x->box.firstin : x;
+}
+
+// What the file browser offers, and the message that gets the choice.
+void jbpatcher_getfilesquery(_jbpatcher*, _linklist** list) {
+    *list = linklist_new();
+    if (!*list)
+        return;
+    linklist_flags(*list, KFLAG_DATA);
+    linklist_append(*list, "bpatchers"_sym);
+    linklist_append(*list, "replace"_sym);
+}
+
+long answer_yes() {
+    return 1;
+}
+
+const char* jbpatcher_name(const _jbpatcher* x) {
+    return x->name ? x->name->name : "bpatcher";
+}
+
+symbol* jbpatcher_getmenuclassname(_jbpatcher* x) {
+    return object_classname(x);
+}
+
+// --- Into an object box
+
+std::string text_of_args(const _jbpatcher* x) {
+    long size = 0;
+    char* text = nullptr;
+    std::string result;
+    if (x->argc > 0 && !atom_gettext(x->argc, x->args, &size, &text, 0) && text)
+        result = std::string(" ") + text;
+    if (text)
+        sysmem_freeptr(text);
+    return result;
+}
+
+long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result) {
+    _dictionary* const d = *result = new_record();
+    if (!d)
+        return KERR_GENERIC;
+    if (!x->patcher) {
+        dictionary_appendsym(d, "zubclass"_sym, "patcher"_sym);
+        return KERR_NONE;
+    }
+    const std::string word = x->fromfile ? x->name->name : "patcher";
+    const bool quoted = word.find(' ') != std::string::npos;
+    const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
+    dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
+    dictionary_appendstring(d, "text"_sym, text.c_str());
+    if (!x->fromfile)
+        object_method(x->patcher, "appendtodictionary"_sym, d);
+    return KERR_NONE;
+}
+
+// --- Old files
+
+// x, y, width, height, offset x and y; then a name, flags, and the arguments.
+long jbpatcher_stdargs(_dictionary* d, symbol*, long argc, atom* argv) {
+    if (!d || argc < 6)
+        return KERR_GENERIC;
+    const auto number = [=](long i) { return (double)atom_getlong(argv + i); };
+    const _rect rect{number(0), number(1), number(2), number(3)};
+    const _pt offset{number(4), number(5)};
+    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
+    dictionary_appendtpt(d, "offset"_sym, &offset);
+    long i = 6;
+    if (i < argc && argv[i].type == ATYPE_SYM)
+        dictionary_appendsym(d, "name"_sym, argv[i++].value.as_sym);
+    if (i < argc && argv[i].type == ATYPE_LONG) {
+        const long flags = atom_getlong(argv + i++);
+        dictionary_appendlong(d, "border"_sym, flags & 1);
+        dictionary_appendlong(d, "embed"_sym, flags >> 1 & 1);
+        dictionary_appendlong(d, "noscroll"_sym, flags >> 2 & 1);
+    }
+    if (i < argc)
+        dictionary_appendatoms(d, "args"_sym, argc - i, argv + i);
+    return KERR_NONE;
+}
+
+// The patcher that such a file has just made is what the box shows.
+void* jbpatcher_pop(_jbpatcher* x, long) {
+    jbpatcher_setpatcher(x, g_zub_newest);
+    return "#BP"_sym->thing = std::exchange(x->savedbpbinding, nullptr);
+}
+
+// --- Life
+
+// The second word of the text from which the box was made, when it is no attribute.
+std::string typed_name(_dictionary* d) {
+    const char* text = nullptr;
+    if (dictionary_getstring(d, "boxtext"_sym, &text) || !text)
+        return {};
+    long count = 0;
+    atom* atoms = nullptr;
+    std::string word;
+    if (!atom_setparse(&count, &atoms, text) && count > 1 && atoms[1].type == ATYPE_SYM)
+        word = atoms[1].value.as_sym->name;
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return word.starts_with('@') ? std::string() : word;
+}
+
+void* jbpatcher_new(symbol*, long argc, atom* argv) {
+    _dictionary* const d = object_dictionaryarg(argc, argv);
+    auto* const x = d && dictionary_hasentry(d, common_sym(hash_P))
+                        ? (_jbpatcher*)object_alloc(s_class)
+                        : nullptr;
+    if (!x)
+        return nullptr;
+    const std::string typed = typed_name(d);
+    if (jbox_new(&x->box, boxflag_noborder | boxflag_growboth | boxflag_inspectbox, argc, argv)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->name = no_name();
+    x->bgcolor = {1, 1, 1, 1};
+    x->path = (short)patcher_around(x)->path;
+    x->box.firstin = &x->box.header;
+    x->box.bogus = 1;
+    jboxview_can_display_containingview(&x->box);
+    jboxview_enable_containedviewattrs(&x->box, 1);
+    object_attr_setchar(x, "viewvisibility"_sym, 1);
+    object_attr_setchar(x, "useimagebuffer"_sym, 0);
+    long extract = 0;
+    dictionary_getdeflong(d, "extract"_sym, &extract, 0);
+    x->extract = extract != 0;
+    attr_dictionary_process(x, d);
+    if (!typed.empty() && !is_named(x))
+        x->name = gensym(typed.c_str());
+    x->ready = 1;
+    {
+        const Bound box(common_sym(hash_B), x);
+        if (void* inner = nullptr; !dictionary_getdictionary(d, "patcher"_sym, &inner))
+            jbpatcher_fromdictionary(x, (_dictionary*)inner);
+        else if (is_named(x))
+            jbpatcher_doreplace(x, x->name, false);
+        else if (x->embed)
+            jbpatcher_fromdictionary(x, nullptr);
+    }
+    jbox_ready(&x->box);
+    if (x->embed) {
+        x->savedbpbinding = std::exchange("#BP"_sym->thing, (void*)x);
+        x->fromfile = 0;
+    }
+    return x;
+}
+
+void jbpatcher_free(_jbpatcher* x) {
+    const KeptPatcher kept((_jpatcher*)x->box.patcher);
+    if (x->box.patcher) {
+        announce(x, "free"_sym); // the cords go first: they hold the ports of the patcher
+        drop_patcher(x);
+    }
+    jbox_free(&x->box);
+}
+
+void add_attributes(zubclass* c) {
+    class_sticky(c, "sticky_attr"_sym, "category"_sym, [] {
+        atom category;
+        atom_setsym(&category, gensym_tr("Patcher"));
+        return attribute_new_atoms("category", "symbol"_sym, 0, 1, &category);
+    }());
+    class_addrow(c, {.name = "name",
+                     .type = "symbol",
+                     .offset = offsetof(_jbpatcher, name),
+                     .label = "Patcher File",
+                     .style = "patcher",
+                     .marks = "save basic",
+                     .standard = "<none>"});
+    class_addattr(c, attr_offset_array_new("args", "atom"_sym, most_args, 0, nullptr, nullptr,
+                                           offsetof(_jbpatcher, argc), offsetof(_jbpatcher, args)));
+    class_attr_addattr_parse(c, "args", "save", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "args", "default", "atom"_sym, 0, "");
+    class_attr_addattr_parse(c, "args", "style", "symbol"_sym, 0, "text_large");
+    class_attr_addattr_parse(c, "args", "label", "symbol"_sym, 0, "Argument(s)");
+    class_addrow(c, {.name = "embed",
+                     .type = "char",
+                     .offset = offsetof(_jbpatcher, embed),
+                     .set = jbpatcher_attrsetembed,
+                     .label = "Embed Patcher in Parent",
+                     .style = "onoff",
+                     .marks = "save basic",
+                     .standard = "0"});
+    class_sticky_clear(c, "sticky_attr"_sym, "category"_sym);
+    long order = 0;
+    for (const char* name : {"name", "args", "embed"})
+        class_attr_addattr_parse(c, name, "order", "long"_sym, 0, std::to_string(++order).c_str());
+    class_addrow(c, {.name = "bgcolor",
+                     .type = "float64",
+                     .offset = offsetof(_jbpatcher, bgcolor),
+                     .set = jgraphics_attr_setrgba,
+                     .size = 4,
+                     .category = "Color",
+                     .label = "Background Color",
+                     .style = "rgba",
+                     .marks = "paint save",
+                     .standard = "1. 1. 1. 1."});
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 128. 128.");
+    class_addrow(c, {.name = "patcherdictionary",
+                     .type = "object",
+                     .get = jbpatcher_attrgetpatcherdictionary,
+                     .set = jbpatcher_attrsetpatcherdictionary,
+                     .marks = "invisible"});
+    class_addrow(c, {.name = "extract",
+                     .type = "char",
+                     .offset = offsetof(_jbpatcher, extract),
+                     .marks = "invisible save",
+                     .standard = "0"});
+}
+
+} // namespace
+
+extern "C" void jbpatcher_initclass() {
+    zubclass* const c = s_class =
+        class_new("bpatcher", (method)jbpatcher_new, (method)jbpatcher_free, sizeof(_jbpatcher),
+                  nullptr, ATYPE_GIMME, 0);
+    class_setnoinlet(c);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_containedview);
+    add_attributes(c);
+    const struct {
+        const char* name;
+        method function;
+    } direct[] = {
+        {"stdargs", (method)jbpatcher_stdargs},
+        {"notify", (method)jbpatcher_notify},
+        {"jsave", (method)jbpatcher_jsave},
+        {"pupdate", (method)jbpatcher_pupdate},
+        {"setpatcher", (method)jbpatcher_setpatcher},
+        {"pname", (method)jbpatcher_name},
+        {"contextmenu", (method)jbpatcher_contextmenu},
+        {"acceptsdrag_unlocked", (method)jbpatcher_acceptsdrag_unlocked},
+        {"dragtarget", (method)jbpatcher_dragtarget},
+        {"drag_replace", (method)jbpatcher_drag_replace},
+        {"updatepath", (method)jbpatcher_updatepath},
+        {"getfilesquery", (method)jbpatcher_getfilesquery},
+        {"editobject", (method)open_view},
+        {"candisplayview", (method)answer_yes},
+        {"getboxview", (method)jbpatcher_getboxview},
+        {"getmenuclassname", (method)jbpatcher_getmenuclassname},
+        {"hideobjecttransforms", (method)answer_yes},
+        {"mousedoubleclick", (method)jbpatcher_mousedoubleclick},
+        {"hittest", (method)jbpatcher_hittest},
+        {"defaultvisibility", (method)answer_yes},
+    };
+    for (const auto& m : direct)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmethod(c, (method)jbpatcher_pop, "pop", ATYPE_LONG, 0);
+    object_addattr_parse(class_getmethod_object(c, "pop"_sym), "undocumented", "long"_sym, 0, "1");
+    class_addmethod(c, (method)jbpatcher_replace, "replace", ATYPE_SYM, 0);
+    class_addtransform(c, (method)jbpatcher_transform_topatcher, "transform_topatcher", nullptr,
+                       "Bpatcher to Patcher", nullptr);
+    class_register("box"_sym, c);
+}

@@ -1,0 +1,395 @@
+// Packing boxes into a new subpatcher, and unpacking one again. All cords stay: one that led into
+// or out of the boxes goes through an inlet or an outlet.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchline.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+constexpr double room = 60; // around the boxes in their new patcher
+constexpr double port_size = 30, port_step = 36;
+constexpr long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT;
+
+namespace {
+struct ObjectDeleter {
+    void operator()(_dictionary* d) const { object_free(d); }
+};
+using Record = std::unique_ptr<_dictionary, ObjectDeleter>;
+
+struct End {
+    _jbox* box;
+    long port;
+    auto operator<=>(const End&) const = default;
+};
+} // namespace
+
+// --- Records
+
+static _dictionary* inside(_dictionary* d, symbol* key) {
+    void* found = nullptr;
+    return dictionary_getdictionary(d, key, &found) ? nullptr : (_dictionary*)found;
+}
+
+// The dictionaries in a list of "boxes" or "lines", without what is around each.
+static std::vector<_dictionary*> records_in(_dictionary* d, symbol* list, symbol* each) {
+    long count = 0;
+    atom* atoms = nullptr;
+    std::vector<_dictionary*> records;
+    if (d && !dictionary_getatoms(d, list, &count, &atoms))
+        for (long i = 0; i < count; ++i)
+            if (_dictionary* const record = atomisdictionary(atoms + i)
+                                                ? inside((_dictionary*)atoms[i].value.as_obj, each)
+                                                : nullptr)
+                records.push_back(record);
+    return records;
+}
+
+static void add_numbers(_dictionary* d, symbol* key, double dx, double dy) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, key, &count, &atoms) || count < 2)
+        return;
+    std::vector<atom> moved(atoms, atoms + count);
+    const long places = key == "midpoints"_sym ? count : 2; // a rectangle keeps its size
+    for (long i = 0; i < places; ++i)
+        atom_setfloat(&moved[(size_t)i], atom_getfloat(atoms + i) + (i % 2 ? dy : dx));
+    dictionary_appendatoms(d, key, count, moved.data());
+}
+
+static void move_all(_dictionary* d, double dx, double dy) {
+    for (_dictionary* const box : records_in(d, "boxes"_sym, "box"_sym))
+        add_numbers(box, "patching_rect"_sym, dx, dy);
+    for (_dictionary* const line : records_in(d, "lines"_sym, "patchline"_sym))
+        add_numbers(line, "midpoints"_sym, dx, dy);
+}
+
+static void set_end(_dictionary* line, symbol* end, symbol* id, long port) {
+    atom atoms[2];
+    atom_setsym(atoms, id);
+    atom_setlong(atoms + 1, port);
+    dictionary_appendatoms(line, end, 2, atoms);
+}
+
+static Record wrapped(symbol* key, Record record) {
+    Record around(dictionary_new());
+    dictionary_appenddictionary(around.get(), key, record.release());
+    return around;
+}
+
+// Behind those that are there.
+static void append_records(_dictionary* d, symbol* list, std::vector<Record> records) {
+    long count = 0;
+    atom* atoms = nullptr;
+    std::vector<atom> all;
+    if (!dictionary_getatoms(d, list, &count, &atoms))
+        for (long i = 0; i < count; ++i) // the old list frees its own
+            atom_setobj(&all.emplace_back(),
+                        dictionary_clone((_dictionary*)atom_getobj(atoms + i)));
+    for (Record& record : records)
+        atom_setobj(&all.emplace_back(), record.release());
+    if (!all.empty())
+        dictionary_appendatoms(d, list, (long)all.size(), all.data());
+}
+
+// As the cord has it, but for its corners, which belong to the old way.
+static Record record_of(const jpatchercontroller* x, _jpatchline* line) {
+    atom a, *made = nullptr;
+    atom_setobj(&a, line);
+    if (jpatcher_linestodictionaries(x->patcher, 1, &a, &made) || !made)
+        return nullptr;
+    Record record((_dictionary*)atom_getobj(made));
+    sysmem_freeptr(made);
+    if (_dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr)
+        dictionary_deleteentry(d, "midpoints"_sym);
+    return record;
+}
+
+static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& records,
+                 bool withbits) {
+    std::vector<atom> atoms;
+    if (withbits)
+        atom_setlong(&atoms.emplace_back(), bits);
+    for (const Record& record : records)
+        atom_setobj(&atoms.emplace_back(), record.get());
+    if (!records.empty())
+        object_method_typed(x, message, (long)atoms.size(), atoms.data(), nullptr);
+}
+
+// Selects the boxes, but not the cords.
+static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords) {
+    send(x, "newobjects"_sym, boxes, true);
+    send(x, "newlines"_sym, cords, false);
+    if (x->view)
+        object_attr_setvalueof(x->view, "selectedlines"_sym, 0, nullptr);
+}
+
+// --- Cords
+
+static std::vector<_jpatchline*> lines_of(const _jpatcher* patcher) {
+    std::vector<_jpatchline*> all;
+    for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next)
+        if (auto* const line = (_jpatchline*)e->thing; line && line->box1 && line->box2)
+            all.push_back(line);
+    std::reverse(all.begin(), all.end()); // the list has the newest first
+    return all;
+}
+
+static double port_x(const End& end, bool outlet) {
+    _rect port{};
+    void* const view = jpatcher_get_firstview(end.box->patcher);
+    if (!view || jbox_ioplacement(end.box, view, end.port, &port, nullptr, outlet))
+        port.x = (double)end.port * 10;
+    return end.box->patching_rect.x + port.x;
+}
+
+// From left to right, as the ports of the new box will be.
+static std::vector<End> sorted(const std::set<End>& ends, bool outlets) {
+    std::vector<std::pair<double, End>> places;
+    for (const End& end : ends)
+        places.emplace_back(port_x(end, outlets), end);
+    std::stable_sort(places.begin(), places.end(), [](const auto& a, const auto& b) {
+        if (a.first != b.first)
+            return a.first < b.first;
+        return a.second.box == b.second.box
+                   ? a.second.port < b.second.port
+                   : a.second.box->patching_rect.y < b.second.box->patching_rect.y;
+    });
+    std::vector<End> result;
+    for (const auto& [place, end] : places)
+        result.push_back(end);
+    return result;
+}
+
+// --- Packing
+
+static void add_ports(_dictionary* d, const std::vector<End>& ends, bool outlets, double dx,
+                      double y) {
+    std::vector<Record> boxes, lines;
+    double least = 10;
+    for (size_t i = 0; i < ends.size(); ++i) {
+        const double x = std::max(std::round(port_x(ends[i], outlets) + dx - port_size / 2), least);
+        least = x + port_step;
+        symbol* const id =
+            gensym(((outlets ? "obj-out-" : "obj-in-") + std::to_string(i + 1)).c_str());
+        const _rect rect{x, y, port_size, port_size};
+        Record box(dictionary_new());
+        dictionary_appendsym(box.get(), "id"_sym, id);
+        dictionary_appendsym(box.get(), "zubclass"_sym, outlets ? "outlet"_sym : "inlet"_sym);
+        dictionary_appendtrect(box.get(), "patching_rect"_sym, &rect);
+        boxes.push_back(wrapped("box"_sym, std::move(box)));
+        Record line(dictionary_new());
+        const End& end = ends[i];
+        set_end(line.get(), outlets ? "source"_sym : "destination"_sym, end.box->id, end.port);
+        set_end(line.get(), outlets ? "destination"_sym : "source"_sym, id, 0);
+        lines.push_back(wrapped("patchline"_sym, std::move(line)));
+    }
+    append_records(d, "boxes"_sym, std::move(boxes));
+    append_records(d, "lines"_sym, std::move(lines));
+}
+
+static long index_of(const std::vector<End>& ends, const End& end) {
+    return std::find(ends.begin(), ends.end(), end) - ends.begin();
+}
+
+static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    std::vector<atom> boxes;
+    std::set<_jbox*> packed;
+    _rect around{};
+    for (long i = 0; i < count; ++i) {
+        _jbox* const box = jpatcher_boxfromatom(x->patcher, atoms + i);
+        if (!box || !packed.insert(box).second)
+            continue;
+        atom_setobj(&boxes.emplace_back(), box);
+        const _rect& r = box->patching_rect;
+        if (packed.size() == 1)
+            around = {r.x, r.y, r.x + r.width, r.y + r.height};
+        around = {std::min(around.x, r.x), std::min(around.y, r.y),
+                  std::max(around.width, r.x + r.width), std::max(around.height, r.y + r.height)};
+    }
+    _dictionary* content = nullptr;
+    if (boxes.empty() ||
+        jpatchercontroller_checkdebugstack(x, (long)boxes.size(), boxes.data(), "encapsulate") ||
+        jpatchercontroller_copytodictionary(x, (long)boxes.size(), boxes.data(), &content))
+        return KERR_GENERIC;
+    Record patcher(content);
+
+    std::set<End> entries, exits;
+    std::vector<_jpatchline*> crossing;
+    for (_jpatchline* const line : lines_of(x->patcher)) {
+        const bool from = packed.contains(line->box1), to = packed.contains(line->box2);
+        if (from == to)
+            continue;
+        crossing.push_back(line);
+        if (to)
+            entries.insert({line->box2, line->inletnum});
+        else
+            exits.insert({line->box1, line->outletnum});
+    }
+    const std::vector<End> inlets = sorted(entries, false), outlets = sorted(exits, true);
+    const double dx = room - around.x, dy = room + port_size - around.y;
+    move_all(content, dx, dy);
+    add_ports(content, inlets, false, dx, 20);
+    add_ports(content, outlets, true, dx, around.height + dy + room / 2);
+    const _rect window{0, 0, std::max(300.0, around.width - around.x + 2 * room),
+                       std::max(200.0, around.height - around.y + 3 * room + port_size)};
+    dictionary_appendtrect(content, "rect"_sym, &window);
+
+    symbol* const id = jpatcher_newobjid(x->patcher);
+    Record box(dictionary_new());
+    const _rect place{around.x, around.y, 50, 22};
+    dictionary_appendsym(box.get(), "id"_sym, id);
+    dictionary_appendsym(box.get(), "zubclass"_sym, "newobj"_sym);
+    dictionary_appendsym(box.get(), "text"_sym, "p"_sym);
+    dictionary_appendtrect(box.get(), "patching_rect"_sym, &place);
+    dictionary_appenddictionary(box.get(), "patcher"_sym, patcher.release());
+
+    std::vector<Record> cords, made;
+    for (_jpatchline* const line : crossing) {
+        Record record = record_of(x, line);
+        _dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr;
+        if (!d)
+            continue;
+        if (packed.contains(line->box2))
+            set_end(d, "destination"_sym, id, index_of(inlets, {line->box2, line->inletnum}));
+        else
+            set_end(d, "source"_sym, id, index_of(outlets, {line->box1, line->outletnum}));
+        cords.push_back(std::move(record));
+    }
+    made.push_back(wrapped("box"_sym, std::move(box)));
+
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
+    make(x, made, cords);
+    return KERR_NONE;
+}
+
+// --- Unpacking
+
+static _jpatcher* subpatcher_of(_jbox* box) {
+    void* const held =
+        box && object_classname(box) == "newobj"_sym ? jbox_get_object(box) : nullptr;
+    return held && jpatcher_is_patcher(held) && jnewobj_containspatcher((_jnewobj*)box)
+               ? (_jpatcher*)held
+               : nullptr;
+}
+
+long jpatchercontroller_candeencapsulate(void* controller, void* box) {
+    return controller && subpatcher_of((_jbox*)box) != nullptr;
+}
+
+static bool is_port(const _jbox* box) {
+    symbol* const name = object_classname((void*)box);
+    return name == "inlet"_sym || name == "outlet"_sym;
+}
+
+static long index_of_port(_jbox* port) {
+    return (long)object_method(port, "getindex"_sym) - 1;
+}
+
+static long deencapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    _jbox* const box = count == 1 ? jpatcher_boxfromatom(x->patcher, atoms) : nullptr;
+    _jpatcher* const inner = subpatcher_of(box);
+    atom packed;
+    atom_setobj(&packed, box);
+    if (!inner || jpatchercontroller_checkdebugstack(x, 1, &packed, "deencapsulate"))
+        return KERR_GENERIC;
+    std::vector<atom> boxes;
+    _pt corner{INFINITY, INFINITY};
+    for (const linklistelem* e = inner->boxes->head; e; e = e->next)
+        if (auto* const each = (_jbox*)e->thing; each && !is_port(each)) {
+            atom_setobj(&boxes.emplace_back(), each);
+            corner = {std::min(corner.x, each->patching_rect.x),
+                      std::min(corner.y, each->patching_rect.y)};
+        }
+    _dictionary* found = nullptr;
+    if (!boxes.empty() && jpatchercontroller_copytodictionary(inner->controller, (long)boxes.size(),
+                                                              boxes.data(), &found))
+        return KERR_GENERIC;
+    const Record content(found);
+    if (found)
+        move_all(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
+
+    // The names of boxes are those of their patcher.
+    std::map<symbol*, symbol*> ids;
+    std::vector<Record> made, cords;
+    for (_dictionary* const each : records_in(found, "boxes"_sym, "box"_sym)) {
+        symbol* old = nullptr;
+        dictionary_getsym(each, "id"_sym, &old);
+        ids[old] = jpatcher_newobjid(x->patcher);
+        dictionary_appendsym(each, "id"_sym, ids[old]);
+        made.push_back(wrapped("box"_sym, Record(dictionary_clone(each))));
+    }
+    for (_dictionary* const each : records_in(found, "lines"_sym, "patchline"_sym)) {
+        Record line(dictionary_clone(each));
+        for (symbol* const end : {"source"_sym, "destination"_sym}) {
+            long size = 0;
+            atom* values = nullptr;
+            if (!dictionary_getatoms(each, end, &size, &values) && size > 1)
+                set_end(line.get(), end, ids[atom_getsym(values)], atom_getlong(values + 1));
+        }
+        cords.push_back(wrapped("patchline"_sym, std::move(line)));
+    }
+
+    // Every way through a port, from its first box to its last.
+    struct Way {
+        symbol* id;
+        long port;
+    };
+    std::map<long, std::vector<Way>> behind, before; // by inlet, by outlet
+    std::vector<std::pair<long, long>> through;      // from an inlet straight to an outlet
+    for (const _jpatchline* const line : lines_of(inner)) {
+        const bool from = is_port(line->box1), to = is_port(line->box2);
+        if (from && to)
+            through.emplace_back(index_of_port(line->box1), index_of_port(line->box2));
+        else if (from)
+            behind[index_of_port(line->box1)].push_back({ids[line->box2->id], line->inletnum});
+        else if (to)
+            before[index_of_port(line->box2)].push_back({ids[line->box1->id], line->outletnum});
+    }
+    for (const auto& [inlet, outlet] : through)
+        for (const _jpatchline* const line : lines_of(x->patcher))
+            if (line->box1 == box && line->box2 != box && line->outletnum == outlet)
+                behind[inlet].push_back({line->box2->id, line->inletnum});
+    for (_jpatchline* const line : lines_of(x->patcher)) {
+        const bool in = line->box2 == box, out = line->box1 == box;
+        if (in == out)
+            continue;
+        for (const Way& way : in ? behind[line->inletnum] : before[line->outletnum]) {
+            Record record = record_of(x, line);
+            if (_dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr) {
+                set_end(d, in ? "destination"_sym : "source"_sym, way.id, way.port);
+                cords.push_back(std::move(record));
+            }
+        }
+    }
+
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    jpatchercontroller_removeobjects(x, 1, &packed);
+    make(x, made, cords);
+    return KERR_NONE;
+}
+
+const editmessage encapsulation_edits[] = {
+    {"encapsulate", encapsulate}, {"deencapsulate", deencapsulate}, {}};

@@ -1,0 +1,106 @@
+#include "platform/openrequests.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+constexpr size_t most_bytes = 128 * 1024; // of one request
+
+// Nobody but the user can reach it. Empty when the session has none.
+static fs::path folder() {
+    const char* const runtime = getenv("XDG_RUNTIME_DIR");
+    return runtime && *runtime == '/' ? fs::path(runtime) / "zub" : fs::path();
+}
+
+// Programs on another display are others.
+static std::string display() {
+    const char* const name = getenv("DISPLAY");
+    std::string text = name ? name : "";
+    std::replace(text.begin(), text.end(), '/', '_');
+    return text;
+}
+
+static bool address_of(const fs::path& file, sockaddr_un& address) {
+    address = {};
+    address.sun_family = AF_UNIX;
+    if (file.native().size() >= sizeof address.sun_path)
+        return false;
+    strcpy(address.sun_path, file.c_str());
+    return true;
+}
+
+static int new_socket() {
+    return socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+}
+
+bool openrequests_send(const std::vector<std::string>& files) {
+    std::string request;
+    for (const std::string& file : files)
+        request += file + '\0';
+    std::error_code failed;
+    std::vector<std::pair<fs::file_time_type, fs::path>> programs;
+    for (const fs::directory_entry& each : fs::directory_iterator(folder(), failed))
+        if (each.path().stem() == display())
+            programs.emplace_back(each.last_write_time(failed), each.path());
+    std::sort(programs.rbegin(), programs.rend()); // the last one that was launched
+    const int s = request.empty() || request.size() > most_bytes ? -1 : new_socket();
+    bool taken = false;
+    for (size_t i = 0; s >= 0 && i < programs.size() && !taken; ++i) {
+        sockaddr_un address;
+        if (!address_of(programs[i].second, address))
+            continue;
+        taken = sendto(s, request.data(), request.size(), MSG_NOSIGNAL, (sockaddr*)&address,
+                       sizeof address) == (ssize_t)request.size();
+        if (!taken && errno == ECONNREFUSED) // it didn't end well
+            unlink(address.sun_path);
+    }
+    if (s >= 0)
+        close(s);
+    return taken;
+}
+
+int openrequests_listen() {
+    const fs::path place = folder();
+    std::error_code failed;
+    if (place.empty())
+        return -1;
+    fs::create_directories(place, failed);
+    sockaddr_un address;
+    const fs::path file = place / (display() + "." + std::to_string(getpid()));
+    const int s = address_of(file, address) ? new_socket() : -1;
+    if (s < 0)
+        return -1;
+    unlink(address.sun_path);
+    const int size = most_bytes * 2;
+    setsockopt(s, SOL_SOCKET, SO_RCVBUF, &size, sizeof size);
+    if (!bind(s, (sockaddr*)&address, sizeof address))
+        return s;
+    close(s);
+    return -1;
+}
+
+std::vector<std::string> openrequests_take(int descriptor) {
+    std::string request(most_bytes, 0);
+    const ssize_t size = recv(descriptor, request.data(), request.size(), MSG_DONTWAIT);
+    std::vector<std::string> files;
+    for (size_t i = 0; size > 0 && i < (size_t)size; i += files.back().size() + 1)
+        files.emplace_back(request.data() + i);
+    return files;
+}
+
+void openrequests_close(int descriptor) {
+    sockaddr_un address{};
+    socklen_t length = sizeof address;
+    if (descriptor < 0)
+        return;
+    if (!getsockname(descriptor, (sockaddr*)&address, &length) && *address.sun_path)
+        unlink(address.sun_path);
+    close(descriptor);
+}

@@ -1,0 +1,117 @@
+// Documents that the application opens, shows and closes by name.
+#include "app/zubobject.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/format.h"
+#include "zub/legacy.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class Documents : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        m_obj_init(); // which makes "zub"
+        fileformat_init();
+        write("one.zubpat", R"({"patcher": {"boxes": []}})");
+        posted();
+    }
+    void TearDown() override {
+        for (const char* const name : {"a", "b"})
+            if (void* const document = gensym(name)->thing)
+                object_free(document);
+        ViewTest::TearDown();
+    }
+
+    static void send(const std::string& message) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, message.c_str());
+        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+        sched_dequeue();
+    }
+    const std::string file = "\"" + (folder / "one.zubpat").string() + "\"";
+
+    static long patchers() {
+        long count = 0;
+        patcher_eachdo((method) + [](void*, long* n) { ++*n; }, &count);
+        return count;
+    }
+};
+
+} // namespace
+
+TEST_F(Documents, OpenUnderANameUntilTheyAreClosed) {
+    if (!runs_on_display())
+        return;
+    const long before = patchers();
+    send("openfile a " + file);
+    ASSERT_TRUE("a"_sym->thing && ispatcher("a"_sym->thing)) << posted();
+    EXPECT_EQ(posted(), "");
+    send("openfile a " + file);
+    EXPECT_NE(posted().find("openfile: a: symbol in use"), std::string::npos);
+    send("openfile b nowhere.zubpat");
+    EXPECT_NE(posted().find("openfile: nowhere.zubpat: file not found"), std::string::npos);
+    EXPECT_EQ(patchers(), before + 1);
+
+    object_attr_setchar("a"_sym->thing, "dirty"_sym, 1);
+    send("closefile a"); // without a question
+    EXPECT_EQ("a"_sym->thing, nullptr);
+    EXPECT_EQ(patchers(), before);
+
+    // Closed by somebody else, it leaves its name.
+    send("openfile a " + file);
+    object_free("a"_sym->thing);
+    EXPECT_EQ("a"_sym->thing, nullptr);
+
+    "b"_sym->thing = "zub"_sym->thing;
+    send("closefile b");
+    EXPECT_EQ("b"_sym->thing, "zub"_sym->thing);
+    EXPECT_NE(posted().find("closefile: no patcher associated with b"), std::string::npos);
+    "b"_sym->thing = nullptr;
+}
+
+TEST_F(Documents, OpenInFrontOnce) {
+    if (!runs_on_display())
+        return;
+    const long before = patchers();
+    for (int i = 0; i < 2; ++i) {
+        send("openfilefront b " + file);
+        send("openfilefront b " + file);
+        EXPECT_EQ(patchers(), before + 1);
+        EXPECT_EQ("b"_sym->thing, nullptr); // the name stays free
+        void* opened = nullptr;
+        patcher_eachdo((method) +
+                           [](void* patcher, void** found) {
+                               if (object_attr_getsym(patcher, "openfrontname"_sym) == "b"_sym)
+                                   *found = patcher;
+                           },
+                       &opened);
+        ASSERT_NE(opened, nullptr);
+        object_free(opened); // the name opens it anew
+        EXPECT_EQ(patchers(), before);
+    }
+}
+
+TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {
+    for (const char* const address : {"file:///etc/passwd", "-h", "javascript:x", "/bin/sh"}) {
+        send(std::string("launchbrowser \"") + address + "\"");
+        EXPECT_NE(posted().find("Zub could not launch URL"), std::string::npos) << address;
+    }
+    for (const char* const address :
+         {"ftp://a/b.zubzip", "https://a.example/", "https://a.example/.."}) {
+        send(std::string("openprojecturl \"") + address + "\"");
+        EXPECT_NE(posted().find("openprojecturl: malformed URL"), std::string::npos) << address;
+    }
+}

@@ -1,0 +1,69 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/receiver.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+int s_changes;
+
+void count_changes(void*, symbol*, symbol* message, void*, void* data) {
+    s_changes +=
+        message == "attr_modified"_sym && object_method(data, "getname"_sym) == "activetab"_sym;
+}
+
+std::string s_dragged;
+
+void drag_tab(void*, void*, symbol* name, _rect* rect, double) {
+    s_dragged += (name ? std::string(name->name) : "-") + " " + std::to_string((int)rect->x) + " ";
+}
+
+} // namespace
+
+using Tab = ViewTest;
+
+TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
+    load_external("tab");
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "tab", R"({"tabs": ["All", "Two Words", 3], "activetab": 0,
+                                    "patching_rect": [100, 10, 90, 30]})");
+    for (long i = 0; i < 2; ++i)
+        outlet_add(jbox_getoutlet(box, i), receiver_new(std::to_string(i)));
+    struct listener {
+        object header;
+        void* obex;
+    };
+    zubclass* const c = class_new("tablistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
+    class_obexoffset_set(c, offsetof(listener, obex));
+    class_addmethod(c, (method)count_changes, "notify", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    void* const client = object_alloc(c);
+    object_attach_byptr_register(client, box, "nobox"_sym);
+    object_method(box, "setdragcallback"_sym, (void*)drag_tab, nullptr);
+    ::heard();
+
+    _patcherview* const view = show(patcher);
+    for (const double x : {135., 135., 105.}) {
+        press(view, x, 20);
+        release(view, x, 20);
+    }
+    EXPECT_EQ(::heard(), "1: Two Words\n0: int 1\n1: Two Words\n0: int 1\n1: All\n0: int 0");
+    EXPECT_EQ(s_dragged, "- 130 Two Words 130 - 100 ");
+    EXPECT_EQ(s_changes, 3);
+
+    atom name;
+    atom_setsym(&name, "3"_sym);
+    object_method_typed(box, "symbol"_sym, 1, &name, nullptr);
+    EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 2);
+    EXPECT_STREQ(object_attr_getsym(box, "activetabname"_sym)->name, "3");
+    atom_setsym(&name, "None"_sym);
+    object_method_typed(box, "symbol"_sym, 1, &name, nullptr);
+    EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 2);
+    object_free(client);
+}

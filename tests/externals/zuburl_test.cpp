@@ -1,0 +1,94 @@
+// Downloads, from a server of the test's own.
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <chrono>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+// Answers one request.
+class Server {
+public:
+    explicit Server(std::string reply) : text(std::move(reply)) {
+        sockaddr_in address{};
+        socklen_t size = sizeof address;
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        EXPECT_EQ(bind(listener, (sockaddr*)&address, size) | listen(listener, 1), 0);
+        getsockname(listener, (sockaddr*)&address, &size);
+        url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/a%20b?c=\"d\"";
+        thread = std::thread([this] {
+            const int client = accept(listener, nullptr, nullptr);
+            char request[4096];
+            if (client >= 0 && read(client, request, sizeof request) > 0)
+                (void)!write(client, text.data(), text.size());
+            close(client);
+        });
+    }
+    ~Server() {
+        shutdown(listener, SHUT_RDWR);
+        thread.join();
+        close(listener);
+    }
+    std::string url;
+
+private:
+    const std::string text;
+    int listener;
+    std::thread thread;
+};
+
+long s_status, s_length;
+
+void done(void*, _dictionary* result, symbol*) {
+    dictionary_getlong(result, "status"_sym, &s_status);
+    dictionary_getlong(result, "content_length_download"_sym, &s_length);
+}
+
+} // namespace
+
+TEST_F(FolderTest, KeepsOnlyWholeDownloads) {
+    load_external("zuburl");
+    void* const x = object_new("box"_sym, "zuburl"_sym);
+    ASSERT_NE(x, nullptr);
+    const struct {
+        const char* reply;
+        long status, length;
+        const char* file;
+    } cases[] = {
+        {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", 200, 5, "hello"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhell", 0, 0, "hello"}, // the old one stays
+        {"HTTP/1.1 404 No\r\nContent-Length: 2\r\n\r\nno", 404, 0, "hello"},
+        {"HTTP/1.1 302 Go\r\nLocation: file:///etc/hostname\r\n\r\n", 0, 0, "hello"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.reply);
+        const Server server(c.reply);
+        _dictionary* const request = dictionary_new();
+        dictionary_appendstring(request, "url"_sym, server.url.c_str());
+        dictionary_appendstring(request, "filename_out"_sym, (folder / "out").c_str());
+        dictionary_appendlong(request, "overwrite_output_file"_sym, 1);
+        s_status = -1;
+        object_method(x, "set_dictionary"_sym, request, done, "a"_sym);
+        object_free(request);
+        for (int i = 0; i < 1000 && s_status == -1; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            sched_dequeue();
+        }
+        EXPECT_EQ(s_status, c.status);
+        EXPECT_EQ(s_length, c.length);
+        EXPECT_EQ(read("out"), c.file);
+        EXPECT_EQ(listing(), "out");
+    }
+    object_free(x);
+}

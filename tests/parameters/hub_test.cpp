@@ -1,0 +1,260 @@
+#include "kernel/object/class.h"
+#include "tests/parameters/support/dial.h"
+#include "tests/patcher/support/records.h"
+#include "zub/registry.h"
+
+#include <random>
+#include <set>
+
+// A host that writes down what it is told. It stands in for the device and its interface.
+struct fakehost {
+    object ob;
+    long plugcontext;
+};
+
+static std::vector<std::string> s_told;
+
+static void tell(const char* format, double value = 0) {
+    char line[64];
+    snprintf(line, sizeof(line), format, value);
+    s_told.push_back(line);
+}
+
+static long host_write(fakehost*, long, long, const param_output* record) {
+    if (record->index == 999999)
+        tell(record->value ? "begin" : "end");
+    else
+        tell(("value " + std::to_string(record->index) + " %g").c_str(), record->value);
+    return 1;
+}
+
+static void* itself(fakehost* x) {
+    return x;
+}
+
+static fakehost* new_host() {
+    static zubclass* const c = [] {
+        zubclass* made = class_new("rondoowner", nullptr, nullptr, sizeof(fakehost), nullptr, 0);
+        class_addattr(made, attr_offset_new("plugcontext", gensym("long"), 0, nullptr, nullptr,
+                                            offsetof(fakehost, plugcontext)));
+        class_addcalls(
+            made,
+            {
+                {"automationoutput", (method)itself},
+                {"write", (method)host_write},
+                {"begingesture", (method) + [](fakehost*) { tell("touched"); }},
+                {"notify", (method) +
+                               [](fakehost*, symbol*, symbol* message, void*, void* data) {
+                                   if (message == "param_add"_sym)
+                                       tell(("added " +
+                                             std::string(((param_object*)data)->longname->name))
+                                                .c_str());
+                               }},
+            });
+        class_register(gensym("nobox"), made);
+        return made;
+    }();
+    auto* const x = (fakehost*)object_alloc(c);
+    x->plugcontext = 1;
+    return x;
+}
+
+class Hub : public DialTest {
+protected:
+    void TearDown() override {
+        DialTest::TearDown();
+        if (host)
+            object_free(host);
+        s_told.clear();
+    }
+
+    _jpatcher* hosted_patcher() {
+        _jpatcher* const patcher = new_patcher();
+        host = new_host();
+        for (const char* key : {"##pluginterface##", "##plugdevice##"})
+            object_obex_storeflags(patcher, gensym(key), host, KFLAG_REF);
+        object_attach_byptr(host, parameter_get_hub_for_patcher(patcher, 1));
+        return patcher;
+    }
+
+    static void automate(param_hub* h, long index, double value, double time, double ramp) {
+        using call = long (*)(void*, long, double, double, double, uint64_t);
+        ((call)zgetfn(h, "setautomationvalue"_sym))(h, index, value, time, ramp, 0);
+    }
+
+    fakehost* host = nullptr;
+};
+
+TEST_F(Hub, TellsTheHostInOrder) {
+    _jpatcher* const patcher = hosted_patcher();
+    dial* const x = new_dial(patcher, {.name = "cutoff"});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    object_method(h, "begingesture"_sym);
+    set(x, 3);
+    turn(x, 4);
+    object_method(h, "endgesture"_sym);
+    EXPECT_EQ(s_told, (std::vector<std::string>{"added cutoff", "begin", "touched", "value 0 3",
+                                                "touched", "value 0 4", "value 0 4", "end"}));
+}
+
+TEST_F(Hub, EndsRampsExactlyOnTheirTargets) {
+    _jpatcher* const patcher = hosted_patcher();
+    dial *a = new_dial(patcher, {.name = "a", .max = 1}),
+         *b = new_dial(patcher, {.name = "b", .max = 1});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    static param_hub* ticked;
+    ticked = h;
+    const auto tick = [this](double milliseconds) { // the scheduler's time stands still meanwhile
+        struct clock* const c = clock_new(
+            nullptr, (method) + [](void*) { object_method(ticked, "tick"_sym); });
+        clock_fset(c, now() + milliseconds);
+        pass_time(milliseconds);
+        freeobject(c);
+    };
+    pass_time(10);
+    const double start = now();
+    automate(h, 0, 1, start, 30);
+    automate(h, 1, 0.3, start + 20, 10); // lies ahead
+    tick(0);
+    EXPECT_EQ(a->value, 0);
+    EXPECT_EQ(b->value, 0);
+    tick(15);
+    EXPECT_NEAR(a->value, 0.5, 1e-9);
+    EXPECT_EQ(b->value, 0);
+    for (int i = 0; i < 4; ++i)
+        tick(7);
+    EXPECT_EQ(a->value, 1);
+    EXPECT_EQ(b->value, 0.3);
+    automate(h, 0, 0.25, start, 0); // in the past: with the next tick
+    EXPECT_EQ(a->value, 1);
+    tick(5);
+    EXPECT_EQ(a->value, 0.25);
+}
+
+TEST_F(Hub, NumbersWhatCanBeAutomated) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const b = new_dial(patcher, {.name = "b"});
+    dial* const a = new_dial(patcher, {.name = "a"});
+    dial* const hidden = new_dial(patcher, {.name = "0", .more = ", \"parameter_invisible\": 2"});
+    dial* const last = new_dial(patcher, {.name = "!", .more = ", \"parameter_order\": 1"});
+    param_hub* const h = hub(patcher);
+    EXPECT_EQ((long)object_method(h, "has_gathered"_sym), 0);
+    param_hub_gather(h, 0);
+    dial* const late = new_dial(patcher, {.name = "late"}); // between gathering and the swap
+    object_free(b);
+    param_hub_swap_data(h);
+    EXPECT_EQ(parameter(late)->index, 0); // new ones come before others of their order
+    EXPECT_EQ(parameter(a)->index, 1);
+    EXPECT_EQ(parameter(hidden)->index, -1);
+    EXPECT_EQ(parameter(last)->index, 2);
+    param_hub_gatherandswap(h);
+    EXPECT_EQ(names(patcher), "0 a late !");
+    EXPECT_EQ(parameter(last)->index, 2);
+}
+
+TEST_F(Hub, RestoresSnapshotsOfAllValues) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const a =
+        new_dial(patcher, {.name = "a", .max = 100, .more = ", \"parameter_exponent\": 2."});
+    dial* const stored = new_dial(
+        patcher, {.name = "b", .type = PARAMETER_TYPE_INT, .more = ", \"parameter_invisible\": 1"});
+    set(a, 25);
+    set(stored, 3);
+    param_hub* const h = hub(patcher);
+    _dictionary* const d = dictionary_new();
+    EXPECT_EQ((long)object_method(h, "getvaluedictionary"_sym, d), 0);
+    EXPECT_EQ(json(d), R"({"parameter_values":{"a":50.0,"blob":{"b":[3.0]}}})");
+    pass_time(5);
+    set(a, 81);
+    set(stored, 9);
+    pass_time(5);
+    EXPECT_EQ((long)object_method(h, "setvaluedictionary"_sym, d), 0);
+    pass_time(5);
+    EXPECT_EQ(a->value, 25);
+    EXPECT_EQ(stored->value, 3);
+    object_free(d);
+
+    // What restores with an initial value keeps it through the exponent.
+    object_attr_setlong(a, "_parameter_initial_enable"_sym, 1);
+    set(a, 64);
+    for (int i = 0; i < 3; ++i) {
+        object_method(h, "beginrestore"_sym);
+        object_method(h, "endrestore"_sym);
+        pass_time(5);
+        EXPECT_EQ(a->value, 25);
+    }
+}
+
+// PARAMETERS_STEPS asks for more.
+TEST_F(Hub, SurvivesWhateverHappensInAnyOrder) {
+    const char* const asked = getenv("PARAMETERS_STEPS");
+    const long steps = asked ? atol(asked) : 2000;
+    const unsigned seed = std::random_device{}();
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    std::mt19937 random(seed);
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    std::vector<dial*> dials;
+    parameter_get_hub_for_patcher(patcher, 1);
+    const auto any = [&]() -> dial*& { return dials[random() % dials.size()]; };
+    for (long i = 0; i < steps; ++i) {
+        param_hub* const h = hub(patcher);
+        const std::string chosen = "p" + std::to_string(random() % 12);
+        switch (random() % 12) {
+        case 0:
+        case 1:
+        case 2: // also in the place of one that is gone
+            dials.push_back(
+                new_dial(patcher, {.name = chosen.c_str(), .type = (long)random() % 5}));
+            break;
+        case 3:
+        case 4:
+            if (!dials.empty()) {
+                std::swap(any(), dials.back());
+                object_free(dials.back());
+                dials.pop_back();
+            }
+            break;
+        case 5:
+            param_hub_gather(h, random() % 2);
+            break;
+        case 6:
+            param_hub_swap_data(h);
+            break;
+        case 7:
+            if (!dials.empty())
+                object_attr_setlong(any(), "parameter_enable"_sym, random() % 2);
+            break;
+        case 8:
+            if (!dials.empty())
+                object_attr_setsym(any(), "_parameter_longname"_sym, gensym(chosen.c_str()));
+            break;
+        case 9:
+            if (!dials.empty())
+                set(any(), random() % 100);
+            automate(h, random() % 20, random() % 100, now(), random() % 3);
+            object_method(h, "tick"_sym);
+            break;
+        case 10:
+            if (!dials.empty())
+                object_attr_setlong(any(), "_parameter_type"_sym, random() % 5);
+            break;
+        default:
+            object_method(h, random() % 2 ? "quicksetup"_sym : "backtodefault"_sym);
+        }
+        if (i % 50 == 0)
+            pass_time(3);
+        // Each has one name, and the number under which the host finds it.
+        std::set<symbol*> known;
+        for (dial* x : dials)
+            if (param_object* const p = parameter(x)) {
+                ASSERT_TRUE(known.insert(p->longname).second) << p->longname->name;
+                ASSERT_EQ(object_parameter_get_param_object(patcher, p->longname), p);
+                if (p->index >= 0) {
+                    ASSERT_EQ(param_hub_atindex(h, p->index), p);
+                }
+            }
+    }
+}

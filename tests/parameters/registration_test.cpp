@@ -1,0 +1,173 @@
+#include "kernel/upcalls.h"
+#include "patcher/editing/controller.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/parameters/support/dial.h"
+#include "tests/patcher/support/records.h"
+#include "zub/json.h"
+#include "zub/loader.h"
+
+using Registration = DialTest;
+
+TEST_F(Registration, MakesNamesUnique) {
+    _jpatcher* const patcher = new_patcher();
+    std::string all;
+    for (int i = 0; i < 3; ++i)
+        all += name(new_dial(patcher)) + " ";
+    EXPECT_EQ(all, "level level[1] level[2] ");
+
+    _jpatcher* const other = new_patcher();
+    EXPECT_EQ(name(new_dial(other)), "level") << "names belong to their top patcher";
+    for (const char* taken : {"level[4]", "level[6]", "level[7]", "pan"})
+        new_dial(other, {.name = taken});
+    EXPECT_EQ(name(new_dial(other)), "level[8]");
+}
+
+TEST_F(Registration, TurnsABoxIntoAParameterAndBack) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = plain_dial(patcher, R"({"varname": "volume"})");
+    x->value = 42;
+    object_attr_setlong(x, "parameter_enable"_sym, 1);
+    ASSERT_TRUE(object_parameter_is_initialized(x));
+    EXPECT_EQ(name(x), "volume");
+    object_attr_setlong(x, "_parameter_type"_sym, PARAMETER_TYPE_INT);
+    atom range[2];
+    atom_setlong(range, 10);
+    atom_setlong(range + 1, 100);
+    object_attr_setvalueof(x, "_parameter_range"_sym, 2, range);
+    object_attr_setlong(x, "_parameter_unitstyle"_sym, UNITS_PERCENT);
+    object_attr_setlong(x, "_parameter_initial_enable"_sym, 1);
+    EXPECT_EQ(x->value, 42);
+    EXPECT_EQ(setting(x, "parameter_range"), "10 100");
+    EXPECT_EQ(setting(x, "parameter_initial"), "42.");
+    char* text = nullptr;
+    EXPECT_EQ(object_parameter_string_get(x, &text, parameter(x)->liveval), 0);
+    EXPECT_STREQ(text, "42 %");
+    sysmem_freeptr(text);
+
+    object_attr_setlong(x, "parameter_enable"_sym, 0);
+    EXPECT_FALSE(object_parameter_is_parameter(x));
+    EXPECT_EQ(x->value, 42);
+    turn(x, 43);
+    object_attr_setlong(x, "parameter_enable"_sym, 1);
+    EXPECT_EQ(name(x), "volume");
+    EXPECT_EQ(x->value, 43);
+    EXPECT_EQ(parameter(x)->liveval, 43);
+    EXPECT_EQ(setting(x, "parameter_range"), "10 100");
+}
+
+TEST_F(Registration, FollowsTheScriptingName) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher);
+    void* const valueof = object_attr_get(x, "valueof"_sym);
+    object_attr_setlong(valueof, "parameter_linknames"_sym, 1);
+    jbox_set_varname(x, "tone"_sym);
+    EXPECT_EQ(name(x), "tone");
+    object_attr_setsym(x, "_parameter_longname"_sym, "depth"_sym);
+    EXPECT_STREQ(jbox_get_varname(x)->name, "depth");
+    EXPECT_EQ(names(patcher), "depth");
+    set(x, 9);
+    object_attr_setsym(x, "_parameter_longname"_sym, "deeper"_sym);
+    EXPECT_EQ(x->value, 9) << "a new name brings no other value";
+}
+
+// As a file is loaded: parameters register when all boxes are there.
+static _jpatcher* load(_dictionary* d) {
+    g_loader_inlowload = 1;
+    atom a;
+    atom_setobj(&a, d);
+    auto* const patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &a);
+    g_loader_inlowload = 0;
+    jpatcher_loadbang_parameter(patcher);
+    return patcher;
+}
+
+TEST_F(Registration, GivesAReloadedPatcherItsParametersBack) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const a = new_dial(patcher, {.name = "cutoff",
+                                       .min = -2000,
+                                       .max = -1000,
+                                       .more = R"(, "parameter_exponent": 3., "parameter_order": 2,
+                                                  "parameter_shortname": "Cut")"});
+    dial* const b = new_dial(patcher, {.name = "cutoff", .type = PARAMETER_TYPE_INT});
+    set(a, -1500);
+    set(b, 12);
+    for (dial* x : {a, b})
+        object_attr_setlong(x, "_parameter_initial_enable"_sym, 1); // keeps the present value
+    _dictionary* const container = dictionary_new();
+    jpatcher_appendtodictionary(patcher, container);
+    void* saved = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(container, "patcher"_sym, &saved), 0);
+    const std::string before = json((_dictionary*)saved);
+    EXPECT_NE(before.find(R"("parameters":{"obj-1":["cutoff","Cut",2],"obj-2":["cutoff[1]",)"),
+              before.npos)
+        << before;
+
+    _jpatcher* const again = load((_dictionary*)saved);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(names(again), "cutoff[1] cutoff");
+    auto* const first = (dial*)jpatcher_getboxfromid(again, "obj-1"_sym);
+    auto* const second = (dial*)jpatcher_getboxfromid(again, "obj-2"_sym);
+    EXPECT_EQ(name(first), "cutoff");
+    EXPECT_EQ(first->value, -1500);
+    EXPECT_EQ(second->value, 12);
+    EXPECT_EQ(setting(first, "parameter_range"), "-2000. -1000.");
+    EXPECT_EQ(setting(first, "parameter_exponent"), "3.");
+    EXPECT_EQ(setting(first, "parameter_order"), "2");
+    EXPECT_EQ(setting(second, "parameter_type"), "1");
+    object_free(container);
+    object_free(again);
+}
+
+TEST_F(Registration, SurvivesUndo) {
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    new_dial(patcher, {.id = "other"});
+    dial* const x =
+        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "mine"});
+    const std::string name_before = name(x);
+    set(x, 7);
+    atom box;
+    atom_setobj(&box, x);
+    object_method_typed(patcher->controller, "removeobjects"_sym, 1, &box, nullptr);
+    ASSERT_FALSE(jpatcher_getboxfromid(patcher, "mine"_sym));
+    new_dial(patcher, {.name = "unrelated"});
+    ASSERT_EQ(jpatchercontroller_undo(patcher->controller), 0);
+    auto* const back = (dial*)jpatcher_getboxfromid(patcher, "mine"_sym);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(name(back), name_before);
+    EXPECT_EQ(back->value, 7);
+    EXPECT_EQ(parameter(back)->liveval, 7);
+    EXPECT_EQ(setting(back, "parameter_order"), "3");
+    EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
+}
+
+TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    dial* const old =
+        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "a"});
+    dial* const other = new_dial(patcher, {.name = "other", .max = 50});
+    set(old, 7);
+    atom box, replace[2];
+    atom_setobj(&box, other);
+    jpatchercontroller_copytodictionary(patcher->controller, 1, &box,
+                                        (_dictionary**)&replace[0].value);
+    replace[0].type = ATYPE_OBJ;
+    atom_setobj(&replace[1], old);
+    const auto before = std::exchange(
+        g_upcalls.localize_lookupstring, [](symbol*, symbol* name, const char** text) -> long {
+            *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
+            return 0;
+        });
+    jpatchercontroller_begintransaction(patcher->controller, "Paste Replace");
+    jpatcher_replace(patcher, "replace"_sym, 2, replace);
+    jpatchercontroller_endtransaction(patcher->controller);
+    g_upcalls.localize_lookupstring = before;
+    object_free(replace[0].value.as_obj);
+    EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);
+    auto* const p = (param_object*)object_parameter_get_param_object(patcher, "level"_sym);
+    ASSERT_TRUE(p && p->owner);
+    EXPECT_EQ(p->order, 3);
+    EXPECT_EQ(((dial*)p->owner)->value, 7);
+    EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
+}

@@ -1,0 +1,161 @@
+#include "tests/parameters/support/dial.h"
+#include "zub/timerthread.h"
+
+#include <cmath>
+#include <random>
+#include <thread>
+
+using Values = DialTest;
+
+static std::string json_range(double exponent, long steps) {
+    return ", \"parameter_exponent\": " + std::to_string(exponent) +
+           ", \"parameter_steps\": " + std::to_string(steps);
+}
+
+TEST_F(Values, GoFromRealToLinearToNormalisedAndBack) {
+    const struct {
+        long type;
+        double min, max, exponent;
+        long steps;
+        double real, linear, normalised;
+    } cases[] = {
+        {PARAMETER_TYPE_FLOAT, 0, 100, 1, 0, 40, 40, 0.4},
+        {PARAMETER_TYPE_FLOAT, 0, 100, 2, 0, 25, 50, 0.5},
+        {PARAMETER_TYPE_FLOAT, -100, 100, 2, 0, -50, 0, 0.5},
+        {PARAMETER_TYPE_FLOAT, 20, 20000, 1. / 3, 0, 20000, 20000, 1},
+        {PARAMETER_TYPE_FLOAT, 0, 100, 0, 0, 40, 40, 0.4},  // bends nothing
+        {PARAMETER_TYPE_FLOAT, 0, 100, -3, 0, 40, 40, 0.4}, // the same
+        {PARAMETER_TYPE_FLOAT, 7, 7, 2, 5, 7, 7, 0},        // has one value
+        {PARAMETER_TYPE_FLOAT, 0, 10, 1, 2, 10, 10, 1},
+        {PARAMETER_TYPE_FLOAT, 0, 10, 1, 5, 7.5, 7.5, 0.75},
+        {PARAMETER_TYPE_INT, 0, 10, 1, 0, 5, 5, 0.5},
+        {PARAMETER_TYPE_INT, -5, 5, 1, 0, -5, -5, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.type << ": " << c.min << " to " << c.max
+                                        << ", exponent " << c.exponent << ", steps " << c.steps);
+        const std::string more = json_range(c.exponent, c.steps);
+        dial* const x = new_dial(
+            new_patcher(), {.type = c.type, .min = c.min, .max = c.max, .more = more.c_str()});
+        const param_object* const p = parameter(x);
+        EXPECT_NEAR(param_object_real2linear(p, c.real), c.linear, 1e-9);
+        EXPECT_NEAR(param_object_linear2real(p, c.linear), c.real, 1e-9);
+        EXPECT_NEAR(param_object_real2distance(p, c.real), c.normalised, 1e-12);
+        EXPECT_NEAR(param_object_distance2real(p, c.normalised), c.real, 1e-9);
+        EXPECT_NEAR(param_object_clip_and_step(p, c.linear), c.linear, 1e-9);
+        for (const double odd :
+             {-1e300, 1e300, (double)INFINITY, -(double)INFINITY, (double)NAN, 0.})
+            for (auto* convert :
+                 {param_object_real2linear, param_object_linear2real, param_object_real2distance,
+                  param_object_distance2real, param_object_clip_and_step})
+                EXPECT_TRUE(std::isfinite(convert(p, odd))) << odd;
+    }
+}
+
+TEST_F(Values, AreSteppedToTheNearestAllowedOne) {
+    _jpatcher* const patcher = new_patcher();
+    const param_object* const p =
+        parameter(new_dial(patcher, {.min = 0, .max = 10, .more = ", \"parameter_steps\": 2"}));
+    EXPECT_EQ(param_object_clip_and_step(p, 4.9), 0);
+    EXPECT_EQ(param_object_clip_and_step(p, 5), 10);
+
+    param_object* const e = parameter(
+        new_dial(patcher, {.type = PARAMETER_TYPE_ENUM,
+                           .more = ", \"parameter_enum\": [\"a\", \"b\", \"c\", \"d\"]"}));
+    EXPECT_EQ(param_object_clip_and_step(e, 2.4), 2.4);
+    EXPECT_EQ(param_object_parameter_do_liveval_set(e, 2.4), 2);
+    EXPECT_DOUBLE_EQ(param_object_real2distance(e, 2), 2. / 3);
+}
+
+TEST_F(Values, ReachTheOwnerNoFasterThanItWants) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher);
+    x->heard = new std::vector<std::string>;
+    // Inside the scheduler, where time stands still: at 0, 0.4 and 0.8 ms.
+    static double next;
+    next = 10;
+    struct clock* clocks[3];
+    for (int i = 0; i < 3; ++i) {
+        clocks[i] = clock_new(
+            x, (method) + [](dial* d) { set(d, next++); });
+        clock_fset(clocks[i], now() + 100 + 0.4 * i);
+    }
+    const double start = now() + 100;
+    for (int i = 0; i < 30; ++i)
+        pass_time(i ? 0.1 : 99.9);
+    const auto at = [](const char* value, double time) {
+        char line[64];
+        snprintf(line, sizeof(line), "%s at %.1f", value, time);
+        return std::string(line);
+    };
+    EXPECT_EQ(*x->heard, (std::vector<std::string>{at("10", start), at("12", start + 1)}));
+    for (struct clock* c : clocks)
+        freeobject(c);
+}
+
+TEST_F(Values, IgnoreWhatTheOwnerSetsWhileItGetsOne) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher);
+    std::vector<long> answers;
+    x->react = new std::function<void(double)>([&](double) { answers.push_back(set(x, 99)); });
+    set(x, 5);
+    EXPECT_EQ(answers, std::vector<long>{KERR_GENERIC});
+    EXPECT_EQ(x->value, 5);
+    EXPECT_EQ(parameter(x)->liveval, 5);
+}
+
+TEST_F(Values, FollowTheOwnerWithoutTellingIt) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.max = 100, .more = ", \"parameter_exponent\": 2."});
+    x->heard = new std::vector<std::string>;
+    turn(x, 25);
+    EXPECT_EQ(x->heard->size(), 0u);
+    double value;
+    EXPECT_EQ(object_parameter_value_get(x, PARAMETER_CURRENT, PARAMETER_FORM_LINEAR, &value), 50);
+    EXPECT_EQ(object_parameter_value_get(x, PARAMETER_CURRENT, PARAMETER_FORM_REAL, &value), 25);
+    EXPECT_EQ(object_parameter_value_get(x, PARAMETER_CURRENT, PARAMETER_FORM_NORMALISED, &value),
+              0.5);
+    EXPECT_EQ(object_parameter_value_get(x, PARAMETER_AUTOMATION, PARAMETER_FORM_REAL, &value), 25);
+}
+
+TEST_F(Values, OfAWholeRangeAreRounded) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.type = PARAMETER_TYPE_INT, .max = 10});
+    double normalised = 0.5, real = 0;
+    EXPECT_EQ(object_parameter_value_set(x, PARAMETER_SET_NORMALISED, &normalised, &real, 0), 0);
+    EXPECT_EQ(x->value, 5);
+    EXPECT_EQ(real, 5);
+    normalised = real = 0;
+    EXPECT_EQ(object_parameter_value_set(x, PARAMETER_READ, &normalised, &real, 0), 0);
+    EXPECT_EQ(normalised, 0.5);
+    EXPECT_EQ(x->value, 5);
+}
+
+// Two dials that set each other, one from each thread. PARAMETERS_SECONDS lets it run longer.
+TEST_F(Values, SetEachOtherFromTwoThreads) {
+    _jpatcher* const patcher = new_patcher();
+    dial *a = new_dial(patcher, {.name = "a"}), *b = new_dial(patcher, {.name = "b"});
+    for (dial* x : {a, b})
+        object_attr_setfloat(parameter(x), "parameter_speedlim"_sym, 0);
+    a->react = new std::function<void(double)>([b](double value) { set(b, value); });
+    b->react = new std::function<void(double)>([a](double value) { set(a, value); });
+    const char* const asked = getenv("PARAMETERS_SECONDS");
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::milliseconds(asked ? atol(asked) * 1000 : 500);
+    std::atomic<long> rounds{0};
+    const auto work = [&](dial* x, double first) {
+        while (std::chrono::steady_clock::now() < end)
+            for (int i = 0; i < 100; ++i, ++rounds)
+                set(x, first + i % 50);
+    };
+    std::thread other(work, b, 60);
+    work(a, 0);
+    other.join();
+    run_queue();
+    EXPECT_GT(rounds, 100);
+    set(a, 17); // and in the end they agree
+    EXPECT_EQ(a->value, 17);
+    EXPECT_EQ(b->value, 17);
+    EXPECT_EQ(parameter(a)->liveval, 17);
+    EXPECT_EQ(parameter(b)->liveval, 17);
+}

@@ -1,0 +1,74 @@
+// Packing boxes into a subpatcher and unpacking it.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "tests/patcher/support/edits.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/jpatchline.h"
+
+#include <algorithm>
+
+namespace {
+
+class Encapsulation : public EditingTest {
+protected:
+    void connect(const char* from, const char* to) const {
+        jpatchercontroller_connectobjects(x, box(from), 0, box(to), 0, nullptr);
+    }
+
+    // "a>b b>c", sorted, by the names that boxes keep when they go into another patcher.
+    static std::string cords(const _jpatcher* patcher) {
+        std::vector<std::string> all;
+        const auto name = [](_jbox* b) {
+            const symbol* const given = jbox_get_varname(b);
+            return std::string(given && *given->name ? given->name : object_classname(b)->name);
+        };
+        for (const linklistelem* e = patcher->lines->head; e; e = e->next)
+            if (const auto* const line = (const _jpatchline*)e->thing)
+                all.push_back(name(line->box1) + ">" + name(line->box2));
+        std::sort(all.begin(), all.end());
+        std::string text;
+        for (const std::string& each : all)
+            text += (text.empty() ? "" : " ") + each;
+        return text;
+    }
+    _jbox* the_subpatcher() const {
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (jpatchercontroller_candeencapsulate(x, e->thing))
+                return (_jbox*)e->thing;
+        return nullptr;
+    }
+};
+
+} // namespace
+
+TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
+    for (const auto& [id, place] : {std::pair("a", 0.0), {"b", 50.0}, {"c", 100.0}, {"d", 150.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym(id));
+    connect("a", "b");
+    connect("b", "c");
+    connect("c", "d");
+    connect("a", "d");
+    const std::string before = cords(p);
+    EXPECT_EQ(before, "a>b a>d b>c c>d");
+
+    EXPECT_EQ(send("encapsulate", boxes("b c")), 0);
+    _jbox* const packed = the_subpatcher();
+    ASSERT_NE(packed, nullptr);
+    EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
+    EXPECT_EQ(cords((_jpatcher*)jbox_get_object(packed)), "b>c c>outlet inlet>b");
+    const std::string done = steps();
+
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(p), before);
+    EXPECT_EQ(the_subpatcher(), nullptr);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
+    EXPECT_EQ(steps(), done);
+
+    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(the_subpatcher(), nullptr);
+    EXPECT_EQ(cords(p), before);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
+}

@@ -1,0 +1,42 @@
+#include "tests/support/scheduler.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/sysinfo.h"
+
+#include <cstdlib>
+#include <thread>
+#include <unistd.h>
+
+using SystemInfo = SchedulerTest;
+
+TEST_F(SystemInfo, TellsOfMachineAndProcess) {
+    long major = 0, minor = -1, patch = -1;
+    sysinfo_getosversion(&major, &minor, &patch);
+    EXPECT_EQ(major * 10000 + minor * 100 + patch, 140000);
+    EXPECT_EQ(sysinfo_gestalt_get_sysv(), 0x140000);
+    EXPECT_EQ(std::string(sysinfo_getosversionstring()).rfind("Linux ", 0), 0u);
+    EXPECT_EQ(sysinfo_gestalt_get_pid(), getpid());
+    EXPECT_GE(sysinfo_gestalt_get_processorcount(), 1);
+    EXPECT_GT(sysinfo_gestalt_get_physicalmemory(), 1 << 24);
+    _atomarray* const arguments = sysinfo_gestalt_get_arguments();
+    EXPECT_GE(atomarray_getsize(arguments), 1);
+    object_free(arguments);
+}
+
+TEST_F(SystemInfo, SplitsVariablesIntoWords) {
+    setenv("ZUB_TEST_WORDS", "two words", 1);
+    setenv("ZUB_TEST_EMPTY", "", 1);
+    _dictionary* const all = sysinfo_gestalt_get_environment();
+    long count = 0;
+    atom* atoms = nullptr;
+    ASSERT_EQ(dictionary_getatoms(all, gensym("ZUB_TEST_WORDS"), &count, &atoms), 0);
+    ASSERT_EQ(count, 2);
+    EXPECT_STREQ(atom_getsym(atoms + 1)->name, "words");
+    EXPECT_TRUE(dictionary_hasentry(all, gensym("ZUB_TEST_EMPTY")));
+    object_free(all);
+    unsetenv("ZUB_TEST_WORDS");
+    unsetenv("ZUB_TEST_EMPTY");
+}

@@ -1,0 +1,141 @@
+#include "tests/support/folder.h"
+#include "tests/view/support/view.h"
+#include "ui/colour/JColourSelector.h"
+#include "ui/colour/swatches.h"
+
+#include <optional>
+#include <stdexcept>
+
+namespace {
+
+struct Listener : juce::ChangeListener {
+    void changeListenerCallback(juce::ChangeBroadcaster*) override { ++count; }
+    int count = 0;
+};
+
+template <class Kind> std::vector<Kind*> children(const juce::Component& parent) {
+    std::vector<Kind*> found;
+    for (juce::Component* child : parent.getChildren())
+        if (auto* const kind = dynamic_cast<Kind*>(child))
+            found.push_back(kind);
+    return found;
+}
+
+class ColourSelector : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        selector.emplace(31, 4, 7);
+        selector->addChangeListener(&listener);
+    }
+    void TearDown() override {
+        selector.reset();
+        ViewTest::TearDown();
+    }
+
+    juce::TextButton& button(const char* text) const {
+        for (juce::TextButton* each : children<juce::TextButton>(*selector))
+            if (each->getButtonText() == text)
+                return *each;
+        throw std::runtime_error(text);
+    }
+    Listener listener;
+    std::optional<ColourSelectorWithSwatches> selector;
+};
+
+} // namespace
+
+TEST_F(ColourSelector, ShowsAndReadsNumbersInThreeWays) {
+    juce::Slider& red = *children<juce::Slider>(*selector)[0];
+    const struct {
+        int mode;
+        const char *shown, *typed;
+        double read;
+    } cases[] = {
+        {JColourSelector::bytes, "10", "300", 255},
+        {JColourSelector::bytes, "10", "-3", 0},
+        {JColourSelector::fractions, "0.04", "0.5", 127.5},
+        {JColourSelector::fractions, "0.04", "2", 255},
+        {JColourSelector::fractions, "0.04", "-1", 0},
+        {JColourSelector::hexadecimal, "A", "ff", 255},
+        {JColourSelector::hexadecimal, "A", "1F", 31},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.mode) + " " + c.typed);
+        selector->setDisplayMode(c.mode);
+        EXPECT_EQ(red.getTextFromValue(10), c.shown);
+        EXPECT_EQ(red.getValueFromText(c.typed), c.read);
+        EXPECT_EQ(JColourSelector(31, 4, 7).getDisplayMode(), c.mode); // the next one, too
+    }
+}
+
+TEST_F(ColourSelector, TellsOfRealChangesOnly) {
+    selector->setCurrentColour(juce::Colours::red);
+    selector->setCurrentColour(juce::Colours::red);
+    selector->setHue(0);
+    EXPECT_EQ(listener.count, 1);
+    selector->setCurrentColour(juce::Colours::blue, true);
+    EXPECT_EQ(listener.count, 1);
+    selector->setHue(1.0f / 3);
+    selector->setSV(2, 0.5f);
+    EXPECT_EQ(listener.count, 3);
+    EXPECT_EQ(selector->getCurrentColour(), juce::Colour(0, 128, 0));
+    children<juce::Slider>(*selector)[3]->setValue(0, juce::sendNotificationSync);
+    EXPECT_EQ(selector->getCurrentColour(), juce::Colour((juce::uint32)0x00008000));
+
+    JColourSelector opaque(30, 4, 7);
+    opaque.setCurrentColour(juce::Colours::red.withAlpha(0.2f));
+    EXPECT_EQ(opaque.getCurrentColour(), juce::Colours::red);
+}
+
+TEST_F(ColourSelector, KeepsOneModeOnAndStoresIntoOneSwatch) {
+    selector->setCurrentColour(juce::Colours::red);
+    selector->useSwatch(1);
+    EXPECT_EQ(selector->getCurrentColour(), juce::Colours::white);
+    const auto press = [&](const char* name) { button(name).triggerClick(); };
+    press("hex");
+    press("0-255");
+    press("0-255"); // stays
+    press("store");
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    EXPECT_TRUE(button("0-255").getToggleState());
+    EXPECT_FALSE(button("hex").getToggleState() || button("0-1").getToggleState());
+    EXPECT_TRUE(selector->isStoring());
+    selector->setCurrentColour(juce::Colours::lime);
+    selector->useSwatch(1);
+    EXPECT_FALSE(selector->isStoring() || button("store").getToggleState());
+    EXPECT_EQ(selector->getSwatchColour(1), juce::Colours::lime);
+    const _jrgba white{1, 1, 1, 1};
+    swatches_set(1, &white);
+}
+
+TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
+    const auto file = [](int count) {
+        std::string text = R"({"swatches": [)";
+        for (int i = 0; i < count; ++i)
+            text += (i ? ", " : "") + std::string(R"({"color": [0.5, 0.25, 0, )") +
+                    std::to_string(i / 100.0) + "]}";
+        return text + "]}";
+    };
+    swatches_init();
+    ASSERT_EQ(swatches_write("first", id()), 0);
+    const _jrgba last = *swatches_get(55);
+    write("ten", file(10));
+    write("sixty", file(60));
+    write("none", R"({"swatches": []})");
+    write("other", R"({"colors": []})");
+    write("odd", R"({"swatches": [{"color": [1, 1]}, 5, {}]})");
+    EXPECT_EQ(swatches_read("missing", id()), -1);
+    EXPECT_EQ(swatches_read("other", id()), -1);
+    EXPECT_EQ(swatches_read("none", id()), 0);
+    EXPECT_EQ(swatches_read("odd", id()), 0);
+    EXPECT_EQ(swatches_get(0)->red, 0); // black, as at first
+    EXPECT_EQ(swatches_read("ten", id()), 0);
+    EXPECT_EQ(swatches_get(9)->alpha, 0.09);
+    EXPECT_EQ(swatches_get(55)->alpha, last.alpha);
+    EXPECT_EQ(swatches_read("sixty", id()), 0);
+    EXPECT_EQ(swatches_get(55)->alpha, 0.55);
+    EXPECT_EQ(swatches_read("first", id()), 0);
+    EXPECT_TRUE(jrgba_compare(swatches_get(55), &last));
+    EXPECT_EQ(swatches_get(9)->red, 0.827451); // D35D8A
+}

@@ -1,0 +1,378 @@
+#include "app/settings/preferences.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/colour/colorpopup.h"
+#include "ui/colour/colortext.h"
+#include "ui/windows/JPopupHolderComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+
+namespace {
+
+// Has colours, and writes down what the popup tells it.
+struct colorowner {
+    object header;
+    void* obex;
+    _fillspec fill;
+    _jrgba pickercolor;
+};
+
+zubclass* s_owner_class;
+std::string s_told;
+
+void tell(const std::string& what) {
+    s_told += (s_told.empty() ? "" : ", ") + what;
+}
+
+std::string text(const _jrgba& c) {
+    char hex[16];
+    snprintf(hex, sizeof hex, "%s", jgraphics_jrgba_tohexstring(c, 0));
+    return hex;
+}
+
+void owner_updatecolor(colorowner*, const _jrgba* color) {
+    tell(text(*color));
+}
+void owner_colornotify(colorowner*, const symbol* what) {
+    tell(what == "colorwell_begintransaction"_sym ? "begin" : "end");
+}
+void owner_set(colorowner* x, const _fillspec* fill) {
+    x->fill = *fill;
+}
+void owner_get(colorowner* x, _fillspec* fill) {
+    *fill = x->fill;
+}
+void owner_notify(colorowner*, symbol*, symbol* message, void*, void*) {
+    if (message == "popuphiding"_sym)
+        tell("hiding");
+}
+
+void make_owner_class() {
+    zubclass* const c = class_new("colorowner", nullptr, nullptr, sizeof(colorowner), nullptr, 0);
+    class_obexoffset_set(c, offsetof(colorowner, obex));
+    const std::pair<const char*, size_t> colors[] = {
+        {"color", offsetof(colorowner, fill.color)},
+        {"color1", offsetof(colorowner, fill.color1)},
+        {"color2", offsetof(colorowner, fill.color2)},
+        {"pickercolor", offsetof(colorowner, pickercolor)},
+    };
+    for (const auto& [name, offset] : colors)
+        class_addrow(c, {.name = name, .type = "float64", .offset = (long)offset, .size = 4});
+    class_addrow(
+        c, {.name = "filltype", .type = "char", .offset = offsetof(colorowner, fill.gradient)});
+    const std::pair<const char*, method> messages[] = {
+        {"updatecolor", (method)owner_updatecolor},
+        {"colornotify", (method)owner_colornotify},
+        {"set", (method)owner_set},
+        {"get", (method)owner_get},
+        {"notify", (method)owner_notify},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_owner_class = c;
+}
+
+class ColorPopup : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        for (const char* name : {"comment", "filldemo", "slider", "sw2", "sw3", "sw4", "sw5"})
+            load_external(name);
+        static const bool made = (make_owner_class(), simpleprefs_init(), true);
+        (void)made;
+        owner = (colorowner*)object_alloc(s_owner_class);
+        object_obex_enforce(owner);
+        object_mobex_get(owner)->flags |= MOBEX_AUTOSTIMULATE; // as boxes do
+        owner->fill.color = {0, 0, 1, 1};
+        owner->fill.color1 = {1, 0, 0, 1};
+        owner->fill.color2 = {0, 1, 0, 1};
+        owner->fill.proportion = 1;
+        around = show(new_patcher());
+        posted();
+        s_told.clear();
+    }
+
+    void TearDown() override {
+        close();
+        object_free(owner);
+        ViewTest::TearDown();
+    }
+
+    colorpopup* open(long flags, _rect at = {500, 300, 20, 20}) {
+        popup = (colorpopup*)object_new("nobox"_sym, "colorpopup"_sym, owner, 4, flags);
+        object_method(popup, "show"_sym, around, around, &at);
+        told();
+        return popup;
+    }
+
+    void close() {
+        if (popup)
+            object_free(std::exchange(popup, nullptr));
+        pass_time(0); // the patcher goes a little later
+    }
+
+    // At a place from 0 to 1 in the box.
+    void at(popupbox box, double x, double y, void (*act)(_patcherview*, double, double)) {
+        const _rect& r = popup->boxes[box]->patching_rect;
+        act(popup->view, r.x + x * r.width, r.y + y * r.height);
+    }
+    static void pressed(_patcherview* view, double x, double y) { press(view, x, y); }
+    void click(popupbox box, double x, double y) {
+        at(box, x, y, pressed);
+        at(box, x, y, release);
+    }
+
+    static std::string told() { return std::exchange(s_told, {}); }
+    std::string color() const { return text(owner->fill.color); }
+
+    colorowner* owner = nullptr;
+    _patcherview* around = nullptr;
+    colorpopup* popup = nullptr;
+};
+
+} // namespace
+
+TEST_F(ColorPopup, HasItsSizeAlsoAtTheEdgesOfTheScreen) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        long flags;
+        _rect at;
+        _rect wanted;
+    } cases[] = {
+        {0, {500, 300, 20, 20}, {408, 324, 204, 247}},
+        {POPUP_CAPTION, {500, 300, 20, 20}, {408, 324, 204, 286}},
+        {POPUP_FILL, {500, 300, 20, 20}, {408, 324, 204, 273}},
+        {POPUP_CAPTION | POPUP_FILL, {500, 300, 20, 20}, {408, 324, 204, 312}},
+        {0, {0, 300, 20, 20}, {0, 324, 204, 247}},
+        {0, {1270, 300, 10, 20}, {1076, 324, 204, 247}},
+        {0, {500, 700, 20, 20}, {408, 453, 204, 247}}, // above
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.flags) + " " + std::to_string(c.at.x));
+        const colorpopup* const x = open(c.flags, c.at); // closes the one before
+        _rect r{};
+        patcherview_get_rect(x->view, &r);
+        EXPECT_EQ(std::vector({r.x, r.y, r.width, r.height}),
+                  std::vector({c.wanted.x, c.wanted.y, c.wanted.width, c.wanted.height}));
+        EXPECT_TRUE(x->view->visible);
+    }
+}
+
+TEST_F(ColorPopup, MakesOneEditOfOneDragWithoutEcho) {
+    if (!runs_on_display())
+        return;
+    open(0);
+    at(BOX_HUE, 0, 0.5, pressed);
+    at(BOX_HUE, 1. / 3, 0.5, drag);
+    at(BOX_HUE, 2. / 3, 0.5, drag);
+    at(BOX_HUE, 2. / 3, 0.5, release);
+    EXPECT_EQ(told(), "begin, FF0000, 00FF00, 0000FF, end");
+    at(BOX_FIELD, 0, 0, pressed);
+    at(BOX_FIELD, 1, 1, drag); // black: the next hue has to be seen again
+    at(BOX_FIELD, 1, 1, release);
+    EXPECT_EQ(told(), "begin, FFFFFF, 000000, end");
+    click(BOX_HUE, 1. / 3, 0.5);
+    EXPECT_EQ(told(), "begin, 00FF00, end");
+    click(BOX_VARIATIONS, 0.99, 0.5);
+    EXPECT_EQ(told(), "begin, 006600, end");
+    click(BOX_VARIATIONS, 0.01, 0.5); // of the same colour
+    EXPECT_EQ(told(), "begin, 00FF00, end");
+    click(BOX_OPACITY, 0.5, 0.5);
+    EXPECT_EQ(told(), "begin, 00FF00, end");
+    EXPECT_NEAR(owner->fill.color.alpha, 0.5, 0.02);
+
+    // Somebody else changes the colour: the popup shows it, and tells nothing.
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setjrgba(owner, "color"_sym, &red);
+    object_notify(owner, "colorchanged"_sym, nullptr);
+    EXPECT_EQ(told(), "");
+    click(BOX_VARIATIONS, 0.99, 0.5);
+    EXPECT_EQ(told(), "begin, 660000, end");
+    close();
+    EXPECT_EQ(told(), "hiding");
+}
+
+TEST_F(ColorPopup, KeepsSwatchesInPalettesOfTheUser) {
+    if (!runs_on_display())
+        return;
+    open(0);
+    ASSERT_GE(colorpopup_palettecount(), 4);
+    EXPECT_STREQ(colorpopup_palettename(0)->name, "user palette 1");
+    click(BOX_CHOOSER, 0.05, 0.1); // empty: takes the present colour
+    EXPECT_EQ(told(), "");
+    click(BOX_HUE, 0, 0.5);
+    told();
+    click(BOX_CHOOSER, 0.05, 0.1);
+    EXPECT_EQ(told(), "begin, 0000FF, end");
+    // The next palette, and back; there is none before the first.
+    click(BOX_NEXTCLICK, 0.5, 0.5);
+    EXPECT_EQ(colorpopup_currentpaletteindex(), 1);
+    for (int i = 0; i < 3; ++i)
+        click(BOX_PREVIOUSCLICK, 0.5, 0.5);
+    EXPECT_EQ(colorpopup_currentpaletteindex(), 0);
+    // One that nobody may change.
+    colorpopup_showpalette(popup, colorpopup_palettecount() - 1);
+    EXPECT_TRUE(colorpopup_currentpaletteisreadonly());
+    click(BOX_CHOOSER, 0.95, 0.9);
+    EXPECT_EQ(told(), "");
+    colorpopup_showpalette(popup, 0);
+    close();
+
+    // What the next start finds.
+    void* saved = nullptr;
+    long count = 0, size = 0;
+    atom *palettes = nullptr, *swatches = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(simpleprefs_dictionary(), "userpalettes"_sym, &saved), 0);
+    ASSERT_EQ(dictionary_getatoms((_dictionary*)saved, "palettes"_sym, &count, &palettes), 0);
+    ASSERT_EQ(count, 3);
+    ASSERT_EQ(dictionary_getatoms((_dictionary*)atom_getobj(palettes), "usercolors"_sym, &size,
+                                  &swatches),
+              0);
+    ASSERT_EQ(size, 30);
+    long length = 0;
+    atom* info = nullptr;
+    ASSERT_EQ(
+        dictionary_getatoms((_dictionary*)atom_getobj(swatches), "colorinfo"_sym, &length, &info),
+        0);
+    EXPECT_EQ(describe(length, info), "f0 f0 f1 f1 f0 f0 f1 f1 smix with black l0 f0");
+}
+
+TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
+    if (!runs_on_display())
+        return;
+    open(POPUP_FILL);
+    colorpopup_setfilltype(popup, 1);
+    EXPECT_EQ(told(), "FF0000");
+    EXPECT_EQ(owner->fill.gradient, 1);
+    click(BOX_HUE, 2. / 3, 0.5);
+    EXPECT_EQ(text(owner->fill.color1), "0000FF");
+    EXPECT_EQ(color(), "0000FF"); // the plain one, which was blue before
+    popup->target = 2;
+    colorpopup_setfilltype(popup, 1);
+    const auto hidden = [&](popupbox box) { return popup->boxes[box]->hidden != 0; };
+    EXPECT_TRUE(hidden(BOX_HUE) && hidden(BOX_CHOOSER) && !hidden(BOX_GRADIENT));
+    told();
+    // One end of the gradient is at the right edge. It goes to the top, half as far away.
+    at(BOX_GRADIENT, 0.97, 0.5, pressed);
+    at(BOX_GRADIENT, 0.5, 0.275, drag);
+    at(BOX_GRADIENT, 0.5, 0.275, release);
+    EXPECT_NEAR(owner->fill.angle, 90, 0.01);
+    EXPECT_NEAR(owner->fill.proportion, 0.5, 0.01);
+    EXPECT_EQ(text(owner->fill.color1), "0000FF");
+    EXPECT_TRUE(told().starts_with("begin, "));
+    colorpopup_setfilltype(popup, 0);
+    EXPECT_TRUE(!hidden(BOX_HUE) && hidden(BOX_GRADIENT));
+}
+
+// As the colour well does it, whose own popup this was.
+TEST_F(ColorPopup, GoesWithItsOwnerItsWindowAndItsMenu) {
+    if (!runs_on_display())
+        return;
+    open(0);
+    object_method(popup->view, "hidewindow"_sym);
+    popup = nullptr;
+    EXPECT_EQ(told(), "hiding");
+    pass_time(0);
+
+    open(0);
+    object_free(popup->patcher);
+    popup = nullptr;
+    EXPECT_EQ(told(), "hiding");
+
+    open(0);
+    juce::MessageManager::callAsync([this] { object_free(std::exchange(popup, nullptr)); });
+    juce::MessageManager::callAsync([] { juce::PopupMenu::dismissAllActiveMenus(); });
+    colorpopup_hexmenu(popup);
+    EXPECT_FALSE(popup);
+    pass_time(0);
+}
+
+// The popover that is open, or null.
+static JPopupHolderComponent* popover() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (auto* const found = dynamic_cast<JPopupHolderComponent*>(desktop.getComponent(i)))
+            return found;
+    return nullptr;
+}
+
+TEST_F(ColorPopup, SetsTheColorsOfOtherBoxes) {
+    if (!runs_on_display())
+        return;
+    load_external("attrui");
+    _jpatcher* const patcher = around->patcher;
+    _jbox* const target = new_box(patcher, "slider", R"({"patching_rect": [10, 60, 100, 20]})");
+    _jbox* const control =
+        new_box(patcher, "attrui", R"({"attr": "knobcolor", "patching_rect": [10, 10, 100, 22]})");
+    connect(control, 0, target, 0);
+    const auto click_value = [&] {
+        press(around, 90, 20);
+        release(around, 90, 20);
+    };
+    click_value();
+    ASSERT_TRUE(popover());
+    // The hues begin with red, at the right of the legend.
+    auto* const canvas = dynamic_cast<PatcherComponent*>(popover()->getChildComponent(0));
+    ASSERT_TRUE(canvas);
+    press(canvas->getView(), 31, 10);
+    release(canvas->getView(), 31, 10);
+    _jrgba color{};
+    object_attr_getjrgba(target, "knobcolor"_sym, &color);
+    EXPECT_GT(color.red, 0.9);
+    EXPECT_LT(color.green + color.blue, 1);
+    popover()->inputAttemptWhenModal();
+    EXPECT_FALSE(popover());
+    click_value(); // of the same click
+    EXPECT_FALSE(popover());
+    juce::Thread::sleep(550);
+    click_value();
+    EXPECT_TRUE(popover());
+    object_free(control);
+    EXPECT_FALSE(popover());
+}
+
+TEST(ColorText, ReadsWhatPeoplePaste) {
+    const struct {
+        const char* text;
+        std::vector<double> color; // none: it is no colour
+    } cases[] = {
+        {"0.2 0.4 0.6", {0.2, 0.4, 0.6, 1}},
+        {" 1.5 -1 0.5 2\n", {1, 0, 0.5, 1}},
+        {"0.1 0.2 0.3 0.4 0.5", {0.1, 0.2, 0.3, 0.4}},
+        {"ff8000", {1, 128 / 255., 0, 1}},
+        {"0xFF8000", {1, 128 / 255., 0, 1}},
+        {"102030", {16 / 255., 32 / 255., 48 / 255., 1}},
+        {"#ff8000", {}},
+        {"nan nan nan", {}},
+        {"inf 0 0", {}},
+        {"face the music", {}},
+        {"0.5 0.5", {}},
+        {"", {}},
+        {"0x", {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jrgba color{9, 9, 9, 9};
+        const bool read = color_from_text(c.text, &color);
+        EXPECT_EQ(read, !c.color.empty());
+        const std::vector<double> parts{color.red, color.green, color.blue, color.alpha};
+        EXPECT_EQ(parts, read ? c.color : std::vector<double>(4, 9));
+    }
+    EXPECT_EQ(text_of_color({0.5, 1, 0, 0.25}), "0.500 1.000 0.000 0.250");
+}

@@ -1,0 +1,94 @@
+// The Fonts window and the objects that it changes.
+#include "app/zubobject.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/view/support/view.h"
+#include "ui/dialogs/FontPanelComponent.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/dialogs/jucefontpanel.h"
+#include "ui/userinterface.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+// Typing in a list of strings.
+class StringList : public ViewTest {
+protected:
+    int after(int selected, const char* typed) {
+        juce::ListBox list;
+        StringArrayListBoxModel model(list);
+        model.setStrings({"Alpha", "Tahoma", "Times", "Titan", "Verdana"},
+                         StringArrayListBoxModel::NullTranslator);
+        list.selectRow(selected);
+        return model.findNextRowClosestToString(typed);
+    }
+};
+
+} // namespace
+
+TEST_F(StringList, FindsRowsByTheirBeginning) {
+    const struct {
+        int selected;
+        const char* typed;
+        int row;
+    } cases[] = {
+        {0, "t", 1},  {1, "t", 2},  {2, "tt", 3}, {3, "ttt", 1}, // one letter walks on
+        {0, "ti", 2}, {2, "ti", 2}, {3, "ti", 3}, {3, "ta", 1},  {4, "x", 4},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(after(c.selected, c.typed), c.row) << c.selected << c.typed;
+}
+
+class FontPanel : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        m_obj_init(); // which makes "zub"
+        jwind_initclass();
+    }
+    static double size_of(const atom& box) {
+        return object_attr_getfloat(atom_getobj(&box), "fontsize"_sym);
+    }
+};
+
+TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
+    _jpatcher* const patcher = new_patcher();
+    atom boxes[2];
+    for (int i = 0; i < 2; ++i)
+        atom_setobj(&boxes[i],
+                    new_box(patcher, "newobj",
+                            i ? R"({"text": "int", "fontsize": 14})" : R"({"text": "int"})"));
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    view->canvas->setSelectedBoxes(2, boxes);
+    const double before[] = {size_of(boxes[0]), size_of(boxes[1])};
+    ASSERT_NE(before[0], before[1]);
+    void* const panel = fontpanel_getinstance();
+    object_method(panel, "set"_sym, 2L, boxes, view);
+
+    void* const zub = "zub"_sym->thing;
+    ASSERT_NE(zub, nullptr);
+    for (int i = 0; i < 2; ++i) { // the second time nothing changes
+        object_attr_setfloat(zub, "fontpanelfontsize"_sym, 20);
+        EXPECT_EQ(size_of(boxes[0]), 20);
+        EXPECT_EQ(size_of(boxes[1]), 20);
+    }
+    jpatchercontroller_undo(patcher->controller);
+    EXPECT_EQ(size_of(boxes[0]), before[0]);
+    EXPECT_EQ(size_of(boxes[1]), before[1]);
+    EXPECT_EQ(jpatchercontroller_canundo(patcher->controller), 0);
+}
+
+TEST_F(FontPanel, KeepsFavoritesOnce) {
+    _dictionary* const favorites = (fontpanel_getinstance(), fontpanel_getfavorites());
+    const long before = dictionary_getentrycount(favorites);
+    for (symbol* const name : {"Some Font"_sym, "Some Font"_sym, ""_sym})
+        fontpanel_addfavorite(name);
+    EXPECT_EQ(dictionary_getentrycount(favorites), before + 1);
+    dictionary_deleteentry(favorites, "Some Font"_sym);
+}

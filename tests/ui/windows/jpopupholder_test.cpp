@@ -1,0 +1,239 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/windows/JPopupHolderComponent.h"
+#include "view/windowrect.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <optional>
+
+namespace {
+
+// A view with a toolbar that holds one button, on a window of its own.
+struct buttonowner {
+    object header;
+    void* obex;
+    _rect rect;
+    _rect button;
+    long bar;
+    juce::Component* window;
+};
+
+zubclass* s_owner_class;
+
+void owner_getcomponent(buttonowner* x, juce::Component** component) {
+    *component = x->window;
+}
+
+void owner_getbutton(buttonowner* x, symbol* command, _rect* rect, long* bar) {
+    if (command != "palette"_sym)
+        return;
+    *rect = x->button;
+    *bar = x->bar;
+}
+
+void make_owner_class() {
+    zubclass* const c = class_new("buttonowner", nullptr, nullptr, sizeof(buttonowner), nullptr, 0);
+    class_obexoffset_set(c, offsetof(buttonowner, obex));
+    class_addrow(
+        c, {.name = "rect", .type = "float64", .offset = offsetof(buttonowner, rect), .size = 4});
+    class_addmethod(c, (method)owner_getcomponent, "getcomponent", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_getbutton, "gettoolbaritemscreenboundsandbar", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_owner_class = c;
+}
+
+class Popover : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static const bool made = (make_owner_class(), true);
+        (void)made;
+        owner = (buttonowner*)object_alloc(s_owner_class);
+        owner->rect = {200, 150, 600, 400};
+    }
+
+    void TearDown() override {
+        ViewTest::TearDown();
+        window.reset();
+        object_free(owner);
+    }
+
+    // The owner's window, which is on the screen.
+    juce::Component& show_window() {
+        window.emplace();
+        window->setBounds(200, 150, 600, 400);
+        window->addToDesktop(0);
+        window->setVisible(true);
+        owner->window = &*window;
+        return *window;
+    }
+
+    // For a patcher of 300 x 200.
+    _patcherview* open(const char* settings) {
+        _dictionary* const d = dictionary_sprintf("%s", settings);
+        dictionary_appendobject_flags(d, "ownerview"_sym, owner, KFLAG_REF);
+        _jpatcher* const patcher = new_patcher();
+        patcher->defrect = {400, 300, 300, 200};
+        atom arguments[3];
+        atom_setobj(arguments, patcher);
+        atom_setsym(arguments + 1, "jpopupholder"_sym);
+        atom_setobj(arguments + 2, d);
+        auto* const view =
+            (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
+        object_free(d);
+        return view;
+    }
+
+    static JPopupHolderComponent* panel(_patcherview* view) {
+        return dynamic_cast<JPopupHolderComponent*>(view->canvas->getParentComponent());
+    }
+
+    static std::string text(juce::Rectangle<int> r) { return r.toString().toStdString(); }
+
+    buttonowner* owner = nullptr;
+    std::optional<juce::Component> window;
+};
+
+} // namespace
+
+// On a screen of 1280 x 800. The panel is the canvas with 2 pixels around it.
+TEST_F(Popover, OpensWhereThereIsRoomAndPointsAtItsButton) {
+    if (!runs_on_display())
+        return;
+    constexpr char arrow[] = "@drawarrow 1 @borderthickness 2. @toolbarcmd palette";
+    constexpr char inside[] =
+        "@drawarrow 1 @borderthickness 2. @positioninsidetoolbar 1 @toolbarcmd palette";
+    enum { BOTTOM, TOP, LEFT, RIGHT };
+    const struct {
+        long bar;
+        _rect button;
+        const char* settings;
+        const char* panel;
+        juce::BorderSize<int> border; // thickest where the arrow is: top, left, bottom, right
+    } cases[] = {
+        // Centred on the window, and below or above the button.
+        {TOP, {400, 150, 28, 28}, inside, "348 178 304 236", {18, 2, 2, 2}},
+        {BOTTOM, {400, 522, 28, 28}, inside, "348 286 304 236", {2, 2, 18, 2}},
+        {BOTTOM, {400, 522, 28, 28}, arrow, "348 550 304 236", {18, 2, 2, 2}},
+        {LEFT, {200, 300, 28, 28}, inside, "228 248 336 204", {2, 18, 2, 2}},
+        {RIGHT, {772, 300, 28, 28}, arrow, "800 248 336 204", {2, 18, 2, 2}},
+        // At the edges of the screen the other side has to do.
+        {TOP, {400, 150, 28, 28}, arrow, "348 178 304 236", {18, 2, 2, 2}},
+        {LEFT, {200, 300, 28, 28}, arrow, "228 248 336 204", {2, 18, 2, 2}},
+        // It keeps to both sides of a button that is far from the middle, and to a wide one.
+        {TOP, {210, 150, 28, 28}, inside, "211 178 304 236", {18, 2, 2, 2}},
+        {TOP, {760, 150, 28, 28}, inside, "483 178 304 236", {18, 2, 2, 2}},
+        {TOP, {300, 150, 400, 28}, inside, "348 178 304 236", {18, 2, 2, 2}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.settings) + " " + std::to_string(c.bar) + " " +
+                     std::to_string(c.button.x));
+        owner->bar = c.bar;
+        owner->button = c.button;
+        _patcherview* const view = open(c.settings);
+        const JPopupHolderComponent& shown = *panel(view);
+        EXPECT_EQ(text(shown.getBounds()), c.panel);
+        EXPECT_TRUE(shown.getBorderSize() == c.border);
+        juce::Path edge;
+        shown.setupBorderPath(edge);
+        const juce::Point<int> middle(juce::roundToInt(c.button.x + c.button.width / 2),
+                                      juce::roundToInt(c.button.y + c.button.height / 2));
+        const juce::Rectangle<int> canvas = view->canvas->getBounds() + shown.getPosition();
+        const bool upright = c.border.getTop() > 2 || c.border.getBottom() > 2;
+        // Half way between the canvas and the button, the arrow is right before the button.
+        const juce::Point<float> tip =
+            upright ? juce::Point<float>((float)middle.x, c.border.getTop() > 2
+                                                              ? (float)canvas.getY() - 5
+                                                              : (float)canvas.getBottom() + 5)
+                    : juce::Point<float>(c.border.getLeft() > 2 ? (float)canvas.getX() - 5
+                                                                : (float)canvas.getRight() + 5,
+                                         (float)middle.y);
+        EXPECT_TRUE(edge.contains(tip - shown.getPosition().toFloat()));
+        object_free(view);
+    }
+}
+
+TEST_F(Popover, FollowsTheWindowOfItsOwner) {
+    if (!runs_on_display())
+        return;
+    juce::Component& around = show_window();
+    owner->button = {400, 150, 28, 28};
+    owner->bar = 1;
+    _patcherview* const view = open("@followownerview 1 @borderthickness 0. @candragbackground 1");
+    object_method(view, "vis"_sym);
+    JPopupHolderComponent& shown = *panel(view);
+    EXPECT_EQ(text(shown.getBounds()), "400 300 300 200");
+    EXPECT_TRUE(view->visible && shown.isVisible() && shown.isOnDesktop());
+    around.setTopLeftPosition(230, 140);
+    EXPECT_EQ(text(shown.getBounds()), "430 290 300 200");
+    around.setSize(700, 500);
+    EXPECT_EQ(text(shown.getBounds()), "430 290 300 200");
+
+    // From where the user has put it, too.
+    shown.setTopLeftPosition(500, 400);
+    shown.addWindowFollower();
+    object_method(view->holder, "willsetwindowrect"_sym);
+    around.setTopLeftPosition(0, 0);
+    object_method(view->holder, "didsetwindowrect"_sym);
+    EXPECT_EQ(text(shown.getBounds()), "500 400 300 200");
+    around.setTopLeftPosition(10, 20);
+    EXPECT_EQ(text(shown.getBounds()), "510 420 300 200");
+
+    around.setVisible(false);
+    EXPECT_FALSE(shown.isVisible());
+    around.setVisible(true);
+    EXPECT_TRUE(shown.isVisible());
+    window.reset();
+    owner->window = nullptr;
+    object_method(view, "hidewindow"_sym);
+    EXPECT_FALSE(view->visible || shown.isOnDesktop());
+}
+
+TEST_F(Popover, GoesByTheFirstClickOutsideOnlyWhenToldTo) {
+    if (!runs_on_display())
+        return;
+    const juce::Component& around = show_window();
+    for (const bool told : {false, true}) {
+        _patcherview* const view =
+            open(told ? "@autodismiss 1 @followownerview 1" : "@followownerview 1");
+        object_method(view, "vis"_sym);
+        ASSERT_TRUE(
+            wait_until([&] { return is_on_screen(panel(view)->getPeer()->getNativeHandle()); }));
+        click_window(panel(view)->getPeer()->getNativeHandle(), 50, 50);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(100);
+        EXPECT_TRUE(view->visible);
+        click_window(around.getPeer()->getNativeHandle(), 20, 20);
+        if (told)
+            EXPECT_TRUE(wait_until([&] { return !view->visible; }));
+        else
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(200);
+        EXPECT_EQ(view->visible != 0, !told);
+        object_free(view);
+    }
+}
+
+TEST_F(Popover, KeepsTheCanvasInPlace) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open("");
+    const auto canvas = [&] { return view->canvas->getBounds() + panel(view)->getPosition(); };
+    EXPECT_EQ(text(canvas()), "400 300 300 200");
+    atom thickness;
+    atom_setfloat(&thickness, 1);
+    object_attr_setvalueof(view->holder, "borderthickness"_sym, 1, &thickness);
+    EXPECT_EQ(text(canvas()), "400 300 300 200");
+    EXPECT_EQ(text(panel(view)->getBounds()), "399 299 302 202");
+
+    // Shown again and again, it neither grows nor creeps.
+    _jpatcher* const patcher = view->patcher;
+    object_method(view, "vis"_sym);
+    object_method(view, "hidewindow"_sym);
+    EXPECT_EQ(patcher->defrect.x, 400);
+    EXPECT_EQ(patcher->defrect.width, 300);
+}

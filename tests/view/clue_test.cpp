@@ -1,0 +1,50 @@
+// The clue window: its tables, and what it shows.
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/windows/jclue.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/json.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/preferences.h"
+#include "zub/typedmess.h"
+
+using Clue = ViewTest;
+
+static void add_table(const char* json) {
+    jsonreader* const reader = jsonreader_new();
+    atom result;
+    ASSERT_EQ(jsonreader_parse(reader, json, &result), 0);
+    object_free(reader);
+    jclue_class_fromdictionary((_dictionary*)atom_getobj(&result));
+    object_free(atom_getobj(&result));
+}
+
+TEST_F(Clue, FindsTextsByClassAndItem) {
+    add_table(R"({"class": "testclues", "elements": [
+        {"id": "plain", "text": "Some text."}, {"text": "nobody's"},
+        {"id": "titled", "head": "Title", "text": "old"},
+        {"id": "titled", "head": "Title", "text": "new"}]})");
+    const struct {
+        const char *classname, *item, *headline, *text; // null: not found
+    } cases[] = {
+        {"testclues", "plain", "", "Some text."},
+        {"testclues", "titled", "Title", "new"},
+        {"testclues", "other", nullptr, nullptr},
+        {"nobody", "plain", nullptr, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.item);
+        char *headline = nullptr, *text = nullptr;
+        const long result = jclue_getmessage(gensym(c.classname), gensym(c.item), &headline, &text);
+        EXPECT_EQ(result == 0, c.text != nullptr);
+        EXPECT_STREQ(headline, c.headline);
+        EXPECT_STREQ(text, c.text);
+    }
+    add_table(R"({"class": "testclues"})"); // takes its place
+    char *headline = nullptr, *text = nullptr;
+    EXPECT_NE(jclue_getmessage("testclues"_sym, "plain"_sym, &headline, &text), 0);
+}

@@ -1,0 +1,125 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
+#include "zub/attr.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+// A patcher with two others on its tabs, of which "b" stands first.
+const char* const tabbed = R"({"rect": [100, 100, 600, 400], "boxes": [
+    {"box": {"zubclass": "newobj", "id": "a", "text": "p a", "patching_rect": [200, 20, 50, 22],
+        "patcher": {"showontab": 1, "title": "a", "boxes": [
+            {"box": {"zubclass": "newobj", "text": "p far", "patching_rect": [900, 900, 50, 22]}}]}}},
+    {"box": {"zubclass": "newobj", "id": "b", "text": "p b", "patching_rect": [20, 20, 50, 22],
+        "patcher": {"showontab": 1, "title": "b"}}}]})";
+
+class Tabs : public ViewTest {
+protected:
+    void open() {
+        host = new_patcher(tabbed);
+        object_method(host, "vis"_sym);
+        view = (_patcherview*)jpatcher_get_firstview(host);
+        settle();
+    }
+    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    PatcherTabbedComponent& tabs() const { return *view->frame->getTabs(); }
+    _jpatcher* inside(const char* id) const {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(host, gensym(id)));
+    }
+
+    _jpatcher* host = nullptr;
+    _patcherview* view = nullptr;
+};
+
+} // namespace
+
+static void move_to(_jbox* box, double x, double y) {
+    const _pt place{x, y};
+    jbox_set_patching_position(box, &place);
+}
+
+TEST_F(Tabs, ShowSubpatchersInTheWindow) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(view->frame->getTabs(), nullptr);
+    ASSERT_EQ(tabs().getNumTabs(), 3);
+    EXPECT_EQ(tabs().getPatcherviewForTab(0), view); // and no second one
+    EXPECT_EQ(tabs().getPatcherviewForTab(1)->patcher, inside("b"));
+    EXPECT_EQ(tabs().getPatcherviewForTab(2)->patcher, inside("a"));
+    EXPECT_EQ(tabs().getCurrentTabIndex(), 0);
+    EXPECT_EQ(view->canvas->getBounds().getHeight(), view->frame->getHeight() - 26);
+
+    _patcherview* const second = tabs().getPatcherviewForTab(2);
+    EXPECT_EQ(patcherview_showtab(second), 0);
+    EXPECT_TRUE(second->visible && second->canvas->isShowing());
+    EXPECT_FALSE(view->canvas->isShowing());
+    EXPECT_EQ(object_attr_getobj(view->holder, "commandtarget"_sym), second);
+    void* front = nullptr;
+    object_method(view, "currenttabpatcherview"_sym, &front);
+    EXPECT_EQ(front, second);
+    object_method(second, "rootpatcherview"_sym, &front);
+    EXPECT_EQ(front, view);
+    void* frame = nullptr;
+    object_method(second, "getframecomponent"_sym, &frame);
+    EXPECT_EQ(frame, (juce::Component*)view->frame);
+}
+
+TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager; // which gives the window the focus
+    open();
+    ASSERT_TRUE(wait_until([&] { return view->canvas->getPeer()->isFocused(); }));
+    _patcherview* const second = tabs().getPatcherviewForTab(2);
+    tabs().setCurrentTabIndex(2);
+    const _rect place{500, 600, 100, 100};
+    second->canvas->scrollTo(place.x, place.y, false);
+    const _rect seen = second->canvas->getVisibleCanvasRect();
+    EXPECT_GT(seen.y, 0);
+    second->canvas->grabKeyboardFocus();
+    settle();
+    const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
+    ASSERT_NE(focused, nullptr);
+
+    move_to(inside("a")->box, 5, 20); // now it stands before "b"
+    settle();
+    EXPECT_EQ(tabs().getPatcherviewForTab(1), second);
+    EXPECT_EQ(tabs().getCurrentTabPatcherview(), second);
+    EXPECT_TRUE(second->canvas->isShowing());
+    EXPECT_EQ(second->canvas->getVisibleCanvasRect().y, seen.y);
+    EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), focused);
+
+    tabs().setCurrentTabIndex(0);
+    tabs().setCurrentTabIndex(1);
+    EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), focused);
+}
+
+TEST_F(Tabs, GoWithTheirPatchers) {
+    if (!runs_on_display())
+        return;
+    open();
+    tabs().setCurrentTabIndex(2);
+    object_attr_setlong(inside("a"), "showontab"_sym, 0);
+    settle();
+    EXPECT_EQ(tabs().getNumTabs(), 2);
+    EXPECT_EQ(tabs().getCurrentTabPatcherview(), view);
+    EXPECT_EQ(inside("a")->views ? inside("a")->views->count : 0, 0);
+    tabs().setCurrentTabIndex(1);
+    object_free(inside("b")->box);
+    settle();
+    EXPECT_EQ(view->frame->getTabs(), nullptr);
+    EXPECT_TRUE(view->canvas->isShowing());
+    EXPECT_EQ(view->canvas->getParentComponent(), view->frame);
+
+    open(); // and with the window
+    tabs().setCurrentTabIndex(1);
+    object_method(host, "wclose"_sym);
+    settle();
+}

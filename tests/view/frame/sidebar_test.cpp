@@ -1,0 +1,170 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/SidebarComponent.h"
+#include "view/frame/drawercontroller.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+_patcherview* s_page;
+
+// Whoever made the patcher has pages of its own.
+struct helper {
+    object header;
+    symbol* drawertabs[2];
+};
+
+void helper_clicked(helper*, void* owner, symbol* tab, void** handled) {
+    if (tab != "Lessons"_sym)
+        return;
+    object_method(owner, "opendrawerwithpatcherview"_sym, s_page);
+    *handled = (void*)1;
+}
+
+class Sidebar : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("sidebarhelper", nullptr, nullptr, sizeof(helper), nullptr, 0);
+            class_addmethod(made, (method)helper_clicked, "drawertabclicked", ATYPE_CANT, 0);
+            class_addattr(made, attr_offset_array_new("drawertabs", "symbol"_sym, 2, 0, nullptr,
+                                                      nullptr, 0, offsetof(helper, drawertabs)));
+            class_register("nobox"_sym, made);
+            return made;
+        }();
+        owner = (helper*)object_alloc(c);
+        owner->drawertabs[0] = "Lessons"_sym;
+        owner->drawertabs[1] = "Notes"_sym;
+    }
+
+    _patcherview* open() {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 400]})");
+        object_method(p, "vis"_sym);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+        settle();
+        return view;
+    }
+    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void run(void* view, const char* command) {
+        atom result;
+        object_method_typed(view, gensym(command), 0, nullptr, &result);
+        settle();
+    }
+
+    helper* owner;
+};
+
+} // namespace
+
+TEST_F(Sidebar, OpensWithItsLastWidthAndPage) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    PatcherFrameComponent& frame = *view->frame;
+    const auto can = [&](const char* command) {
+        return object_commandenabled(view, gensym(command)) != 0;
+    };
+    EXPECT_FALSE(can("sidebar")); // nobody can make a page
+    view->patcher->owner = &owner->header;
+    EXPECT_TRUE(can("sidebar"));
+
+    s_page = show(new_patcher());
+    long count = 0;
+    atom* tabs = nullptr;
+    object_attr_getvalueof(view->drawer, "tabs"_sym, &count, &tabs);
+    ASSERT_EQ(count, 2);
+    EXPECT_EQ(atom_getsym(tabs + 1), "Notes"_sym);
+    sysmem_freeptr(tabs);
+    drawercontroller_clicked(view->drawer, "Lessons"_sym);
+    ASSERT_EQ(frame.getSidebarPage(), s_page);
+    frame.setSidebarWidth(310);
+    EXPECT_EQ(frame.getDrawerWidth(), 310 + SidebarComponent::dividerWidth);
+    run(view, "sidebar");
+    EXPECT_EQ(frame.getDrawerWidth(), 0);
+    EXPECT_FALSE(s_page->visible);
+    run(view, "sidebar");
+    EXPECT_EQ(frame.getSidebarPage(), s_page);
+    EXPECT_EQ(frame.getDrawerWidth(), 310 + SidebarComponent::dividerWidth);
+    EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 310);
+    view->drawerwidth = 500; // this view's own, which changes nobody else's
+    object_attr_setlong(view->drawer, "drawerwidth"_sym, 350);
+    EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 500);
+    view->drawerwidth = 0;
+    EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 310);
+    view->patcher->owner = nullptr;
+}
+
+TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    _jpatcher* const inner = new_patcher(
+        R"({"toolbarid": "mappings", "noedit": 1, "title": "Mappings in Night clock"})");
+    _patcherview* const page = show(inner);
+    object_method(view, "opendrawerwithpatcherview"_sym, page);
+    settle();
+    ASSERT_NE(page->frame, nullptr);
+    PatcherToolbarItemComponent* const close =
+        page->frame->getToolbarItemForCommand("closesidebar"_sym);
+    ASSERT_NE(close, nullptr);
+    EXPECT_TRUE(close->canAct());
+    for (const char* const theme : {"default", "light"}) {
+        load_theme((std::string(theme) + ".zubtheme").c_str());
+        save(view->frame->createComponentSnapshot(view->frame->getLocalBounds()),
+             (std::string("sidebar-") + theme + ".png").c_str());
+    }
+    EXPECT_EQ(close->getActivePatcherview(), page);
+    EXPECT_EQ(object_attr_getobj(view->holder, "commandtarget"_sym), view);
+    page->canvas->grabKeyboardFocus();
+    settle();
+    EXPECT_EQ(object_attr_getobj(view->holder, "commandtarget"_sym), page);
+    view->canvas->grabKeyboardFocus();
+    settle();
+    EXPECT_EQ(object_attr_getobj(view->holder, "commandtarget"_sym), view);
+    close->act(false);
+    settle();
+    EXPECT_EQ(view->frame->getSidebarPage(), nullptr);
+
+    // The page goes before the window, and the window before the page.
+    object_method(view, "opendrawerwithpatcherview"_sym, page);
+    object_free(inner);
+    settle();
+    EXPECT_EQ(view->frame->getDrawerWidth(), 0);
+    _patcherview* const other = show(new_patcher());
+    object_method(view, "opendrawerwithpatcherview"_sym, other);
+    object_free(view->patcher);
+    void* root = nullptr;
+    object_method(other, "rootpatcherview"_sym, &root);
+    EXPECT_EQ(root, other);
+}
+
+TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    _rect rect{};
+    patcherview_get_rect(view, &rect);
+    rect.width = 300;
+    patcherview_set_rect(view, &rect);
+    settle();
+    const int width = view->frame->getWidth();
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->canvas->getWidth(), 200);
+    _rect saved{};
+    patcherview_getsaverect(view, &saved);
+    EXPECT_EQ(saved.width, 300); // or it would grow each time it is opened
+    run(view, "closesidebar");
+    EXPECT_EQ(view->frame->getWidth(), width);
+}

@@ -1,0 +1,424 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/ClearableTextEditor.h"
+#include "ui/menus/jmenu.h"
+#include "ui/toolbars/BasicMenu.h"
+#include "ui/toolbars/caption.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/SlidingToolbars.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace {
+
+std::string s_searched;
+
+class Toolbars : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        load_theme("default.zubtheme");
+    }
+
+    _patcherview* open(const char* json = R"({"rect": [100, 100, 700, 450]})") {
+        _jpatcher* const p = new_patcher(json);
+        object_method(p, "vis"_sym);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+        settle();
+        return view;
+    }
+    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+
+    static std::vector<PatcherToolbarItemComponent*> items(const juce::Component& toolbar) {
+        std::vector<PatcherToolbarItemComponent*> found;
+        for (juce::Component* const child : toolbar.getChildren())
+            if (auto* const item = dynamic_cast<PatcherToolbarItemComponent*>(child))
+                found.push_back(item);
+        return found;
+    }
+    static PatcherToolbarItemComponent* item(_patcherview* view, const char* command) {
+        return view->frame->getToolbarItemForCommand(gensym(command));
+    }
+    template <class Control> static Control* control(_patcherview* view, const char* name) {
+        return dynamic_cast<Control*>(item(view, name)->getChildComponent(0));
+    }
+
+    static void click(juce::Component& c) {
+        const juce::Point<float> place = c.getLocalBounds().getCentre().toFloat();
+        const juce::Time now = juce::Time::getCurrentTime();
+        const juce::MouseEvent event(juce::Desktop::getInstance().getMainMouseSource(), place,
+                                     juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, &c, &c,
+                                     now, place, now, 1, false);
+        c.mouseDown(event);
+        c.mouseUp(event);
+        settle();
+    }
+};
+
+std::string names_of(const std::vector<PatcherToolbarItemComponent*>& items) {
+    std::string names;
+    for (const PatcherToolbarItemComponent* const each : items)
+        names += (names.empty() ? "" : " ") + std::string(each->getItem()->name->name);
+    return names;
+}
+
+} // namespace
+
+TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    const juce::Rectangle<int> frame = view->frame->getLocalBounds();
+    const struct {
+        int side;
+        juce::Rectangle<int> place;
+        const char* names; // those for others kinds of patchers, and those to come, are missing
+    } bars[] = {
+        {PatcherToolbarComponent::bottom, frame.withTop(frame.getBottom() - 32),
+         "lock presentation grid snaptogrid zoommenu audiomute"},
+        {PatcherToolbarComponent::top, frame.withHeight(32), "windowsubmenu searchbar"},
+        {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
+         "addmenu browser_objects browser_audio browser_images browser_video browser_plugin "
+         "browsecollections browser_snippet savesnippet"},
+        {PatcherToolbarComponent::right, frame.reduced(0, 32).withLeft(frame.getRight() - 32),
+         "dialog sidebarreference sidebarconsole sidebarsnapshots sidebarmappings sidebarsearch "
+         "lessonbrowser"},
+    };
+    for (const auto& each : bars) {
+        SCOPED_TRACE(each.names);
+        const PatcherToolbarComponent* const toolbar = view->frame->getToolbar(each.side);
+        ASSERT_NE(toolbar, nullptr);
+        EXPECT_EQ(toolbar->getBounds(), each.place);
+        EXPECT_EQ(names_of(items(*toolbar)), each.names);
+        for (const PatcherToolbarItemComponent* const item : items(*toolbar)) {
+            const _jcommand* const command = item->getItem()->command;
+            EXPECT_TRUE(toolbar->getLocalBounds().contains(item->getBounds()));
+            EXPECT_FALSE(item->getCaption().isEmpty());
+            EXPECT_TRUE(!command || !item->canAct() || command->target != "owner"_sym ||
+                        class_mess(object_class(view), command->name))
+                << command->name->name;
+        }
+    }
+    EXPECT_EQ(view->canvas->getBounds(), frame.reduced(32));
+}
+
+TEST_F(Toolbars, ActOnTheirViewAndShowItsState) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const other = open();
+    _patcherview* const view = open();
+    for (_patcherview* const each : {other, view})
+        patcherview_set_locked(each, 0);
+    settle();
+    EXPECT_FALSE(item(view, "lock")->isOn());
+    EXPECT_EQ(item(view, "lock")->getCaption(), "Lock");
+    EXPECT_TRUE(item(view, "grid")->canAct());
+    click(*item(view, "lock"));
+    EXPECT_TRUE(view->locked);
+    EXPECT_FALSE(other->locked);
+    EXPECT_TRUE(item(view, "lock")->isOn());
+    EXPECT_FALSE(item(other, "lock")->isOn());
+    EXPECT_EQ(item(view, "lock")->getCaption(), "Unlock");
+    EXPECT_FALSE(item(view, "grid")->canAct()); // nobody sees it
+    const bool grid = view->gridvisible;
+    click(*item(view, "grid"));
+    EXPECT_EQ(view->gridvisible, grid);
+    click(*item(other, "lock"));
+    EXPECT_TRUE(other->locked && view->locked);
+
+    // A view that closes while its button is pressed.
+    symbol* const id = other->patcher->patcherid;
+    item(other, "lock")->actForItsView([&] { object_free(jpatcher_frompatcherid(id)); });
+    EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+}
+
+TEST_F(Toolbars, FoldTheirEndWhenTheyAreTooLong) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    PatcherToolbarComponent& toolbar = *view->frame->getToolbar(PatcherToolbarComponent::bottom);
+    for (int width = 500; width >= 70; width -= 13) {
+        SCOPED_TRACE(width);
+        toolbar.setSize(width, 32);
+        int end = 0;
+        bool folded = false;
+        for (const PatcherToolbarItemComponent* const item : items(toolbar)) {
+            EXPECT_FALSE(folded && item->isVisible()) << "the last ones go first";
+            folded = folded || !item->isVisible();
+            if (!item->isVisible())
+                continue;
+            EXPECT_GE(item->getX(), end);
+            EXPECT_GE(item->getWidth(), item->getMinimumLength());
+            end = item->getRight();
+        }
+        const juce::Component* more = nullptr;
+        for (const juce::Component* const child : toolbar.getChildren())
+            if (!dynamic_cast<const PatcherToolbarItemComponent*>(child))
+                more = child;
+        ASSERT_NE(more, nullptr);
+        EXPECT_EQ(more->isVisible(), folded);
+        EXPECT_LE(folded ? more->getRight() : end, width);
+        EXPECT_TRUE(!folded || more->getX() >= end);
+        if (width == 188)
+            save(toolbar.createComponentSnapshot(toolbar.getLocalBounds(), true, 2), "folded.png");
+        EXPECT_TRUE(width > 70 + 13 || folded);
+        EXPECT_TRUE(width < 487 || !folded);
+    }
+}
+
+TEST_F(Toolbars, HoldWhatThePatcherWants) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(R"({"rect": [100, 100, 700, 450], "righttoolbarpinned": 2,
+        "toolbars_unpinned_last_save": 2, "toolbarexclusions": ["grid"]})");
+    const auto ask = [&](const char* message, const char* name) {
+        atom value;
+        atom_setsym(&value, gensym(name));
+        object_method_typed(view->patcher, gensym(message), 1, &value, nullptr);
+        object_method(view, "refreshtoolbars"_sym);
+        settle();
+    };
+    EXPECT_EQ(item(view, "grid"), nullptr);
+    ask("includetoolbaritem", "grid");
+    EXPECT_NE(item(view, "grid"), nullptr);
+    ask("excludetoolbaritem", "lock");
+    EXPECT_EQ(item(view, "lock"), nullptr);
+    ask("includetoolbaritem", "browsefexodsp"); // for another kind of patcher
+    EXPECT_NE(item(view, "browsefexodsp"), nullptr);
+
+    // The upper and the right one slide: the canvas reaches there.
+    EXPECT_EQ(view->canvas->getBounds(),
+              view->frame->getLocalBounds().withTrimmedLeft(32).withTrimmedBottom(32));
+    EXPECT_FALSE(view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible());
+    _rect place{};
+    long bar = -1;
+    object_method(view, "gettoolbaritemscreenboundsandbar"_sym, "searchbar"_sym, &place, &bar);
+    EXPECT_EQ(bar, PatcherToolbarComponent::top);
+    EXPECT_GT(place.width, 0);
+    EXPECT_TRUE(view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible());
+    object_method(view, "gettoolbaritemscreenboundsandbar"_sym, "nosuchthing"_sym, &place, &bar);
+    EXPECT_EQ(place.width, 0);
+    patcherview_unlockunpinnedtoolbar(view, 1);
+    EXPECT_TRUE(wait_until([&] { // the pointer isn't there
+        return !view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible();
+    }));
+    view->frame->setPinned(PatcherToolbarComponent::top, true);
+    settle();
+    patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
+    EXPECT_EQ(view->patcher->toolbars_unpinned_last_save, 8);
+}
+
+TEST_F(Toolbars, FollowZoomAndTitle) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    auto* const zoom = control<BasicMenu>(view, "zoommenu");
+    ASSERT_NE(zoom, nullptr);
+    const struct {
+        double factor;
+        const char* text;
+        double selected;
+    } cases[] = {{2, "200%", 2}, {1.234, "123%", 0}, {0.9, "90%", 0}, {1, "100%", 1}};
+    for (const auto& c : cases) {
+        patcherview_set_zoomfactor(view, c.factor);
+        EXPECT_EQ(zoom->getShownText(), c.text);
+        EXPECT_EQ(zoom->getSelectedValue(), c.selected);
+    }
+    zoom->setSelectedItemByValue(1.5);
+    zoom->itemSelected();
+    EXPECT_EQ(view->zoomfactor, 1.5);
+
+    _patcherview* const titled =
+        open(R"({"rect": [100, 100, 700, 450], "toolbarid": "sidebarzubwindow"})");
+    const auto picture = [&] {
+        return item(titled, "title")->createComponentSnapshot({0, 0, 200, 32});
+    };
+    object_attr_setsym(titled->patcher, "title"_sym, "Two slow voices"_sym);
+    const juce::Image before = picture();
+    object_attr_setsym(titled->patcher, "title"_sym, "Three"_sym);
+    int differences = 0;
+    const juce::Image after = picture();
+    for (int x = 0; x < 200; ++x)
+        for (int y = 0; y < 32; ++y)
+            differences += before.getPixelAt(x, y) != after.getPixelAt(x, y);
+    EXPECT_GT(differences, 100);
+}
+
+// Who exports a patcher comes from outside.
+TEST_F(Toolbars, ChooseWhereAPatcherIsExported) {
+    if (!runs_on_display())
+        return;
+    struct exporter {
+        object header;
+        symbol* remotetarget;
+    };
+    static std::string chosen;
+    zubclass* const c =
+        class_new("krevpatcher", nullptr, nullptr, sizeof(exporter), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        c,
+        (method) + [](void*) -> void* {
+            _linklist* const targets = linklist_new();
+            for (const char* const name : {"desk", "stage"})
+                linklist_append(targets, string_new(name));
+            return targets;
+        },
+        "gettargets", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](void*, symbol* name) { chosen = name->name; }, "krevremote", ATYPE_SYM, 0);
+    class_addattr(c, attr_offset_new("remotetarget", "symbol"_sym, 0, nullptr, nullptr,
+                                     offsetof(exporter, remotetarget)));
+    class_register("nobox"_sym, c);
+    auto* const owner = (exporter*)object_alloc(c);
+    owner->remotetarget = "stage"_sym;
+
+    _patcherview* const view = open();
+    EXPECT_EQ(item(view, "exporttarget"), nullptr);
+    view->patcher->owner = &owner->header;
+    object_attr_setobj(view, "owner"_sym, owner);
+    object_method(view, "refreshtoolbars"_sym);
+    settle();
+    ASSERT_NE(item(view, "exporttarget"), nullptr);
+    EXPECT_EQ(item(view, "browser_audio"), nullptr); // for other patchers
+    auto* const menu = control<BasicMenu>(view, "exporttarget");
+    item(view, "exporttarget")->createComponentSnapshot({0, 0, 160, 32}); // asks for the targets
+    EXPECT_EQ(menu->getShownText(), "stage");
+    object_attr_setsym(owner, "remotetarget"_sym, "elsewhere"_sym);
+    EXPECT_EQ(menu->getShownText(), "no export target");
+    menu->setSelectedItem(1);
+    menu->itemSelected();
+    EXPECT_EQ(chosen, "desk");
+    object_attr_setobj(view, "owner"_sym, nullptr);
+    view->patcher->owner = nullptr;
+    object_free(view->patcher);
+    object_free(owner);
+}
+
+TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
+    if (!runs_on_display())
+        return;
+    s_searched.clear();
+    _patcherview* const view = open();
+    const auto type = [&](const char* text) {
+        patcherview_setsearchbartext(view, text);
+        settle();
+    };
+    EXPECT_FALSE(item(view, "searchbar")->canAct()); // nobody can search
+
+    // The file browser, made with the search.
+    zubclass* const browser = class_new(
+        "unibrowser",
+        (method) + [](symbol*, long, atom* atoms) -> void* {
+            s_searched += std::string("browser ") + atom_getsym(atoms)->name + "\n";
+            return nullptr;
+        },
+        nullptr, sizeof(object), nullptr, ATYPE_GIMME, 0);
+    class_register("nobox"_sym, browser);
+    object_method(view, "invalidatetoolbar"_sym);
+    settle();
+    EXPECT_TRUE(item(view, "searchbar")->canAct());
+    type("slow voices");
+    EXPECT_EQ(s_searched, ""); // only the return key searches there
+    juce::TextEditor* editor = nullptr;
+    juce::Component* at = item(view, "searchbar")->getChildComponent(0)->getChildComponent(0);
+    for (juce::Component* const child : at->getChildren())
+        editor = editor ? editor : dynamic_cast<juce::TextEditor*>(child);
+    ASSERT_NE(editor, nullptr);
+    editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    settle();
+    EXPECT_EQ(s_searched, "browser #search/slow%20voices\n");
+
+    // An owner that can search.
+    zubclass* const searcher =
+        class_new("searcher", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        searcher,
+        (method) + [](void*, const char* text) { s_searched += std::string(text) + "\n"; },
+        "performsearch", ATYPE_CANT, 0);
+    class_register("nobox"_sym, searcher);
+    void* const owner = object_alloc(searcher);
+    object_attr_setobj(view, "owner"_sym, owner);
+    s_searched.clear();
+    type("!");
+    EXPECT_EQ(s_searched, "slow voices!\n");
+    editor->setText({}, true);
+    settle();
+    EXPECT_EQ(s_searched, "slow voices!\n\n");
+    object_attr_setobj(view, "owner"_sym, nullptr);
+    object_free(owner);
+}
+
+TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    void* const caption = object_new("nobox"_sym, "caption"_sym);
+    const auto shown = [] {
+        std::vector<juce::Component*> captions;
+        for (int i = 0; i < juce::Desktop::getInstance().getNumComponents(); ++i)
+            if (auto* const c = dynamic_cast<ToolbarCaptionComponent*>(
+                    juce::Desktop::getInstance().getComponent(i)))
+                captions.push_back(c);
+        return captions;
+    };
+    const juce::Point<int> mouse = juce::Desktop::getMousePosition();
+    const _rect area{mouse.x - 10., mouse.y - 10., 20, 20};
+    const juce::uint32 before = juce::Time::getMillisecondCounter();
+    for (const char* const text : {"Lock", "Unlock"})
+        object_method(caption, "show"_sym, view, &area, text, nullptr, nullptr, 1L, 0L);
+    EXPECT_TRUE(wait_until([&] { return !shown().empty(); }));
+    EXPECT_GE(juce::Time::getMillisecondCounter() - before, 500u);
+    ASSERT_EQ(shown().size(), 1u);
+    object_method(caption, "hide"_sym);
+    EXPECT_TRUE(shown().empty());
+    const _rect away{mouse.x + 50., mouse.y, 20, 20};
+    object_method(caption, "show"_sym, view, &away, "Lock", nullptr, nullptr, 1L, 0L);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(600);
+    EXPECT_TRUE(shown().empty());
+    object_free(caption);
+}
+
+// Nothing may be cut off, in a small window, on dense displays and in any theme.
+TEST_F(Toolbars, AreWholeAtEverySize) {
+    if (!runs_on_display())
+        return;
+    for (const char* const theme : {"default", "light"}) {
+        load_theme((std::string(theme) + ".zubtheme").c_str());
+        _patcherview* const view = open(R"({"rect": [40, 60, 736, 480], "boxes": [
+            {"box": {"zubclass": "newobj", "text": "metro 250", "patching_rect": [40, 40, 65, 22]}}]})");
+        for (const float scale : {1.0f, 2.0f}) {
+            const juce::Image image =
+                view->frame->createComponentSnapshot(view->frame->getLocalBounds(), true, scale);
+            save(image,
+                 (std::string("toolbars-") + theme + (scale > 1 ? "-200" : "") + ".png").c_str());
+            for (int side = 0; side < 4; ++side)
+                for (PatcherToolbarItemComponent* const item :
+                     items(*view->frame->getToolbar(side))) {
+                    if (!item->isVisible() || item->isOn() || item->getItem()->name == "lock"_sym)
+                        continue; // those are filled
+                    SCOPED_TRACE(item->getItem()->name->name);
+                    const juce::Rectangle<int> area =
+                        view->frame->getLocalArea(item, item->getLocalBounds()) * scale;
+                    const juce::Colour ground = image.getPixelAt(area.getX(), area.getY());
+                    bool reachesEdge = false;
+                    for (int x = area.getX(); x < area.getRight(); ++x)
+                        for (const int y : {area.getY(), area.getBottom() - 1})
+                            reachesEdge = reachesEdge || image.getPixelAt(x, y) != ground;
+                    EXPECT_FALSE(reachesEdge);
+                }
+        }
+    }
+}

@@ -1,0 +1,146 @@
+// The search and the errors in a patcher's window.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/obtrusiveerrors.h"
+#include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/FindComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class FrameBars : public ViewTest {
+protected:
+    _patcherview* open(_jpatcher* p) {
+        atom argument;
+        atom_setobj(&argument, p);
+        auto* const view =
+            (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+        object_method(view, "vis"_sym);
+        return view;
+    }
+    static FindComponent* find_bar(_patcherview* view) {
+        return (FindComponent*)view->frame->getBar(PatcherFrameComponent::findBar);
+    }
+    static juce::String selected(_patcherview* view) {
+        juce::String ids;
+        for (SelectableComponent* c : view->canvas->getBoxSelection().getItemArray())
+            ids << ((_jbox*)c->getObject())->id->name << " ";
+        return ids;
+    }
+    static void run(_patcherview* view, const char* command) {
+        object_handlecommand(view, gensym(command), 0, nullptr, nullptr);
+    }
+};
+
+const char* const some_boxes = R"({"patcher": {"boxes": [
+    {"box": {"zubclass": "newobj", "id": "late", "text": "print Verse",
+             "patching_rect": [20, 200, 90, 22]}},
+    {"box": {"zubclass": "newobj", "id": "early", "text": "s verse",
+             "patching_rect": [20, 20, 90, 22]}},
+    {"box": {"zubclass": "viewbox", "id": "named", "varname": "reverse",
+             "patching_rect": [20, 100, 90, 22]}},
+    {"box": {"zubclass": "newobj", "id": "other", "text": "int", "patching_rect": [200, 20, 90, 22]}},
+    {"box": {"zubclass": "newobj", "id": "inner", "text": "p inner", "patching_rect": [200, 90, 90, 22],
+             "patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "deep", "text": "r verse",
+                                            "patching_rect": [20, 20, 90, 22]}}], "lines": []}}}
+], "lines": []}})";
+
+} // namespace
+
+TEST_F(FrameBars, FindStepsThroughTextsAndNames) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(new_patcher(some_boxes));
+    patcherview_set_locked(view, 0);
+    EXPECT_EQ(object_method(view, "find_active"_sym), nullptr);
+    const _rect seen = view->canvas->getVisibleCanvasRect();
+    run(view, "find");
+    FindComponent* const bar = find_bar(view);
+    ASSERT_NE(bar, nullptr);
+    bar->setFindText("VERSE");
+    object_method(view, "findtextchanged"_sym);
+    EXPECT_EQ(((juce::Label*)bar->getChildComponent(0))->getText(), "3 found");
+    EXPECT_EQ(((juce::Label*)bar->getChildComponent(1))->getText(), "1 in subpatchers");
+    for (const char* id : {"early ", "named ", "late ", "early "}) {
+        object_method(view, "findreturnkeypressed"_sym);
+        EXPECT_EQ(selected(view), id);
+    }
+    run(view, "findprev");
+    EXPECT_EQ(selected(view), "late ");
+    object_method(view, "findselectallclicked"_sym);
+    EXPECT_EQ(view->canvas->getBoxSelection().getNumSelected(), 3);
+    char* text = nullptr;
+    object_method(view, "getfindtext"_sym, &text);
+    EXPECT_STREQ(text, "VERSE");
+    sysmem_freeptr(text);
+
+    // A found box may go.
+    object_free(jpatcher_getboxfromid(view->patcher, "early"_sym));
+    object_method(view, "updatefind"_sym);
+    EXPECT_EQ(((juce::Label*)bar->getChildComponent(0))->getText(), "2 found");
+    run(view, "findnext");
+
+    for (juce::Component* const c : bar->getChildren())
+        if (auto* const field = dynamic_cast<ClearableTextEditor*>(c))
+            field->getEditor().keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+    EXPECT_TRUE(wait_until([&] { return !find_bar(view); }));
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, seen.y);
+    run(view, "findnext"); // without a bar nothing happens
+}
+
+TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(some_boxes);
+    _patcherview* const view = open(p);
+    patcherview_set_locked(view, 0);
+    const auto bar = [view] { return view->frame->getBar(PatcherFrameComponent::errorBar); };
+    EXPECT_EQ(bar(), nullptr);
+    _jbox* const box = jpatcher_getboxfromid(p, "other"_sym);
+    receiver* const owner = receiver_new("owner");
+    for (int i = 0; i < 2; ++i)
+        jpatcher_error_obtrusive_owner(p, box, "the first", owner, (void*)7, "why", "zub:nothing",
+                                       nullptr);
+    // One of a closed subpatcher comes here, too.
+    void* const inner = jbox_get_object(jpatcher_getboxfromid(p, "inner"_sym));
+    jpatcher_error_obtrusive(inner, nullptr, "the second", nullptr, nullptr, nullptr);
+    const char* text = nullptr;
+    EXPECT_EQ(jpatcher_get_obtrusiveerror(p, 1, nullptr, &text, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr),
+              0);
+    EXPECT_STREQ(text, "the second");
+    EXPECT_EQ(jpatcher_get_obtrusiveerror(p, 2, nullptr, &text, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr),
+              -1);
+    ASSERT_NE(bar(), nullptr);
+    const juce::Point<float> middle(60, 13);
+    const juce::Time now = juce::Time::getCurrentTime();
+    const juce::MouseEvent click(juce::Desktop::getInstance().getMainMouseSource(), middle, {}, 1,
+                                 0, 0, 0, 0, bar(), bar(), now, middle, now, 1, false);
+    bar()->mouseDown(click);
+    EXPECT_EQ(selected(view), "other ");
+
+    object_free(box);
+    void* object = view;
+    EXPECT_EQ(jpatcher_get_obtrusiveerror(p, 0, &object, &text, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr),
+              0);
+    EXPECT_EQ(object, nullptr);
+    bar()->mouseDown(click);
+    object_free(owner);
+    jpatcher_clear_obtrusiveerror(p, 0);
+    ASSERT_NE(bar(), nullptr);
+    jpatcher_clear_obtrusiveerror(p, 0);
+    EXPECT_EQ(bar(), nullptr);
+    jpatcher_error_obtrusive(p, nullptr, "the last", nullptr, nullptr, nullptr);
+    object_free(p);
+}

@@ -1,0 +1,41 @@
+// The canvas of a view in a window that no display shows. Its mouse takes the whole way, through
+// all components that lie on the canvas.
+//
+//     OffscreenWindow window(view);
+//     window.press({20, 15}); // in pixels
+//     window.release({20, 15});
+#pragma once
+
+#include "tests/ui/support/OffscreenPeer.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+
+class OffscreenWindow {
+public:
+    explicit OffscreenWindow(_patcherview* view) {
+        window.setSize(view->canvas->getWidth(), view->canvas->getHeight());
+        window.addAndMakeVisible(view->canvas);
+        window.addToDesktop(0);
+        window.setVisible(true);
+    }
+
+    void press(juce::Point<float> at) { send(at, juce::ModifierKeys::leftButtonModifier); }
+    void move(juce::Point<float> at) { send(at, 0); }
+    void release(juce::Point<float> at) { send(at, 0); }
+    void click(juce::Point<float> at) {
+        move(at);
+        press(at);
+        release(at);
+    }
+    juce::Component* under(juce::Point<float> at) { return window.getComponentAt(at); }
+
+private:
+    void send(juce::Point<float> at, int buttons) {
+        now += 1000; // no double clicks
+        window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, at,
+                                       juce::ModifierKeys(buttons), 0, 0, now);
+    }
+
+    Offscreen<juce::Component> window;
+    juce::int64 now = juce::Time::currentTimeMillis();
+};

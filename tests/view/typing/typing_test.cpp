@@ -1,0 +1,320 @@
+// Typing into boxes, from the first key to the step of undo.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "view/BoxComponent.h"
+#include "view/typing/AutoCompletionComponent.h"
+#include "view/typing/TextfieldComponent.h"
+#include "view/typing/TextfieldTextEditor.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/eventcontext.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <functional>
+#include <utility>
+
+namespace {
+
+using Key = juce::KeyPress;
+
+class Typing : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        start_objects();
+        patcher = new_patcher();
+        view = show(patcher);
+        object_attr_setchar(view, "locked"_sym, 0);
+    }
+
+    BoxComponent* component(const _jbox* box) { return view->canvas->boxComponentFromBox(box); }
+    _jbox* object_box(const char* text, const char* more = "") {
+        return new_box(patcher, "newobj",
+                       (std::string(R"({"id": "obj-1", "text": ")") + text +
+                        R"(", "patching_rect": [20, 20, 60, 22])" + more + "}")
+                           .c_str());
+    }
+
+    // Null once the edit is over.
+    TextfieldTextEditor* editor() {
+        BoxComponent* const edited = view->canvas->getCurrentEditBox();
+        return edited ? edited->getTextfieldComponent()->getEditor() : nullptr;
+    }
+    void press(int code, int modifiers = 0, juce::juce_wchar character = 0) {
+        ASSERT_NE(editor(), nullptr);
+        editor()->keyPressed(Key(code, modifiers, character));
+    }
+    void type(const juce::String& text) {
+        for (auto c = text.getCharPointer(); !c.isEmpty();) {
+            const juce::juce_wchar character = c.getAndAdvance();
+            press((int)juce::CharacterFunctions::toUpperCase(character), 0, character);
+        }
+    }
+
+    // In a window of its own, where the editor has the focus.
+    void put_on_screen() {
+        view->canvas->setTopLeftPosition(100, 100);
+        view->canvas->setVisible(true);
+        view->canvas->addToDesktop(0);
+        view->canvas->toFront(true);
+        EXPECT_TRUE(wait_until([this] { return view->canvas->getPeer()->isFocused(); }));
+    }
+    AutoCompletionComponent* list() {
+        AutoCompletionComponent* const all =
+            editor() ? view->canvas->getCurrentEditBox()->getTextfieldComponent()->getCompletion()
+                     : nullptr;
+        return all && all->listBoxVisible() ? all : nullptr;
+    }
+    std::string first_names(int count) {
+        std::string names;
+        for (int i = 0; list() && i < std::min(count, list()->getNumRows()); ++i)
+            names += std::string(i ? " " : "") + list()->getRowName(i)->name;
+        return names;
+    }
+
+    void press_canvas() {
+        view->canvas->endEdit(); // as each press begins
+        press_at(300, 200);
+    }
+    void press_at(double x, double y) {
+        ViewTest::press(view, x, y);
+        ViewTest::release(view, x, y);
+    }
+    _jbox* add_other() {
+        return new_box(patcher, "newobj",
+                       R"({"id": "obj-2", "text": "t", "patching_rect": [200, 20, 60, 22]})");
+    }
+
+    _jbox* the_box() { return jpatcher_getboxfromid(patcher, "obj-1"_sym); }
+    std::string text_of_box() {
+        return (const char*)object_method(the_box()->textfield, "getptr"_sym);
+    }
+
+    _jpatcher* patcher = nullptr;
+    _patcherview* view = nullptr;
+};
+
+} // namespace
+
+TEST_F(Typing, MakesTheObjectThatWasNamedInOneStep) {
+    _jbox* const box = object_box("t b");
+    const Key first('X', 0, 'x');
+    component(box)->beginEdit(&first);
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "x"); // it took the place of the selected text
+    press(Key::backspaceKey);
+    type("pack 1 2 3");
+    EXPECT_EQ(text_of_box(), "pack 1 2 3"); // while it is typed
+    EXPECT_EQ(object_classname(jbox_get_object(the_box())), "trigger"_sym);
+    press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(object_classname(jbox_get_object(the_box())), "pack"_sym);
+    EXPECT_TRUE(patcherview_isboxselected(view, the_box()));
+
+    void* const controller = jpatcher_get_controller(patcher);
+    EXPECT_TRUE(jpatchercontroller_canundo(controller));
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(text_of_box(), "t b");
+    EXPECT_FALSE(jpatchercontroller_canundo(controller));
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(text_of_box(), "pack 1 2 3");
+}
+
+TEST_F(Typing, LeavesNoStepWhenNothingChanged) {
+    component(object_box("t b"))->beginEdit();
+    press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
+}
+
+// --- Completion
+
+TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(""))->beginEdit();
+    type("unpa");
+    ASSERT_NE(list(), nullptr);
+    EXPECT_EQ(first_names(1), "unpack");
+    EXPECT_EQ(list()->getChosenRow(), -1);
+    press(Key::tabKey, 0, '\t');
+    EXPECT_EQ(editor()->getText(), "unpack");
+    EXPECT_EQ(list(), nullptr);
+    type(" 1 2 3");
+    EXPECT_EQ(list(), nullptr);
+    press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
+}
+
+TEST_F(Typing, TakesARowWithReturnOnlyWhenItWasChosen) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    for (const bool choose : {false, true}) {
+        component(object_box("unpa"))->beginEdit();
+        press(Key::endKey);
+        type("c");
+        ASSERT_NE(list(), nullptr);
+        if (choose)
+            press(Key::downKey);
+        press(Key::returnKey, 0, '\r');
+        EXPECT_EQ(text_of_box(), choose ? "unpack" : "unpac");
+        object_free(the_box());
+    }
+}
+
+TEST_F(Typing, ClosesTheListWithEscapeAndGoesOn) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(""))->beginEdit();
+    type("pac");
+    ASSERT_NE(list(), nullptr);
+    press(Key::escapeKey);
+    EXPECT_EQ(list(), nullptr);
+    press(Key::escapeKey); // has no effect
+    type("k");
+    EXPECT_EQ(list(), nullptr);
+    EXPECT_EQ(editor()->getText(), "pack");
+}
+
+// --- What must not happen
+
+// The letters stand in the editor where the box paints them.
+TEST_F(Typing, MovesNoLetterWhenAnEditBegins) {
+    const struct {
+        const char* text;
+        double zoom;
+        int tolerance; // pixels
+    } cases[] = {{"pack 1 2 3", 1, 0}, {"pack 1 2 3", 2, 0}, {"pack 1 2 3 4 5 6 7 8", 1.5, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        object_attr_setfloat(view, "zoomfactor"_sym, c.zoom);
+        _jbox* const box = object_box(c.text);
+        const juce::Image before = paint(view);
+        component(box)->beginEdit();
+        editor()->setCaretPosition(0);
+        editor()->setCaretVisible(false);
+        const juce::Image during = paint(view);
+        juce::Rectangle<int> seen[2];
+        const juce::Image* const images[] = {&before, &during};
+        double x, y, width, height;
+        component(box)->getBoundsCanvasRelative(x, y, width, height);
+        // Light letters on the box, without its edges and bands.
+        const auto area = juce::Rectangle<double>((x + 10) * c.zoom, (y + 13) * c.zoom,
+                                                  (width - 20) * c.zoom, (height - 26) * c.zoom)
+                              .toNearestInt();
+        for (int i = 0; i < 2; ++i) {
+            const juce::Colour ground = images[i]->getPixelAt(area.getRight() - 1, area.getY());
+            for (int py = area.getY(); py < area.getBottom(); ++py)
+                for (int px = area.getX(); px < area.getRight(); ++px)
+                    if (std::abs(images[i]->getPixelAt(px, py).getBrightness() -
+                                 ground.getBrightness()) > 0.3f)
+                        seen[i] = seen[i].getUnion({px, py, 1, 1});
+        }
+        EXPECT_FALSE(seen[0].isEmpty());
+        EXPECT_LE(std::abs(seen[0].getX() - seen[1].getX()), c.tolerance);
+        EXPECT_LE(std::abs(seen[0].getY() - seen[1].getY()), c.tolerance);
+        EXPECT_LE(std::abs(seen[0].getRight() - seen[1].getRight()), c.tolerance);
+        view->canvas->endEdit();
+        object_free(the_box());
+    }
+}
+
+TEST_F(Typing, KeepsTheTextWhenSomethingElseEndsTheEdit) {
+    const struct {
+        const char* what;
+        std::function<void()> end;
+    } ends[] = {
+        {"a press", [this] { press_canvas(); }},
+        {"locking", [this] { object_attr_setchar(view, "locked"_sym, 1); }},
+        {"another box", [this] { component(add_other())->beginEdit(); }},
+        {"saving",
+         [this] {
+             short answer = 0;
+             object_method(view, "okclose"_sym, nullptr, &answer);
+         }},
+    };
+    for (const auto& each : ends) {
+        SCOPED_TRACE(each.what);
+        object_attr_setchar(view, "locked"_sym, 0);
+        component(object_box("t b"))->beginEdit();
+        type("int 5");
+        each.end();
+        EXPECT_EQ(text_of_box(), "int 5");
+        EXPECT_EQ(object_classname(jbox_get_object(the_box())), "int"_sym);
+        object_free(the_box());
+    }
+}
+
+TEST_F(Typing, TakesManyLinesAndKeysOfInputMethods) {
+    _jbox* const box = object_box("");
+    component(box)->beginEdit();
+    editor()->insertTextAtCaret("pack 1\n2\r\n3"); // a menu pastes it
+    EXPECT_EQ(text_of_box(), "pack 1\n2\n3");
+    // A method hands over what it composed, and the Return that ended it.
+    eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_KEYBOARD, nullptr, nullptr);
+    editor()->insertTextAtCaret(juce::String::fromUTF8(" \u00e9\n"));
+    eventcontext_end();
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(text_of_box(), "pack 1\n2\n3 \u00e9");
+}
+
+// Messages to boxes may free whatever takes part in the edit.
+TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
+    static std::function<void()> s_vanish;
+    static zubclass* const typed = [] {
+        zubclass* const c = class_new(
+            "vanishbox",
+            (method) + [](symbol*, long count, atom* atoms) -> void* {
+                auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, "vanishbox"_sym));
+                if (jbox_new(x, boxflag_textfield, count, atoms))
+                    return nullptr;
+                x->firstin = &x->header;
+                object_attr_setchar(x->textfield, "editwhenunlocked"_sym, 1);
+                jbox_ready(x);
+                return x;
+            },
+            (method)jbox_free, sizeof(_jbox), nullptr, ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, boxflag_textfield);
+        class_addmethod(
+            c,
+            (method) +
+                [](void*) {
+                    if (const auto vanish = std::exchange(s_vanish, nullptr))
+                        vanish();
+                },
+            "textchanged", ATYPE_CANT, 0);
+        class_register("box"_sym, c);
+        return c;
+    }();
+    ASSERT_NE(typed, nullptr);
+    for (int what = 0; what < 3; ++what) {
+        SCOPED_TRACE(what);
+        patcher = new_patcher();
+        view = show(patcher);
+        object_attr_setchar(view, "locked"_sym, 0);
+        _jbox* const box = new_box(patcher, "vanishbox", R"({"id": "obj-1"})");
+        component(box)->beginEdit();
+        TextfieldTextEditor* const kept = editor();
+        s_vanish = [=, this] {
+            object_free(what == 0 ? (void*)box : what == 1 ? (void*)view : (void*)patcher);
+        };
+        kept->keyPressed(Key('A', 0, 'a'));
+        s_vanish = nullptr;
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(60); // the editor goes later
+    }
+    view = nullptr;
+}

@@ -1,0 +1,111 @@
+#include "ui/bubbles/MyBubbleContentComponent.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+MyBubbleContentComponent::~MyBubbleContentComponent() {
+    follow(nullptr);
+}
+
+void MyBubbleContentComponent::setFadeTimes(int in, int out) {
+    fadeInTime = in;
+    fadeOutTime = out;
+}
+
+void MyBubbleContentComponent::fadeIn() {
+    if (fadeInTime >= 1)
+        juce::Desktop::getInstance().getAnimator().fadeIn(this, fadeInTime);
+    else
+        setVisible(true);
+}
+
+// What fades is a picture.
+void MyBubbleContentComponent::fadeOutAndDelete() {
+    if (fadeOutTime > 0)
+        juce::Desktop::getInstance().getAnimator().fadeOut(this, fadeOutTime);
+    delete this;
+}
+
+void MyBubbleContentComponent::showContentAt(int x, int y, const juce::Rectangle<int>& target) {
+    setPosition(x, y, target);
+    fadeIn();
+}
+
+void MyBubbleContentComponent::follow(juce::Component* target) {
+    if (juce::Component* const before = std::exchange(followed, target))
+        before->removeComponentListener(this);
+    if (target)
+        target->addComponentListener(this);
+}
+
+// No other window lies over one of its corners.
+bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
+    const juce::Rectangle<int> target = followed->getScreenBounds();
+    const juce::Point<int> corners[] = {target.getTopLeft(), target.getTopRight(),
+                                        target.getBottomLeft(), target.getBottomRight()};
+    bool self = false, childrenToo = false;
+    getInterceptsMouseClicks(self, childrenToo);
+    setInterceptsMouseClicks(false, false);
+    std::array<juce::Component*, 4> found;
+    std::transform(std::begin(corners), std::end(corners), found.begin(),
+                   [](juce::Point<int> corner) {
+                       return juce::Desktop::getInstance().findComponentAt(corner);
+                   });
+    setInterceptsMouseClicks(self, childrenToo);
+    if (wasShown && std::find(found.begin(), found.end(), this) != found.end())
+        return true;
+    const juce::ComponentPeer* const window = followed->getPeer();
+    return std::all_of(found.begin(), found.end(),
+                       [=](const juce::Component* c) { return c && c->getPeer() == window; });
+}
+
+bool MyBubbleContentComponent::showContentAt(juce::Component* target) {
+    if (target == followed)
+        return false;
+    const bool wasShown = followed != nullptr;
+    follow(target);
+    if (!target)
+        return false;
+    setPosition(target->getScreenBounds());
+    if (!juce::Process::isForegroundProcess() || !isTargetUncovered(wasShown))
+        return false;
+    fadeIn();
+    if (duration > 0 && !mouseIsOver)
+        startTimer(duration);
+    return true;
+}
+
+void MyBubbleContentComponent::updatePosition() {
+    if (followed)
+        setPosition(followed->getScreenBounds());
+}
+
+// --- The mouse rests on it
+
+void MyBubbleContentComponent::mouseEnter(const juce::MouseEvent&) {
+    mouseIsOver = true;
+    stopTimer();
+}
+
+void MyBubbleContentComponent::mouseExit(const juce::MouseEvent&) {
+    mouseIsOver = false;
+    if (duration >= 1)
+        startTimer(duration);
+}
+
+// --- The component that it follows goes
+
+void MyBubbleContentComponent::componentBeingDeleted(juce::Component&) {
+    delete this;
+}
+
+void MyBubbleContentComponent::componentVisibilityChanged(juce::Component& c) {
+    if (!c.isVisible())
+        delete this;
+}
+
+void MyBubbleContentComponent::componentParentHierarchyChanged(juce::Component& c) {
+    if (!c.isShowing())
+        delete this;
+}

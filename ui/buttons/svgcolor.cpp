@@ -1,0 +1,311 @@
+#include "ui/buttons/svgcolor.h"
+
+#include "kernel/containers/dictobj.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "patcher/startupclasses.h"
+#include "ui/buttons/SvgButtonComponent.h"
+#include "ui/colour/containedcomponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jgraphics.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+static zubclass* s_class;
+
+static constexpr const char* s_states[SVG_STATES] = {"global", "mouseover", "mousedown", "on",
+                                                     "off"};
+
+static int state_named(const char* name) { // -1: none
+    const auto* const found = std::find_if(
+        s_states, s_states + SVG_STATES, [name](const char* each) { return !strcmp(each, name); });
+    return found == s_states + SVG_STATES ? -1 : (int)(found - s_states);
+}
+
+template <class Change> static void each_component(svgcolor* x, Change change) {
+    for (const auto& [view, component] : *x->components)
+        change(*component);
+}
+
+static void repaint_all(svgcolor* x) {
+    each_component(x, [](SvgButtonComponent& c) { c.repaint(); });
+}
+
+// --- Other colours
+
+static void add_remap(svgremap& remap, const _jrgba& from, const _jrgba& to) {
+    int64_t i = 0;
+    while (i < remap.count && !jrgba_compare(&remap.from[i], &from))
+        ++i;
+    if (i == svgremap::most)
+        return;
+    remap.from[i] = from;
+    remap.to[i] = to;
+    remap.count = std::max(remap.count, i + 1);
+}
+
+static void do_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
+    if (count < 8) {
+        object_error(x, "%s requires 8 arguments", message->name);
+        return;
+    }
+    const int state = state_named(message->name + strlen("remap_"));
+    if (state < 0)
+        return;
+    _jrgba from, to;
+    atoms_to_jrgba(4, atoms, &from);
+    atoms_to_jrgba(4, atoms + 4, &to);
+    add_remap(x->remaps[state], from, to);
+    repaint_all(x);
+}
+
+static void svgcolor_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
+    defer(x, (method)do_remap, message, count, atoms);
+}
+
+template <svgstate state> static long set_remap(svgcolor* x, void*, long count, atom* atoms) {
+    if (count != 4)
+        return KERR_NONE;
+    _jrgba to;
+    atoms_to_jrgba(4, atoms, &to);
+    add_remap(x->remaps[state], x->remaps[state].from[0], to);
+    repaint_all(x);
+    return KERR_NONE;
+}
+
+static void do_clear(svgcolor* x, symbol*, long count, atom* atoms) {
+    const int state = count > 0 ? state_named(atom_getsym(atoms)->name) : -1;
+    for (int i = 0; i < SVG_STATES; ++i)
+        if (count <= 0 || i == state)
+            x->remaps[i].count = 0;
+    repaint_all(x);
+}
+
+static void svgcolor_clear(svgcolor* x, symbol* message, long count, atom* atoms) {
+    defer(x, (method)do_clear, message, count, atoms);
+}
+
+// --- On, off and pulsing
+
+static void do_int(svgcolor* x, symbol*, long, atom* atoms) {
+    x->state = atom_getlong(atoms);
+    each_component(x, [x](SvgButtonComponent& c) { c.setState(x->state); });
+    jbox_redraw(&x->box);
+}
+
+static void svgcolor_int(svgcolor* x, long state) {
+    atom a;
+    atom_setlong(&a, state);
+    defer(x, (method)do_int, nullptr, 1, &a);
+}
+
+static void do_pulsate(svgcolor* x, symbol*, long, atom* atoms) {
+    const bool on = atom_getlong(atoms) != 0;
+    if (std::exchange(x->pulsating, on) != on)
+        each_component(x, [on](SvgButtonComponent& c) { c.pulsate(on); });
+}
+
+static void svgcolor_pulsate(svgcolor* x, long on) {
+    atom a;
+    atom_setlong(&a, on);
+    defer(x, (method)do_pulsate, nullptr, 1, &a);
+}
+
+// --- What it shows, and what is dragged
+
+static void do_reload(svgcolor* x, symbol*, long, atom*) {
+    each_component(x, [](SvgButtonComponent& c) { c.reload(); });
+}
+
+static void svgcolor_reload(svgcolor* x) {
+    defer(x, (method)do_reload, nullptr, 0, nullptr);
+}
+
+static void release_dictionary(svgcolor* x) {
+    if (_dictionary* const held = std::exchange(x->dictionary, nullptr))
+        dictobj_release(held);
+}
+
+static void do_dictionary(svgcolor* x, symbol* name, long, atom*) {
+    _dictionary* const found = dictobj_findregistered_retain(name);
+    if (!found && name != ps_) {
+        object_error(x, "no dictionary named %s", name->name);
+        return;
+    }
+    release_dictionary(x);
+    x->dictionary = found;
+    x->dataname = name;
+    x->dragrole = "patcherdictionary"_sym;
+}
+
+static void svgcolor_dictionary(svgcolor* x, symbol* name) {
+    defer(x, (method)do_dictionary, name, 0, nullptr);
+}
+
+static void svgcolor_getremap(svgcolor* x, long state, long* count, _jrgba* from, _jrgba* to) {
+    *count = 0;
+    if (state < 0 || state >= SVG_STATES)
+        return;
+    const svgremap& remap = x->remaps[state];
+    *count = remap.count;
+    std::copy_n(remap.from, remap.count, from);
+    std::copy_n(remap.to, remap.count, to);
+}
+
+static void* svgcolor_getname(svgcolor* x) {
+    return x->dataname;
+}
+
+// --- Views
+
+static void svgcolor_newpatcherview(svgcolor* x, void* view) {
+    SvgButtonComponent* const c = give_to_view(view, x, std::make_unique<SvgButtonComponent>(x));
+    if (!c)
+        return;
+    x->components->emplace_back(view, c);
+    c->toggles = x->togglemode;
+    c->square = !x->freesize;
+    c->setState(x->state);
+}
+
+static void svgcolor_freepatcherview(svgcolor* x, void* view) {
+    std::erase_if(*x->components, [view](const auto& each) { return each.first == view; });
+}
+
+static void svgcolor_patcherview(svgcolor*, void*) {
+}
+
+// --- Attributes
+
+template <auto field> static long set_flag(svgcolor* x, void*, long count, atom* atoms) {
+    x->*field = count > 0 && atom_getlong(atoms);
+    each_component(x, [x](SvgButtonComponent& c) {
+        c.toggles = x->togglemode;
+        c.drawsContentArea = x->drawcontentarea;
+        c.setVisible(x->visible);
+        c.repaint();
+    });
+    return KERR_NONE;
+}
+
+static long set_filename(svgcolor* x, void*, long count, atom* atoms) {
+    x->filename = count > 0 ? atom_getsym(atoms) : ps_;
+    each_component(x, [x](SvgButtonComponent& c) { c.setFilename(x->filename); });
+    return KERR_NONE;
+}
+
+static void add_attributes(zubclass* c) {
+#define FIELD(name) offsetof(svgcolor, name)
+    const attributerow rows[] = {
+        {.name = "filename",
+         .type = "symbol",
+         .offset = FIELD(filename),
+         .set = set_filename,
+         .marks = "save paint"},
+        {.name = "dataname", .type = "symbol", .offset = FIELD(dataname), .marks = "save"},
+        {.name = "dataindex", .type = "long", .offset = FIELD(dataindex), .marks = "save"},
+        {.name = "togglemode",
+         .type = "char",
+         .offset = FIELD(togglemode),
+         .set = set_flag<&svgcolor::togglemode>,
+         .marks = "save"},
+        {.name = "dragrole", .type = "symbol", .offset = FIELD(dragrole)},
+        {.name = "draggable",
+         .type = "char",
+         .offset = FIELD(draggable),
+         .label = "Draggable",
+         .style = "onoff",
+         .marks = "save"},
+        {.name = "freesize", .type = "char", .offset = FIELD(freesize)},
+        {.name = "visible",
+         .type = "char",
+         .offset = FIELD(visible),
+         .set = set_flag<&svgcolor::visible>},
+        {.name = "bordersize", .type = "long", .offset = FIELD(bordersize)},
+        {.name = "drawcontentarea",
+         .type = "char",
+         .offset = FIELD(drawcontentarea),
+         .set = set_flag<&svgcolor::drawcontentarea>},
+    };
+#undef FIELD
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    const std::pair<const char*, attributemethod> remaps[] = {
+        {"off_remap", set_remap<SVG_OFF>},
+        {"mouseover_remap", set_remap<SVG_MOUSEOVER>},
+        {"mousedown_remap", set_remap<SVG_MOUSEDOWN>},
+        {"on_remap", set_remap<SVG_ON>},
+    };
+    for (const auto& [name, set] : remaps)
+        class_addrow(c, {.name = name, .type = "float64", .set = set, .marks = "paint"});
+}
+
+// --- Life
+
+static void svgcolor_free(svgcolor* x) {
+    jbox_free(&x->box);
+    release_dictionary(x);
+    delete std::exchange(x->components, nullptr);
+}
+
+static void* svgcolor_new(symbol*, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (svgcolor*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
+                 atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->components = new std::vector<std::pair<void*, SvgButtonComponent*>>;
+    x->filename = x->dataname = ps_;
+    x->dragrole = "object"_sym;
+    x->draggable = x->visible = 1;
+    attr_dictionary_process(x, d);
+    jbox_ready(&x->box);
+    return x;
+}
+
+void svgcolor_initclass() {
+    if (s_class)
+        return;
+    zubclass* const c = class_new("svgcolor", (method)svgcolor_new, (method)svgcolor_free,
+                                  sizeof(svgcolor), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    add_attributes(c);
+    for (const char* state : s_states)
+        class_addmethod(c, (method)svgcolor_remap, (std::string("remap_") + state).c_str(),
+                        ATYPE_GIMME, 0);
+    class_addmethod(c, (method)svgcolor_clear, "clear", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)svgcolor_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)svgcolor_pulsate, "pulsate", ATYPE_LONG, 0);
+    class_addmethod(c, (method)svgcolor_reload, "reload", 0);
+    class_addmethod(c, (method)svgcolor_dictionary, "dictionary", ATYPE_SYM, 0);
+    const struct {
+        const char* name;
+        method function;
+    } messages[] = {
+        {"getremap", (method)svgcolor_getremap},
+        {"getname", (method)svgcolor_getname},
+        {"newpatcherview", (method)svgcolor_newpatcherview},
+        {"freepatcherview", (method)svgcolor_freepatcherview},
+        {"patcherview_vis", (method)svgcolor_patcherview},
+        {"patcherview_invis", (method)svgcolor_patcherview},
+    };
+    for (const auto& m : messages)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_register("box"_sym, c);
+    s_class = c;
+}

@@ -1,0 +1,37 @@
+// The record of "svgcolor" boxes: buttons that show a vector drawing, recoloured for each state.
+#pragma once
+
+#include "zub/jbox.h"
+
+#include <vector>
+
+class SvgButtonComponent;
+struct _dictionary;
+
+enum svgstate { SVG_GLOBAL, SVG_MOUSEOVER, SVG_MOUSEDOWN, SVG_ON, SVG_OFF, SVG_STATES };
+
+// Colours of the drawing, and what is drawn in their place.
+struct svgremap {
+    static constexpr int most = 8;
+    _jrgba from[most], to[most];
+    int64_t count;
+};
+
+struct svgcolor {
+    _jbox box;
+    std::vector<std::pair<void*, SvgButtonComponent*>>* components; // by view, which owns them
+    symbol* filename;
+    symbol* dataname;
+    symbol* dragrole;
+    int64_t dataindex;
+    int64_t state; // 0: off
+    int8_t togglemode;
+    int8_t draggable;
+    int8_t freesize;
+    int8_t pulsating;
+    int8_t visible;
+    int8_t drawcontentarea;
+    svgremap remaps[SVG_STATES];
+    _dictionary* dictionary; // what is dragged, or null
+    int64_t bordersize;
+};

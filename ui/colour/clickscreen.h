@@ -1,0 +1,6 @@
+// Areas of a patcher that tell an object of clicks.
+#pragma once
+
+// A listener answers "clickscreen_mousedown" and "clickscreen_mouseup", each a function of (itself,
+// the area, the view, _pt, long modifiers).
+extern "C" void clickscreen_initclass();

@@ -1,0 +1,165 @@
+#include "ui/colour/colorselector.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "ui/colour/JColourSelector.h"
+#include "ui/colour/containedcomponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+static zubclass* s_class;
+
+namespace {
+
+struct colorselector;
+
+class ColorSelectorListener : public juce::ChangeListener {
+public:
+    explicit ColorSelectorListener(colorselector* selectorBox) : box(selectorBox) {}
+    void changeListenerCallback(juce::ChangeBroadcaster* source) override;
+
+private:
+    colorselector* const box;
+};
+
+struct colorselector {
+    _jbox box;
+    ColourSelectorWithSwatches* component; // of the view below
+    void* view;
+    ColorSelectorListener* listener;
+    _jrgba color;
+    object* panel; // hears of changes
+};
+
+void ColorSelectorListener::changeListenerCallback(juce::ChangeBroadcaster* source) {
+    const _jrgba color =
+        jrgba_from_juce_color(((ColourSelectorWithSwatches*)source)->getCurrentColour());
+    object_attr_setjrgba(box, "color"_sym, &color);
+}
+
+} // namespace
+
+static void show_color(colorselector* x) {
+    if (x->component)
+        x->component->setCurrentColour(juce_color_from_jrgba(x->color), true);
+}
+
+static long set_color(colorselector* x, void* attribute, long count, atom* atoms) {
+    const long result = jgraphics_attr_setrgba(x, attribute, count, atoms);
+    show_color(x);
+    return result;
+}
+
+static void colorselector_setpanel(colorselector* x, object* panel) {
+    if (x->panel)
+        object_detach_byptr(x, x->panel);
+    x->panel = panel;
+    if (panel)
+        object_attach_byptr_register(x, panel, "nobox"_sym);
+}
+
+static void set_list(colorselector* x, symbol*, long count, atom* atoms) {
+    if (count >= 4)
+        object_attr_setvalueof(x, "color"_sym, 4, atoms);
+}
+
+static void colorselector_list(colorselector* x, symbol* selector, long count, atom* atoms) {
+    defer(x, (method)set_list, selector, count, atoms);
+}
+
+static void colorselector_newpatcherview(colorselector* x, void* view) {
+    auto made = std::make_unique<ColourSelectorWithSwatches>(31, 4, 7);
+    made->setEmbedded(true);
+    made->addChangeListener(x->listener);
+    x->component = give_to_view(view, x, std::move(made));
+    x->view = view;
+    show_color(x);
+}
+
+static void colorselector_freepatcherview(colorselector* x, void* view) {
+    if (view != x->view)
+        return;
+    if (x->component)
+        x->component->removeChangeListener(x->listener);
+    x->component = nullptr;
+    x->view = nullptr;
+}
+
+static void* colorselector_notify(colorselector* x, symbol* name, symbol* message, void* sender,
+                                  void* data) {
+    if (sender == x->panel && message == "free"_sym)
+        x->panel = nullptr;
+    if (sender == x && x->panel && message == "attr_modified"_sym &&
+        object_method(data, "getname"_sym) == "color"_sym)
+        object_method(x->panel, "colorchanged"_sym, &x->color);
+    return jbox_notify(&x->box, name, message, sender, data);
+}
+
+static void colorselector_free(colorselector* x) {
+    jbox_free(&x->box);
+    colorselector_setpanel(x, nullptr);
+    delete std::exchange(x->listener, nullptr);
+}
+
+static void* colorselector_new(symbol*, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (colorselector*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
+                 atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->listener = new ColorSelectorListener(x);
+    x->color = {1, 1, 1, 1};
+    attr_dictionary_process(x, d);
+    jbox_ready(&x->box);
+    return x;
+}
+
+void colorselector_initclass() {
+    if (s_class)
+        return;
+    zubclass* const c =
+        class_new("colorselector", (method)colorselector_new, (method)colorselector_free,
+                  sizeof(colorselector), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 300. 420.");
+    class_addrow(c, {.name = "color",
+                     .type = "float64",
+                     .offset = offsetof(colorselector, color),
+                     .set = set_color,
+                     .size = 4,
+                     .category = "Color",
+                     .label = "Color",
+                     .style = "rgba",
+                     .marks = "paint save"});
+    const struct {
+        const char* name;
+        method function;
+        int type = ATYPE_CANT;
+    } messages[] = {
+        {"list", (method)colorselector_list, ATYPE_GIMME},
+        {"setpanel", (method)colorselector_setpanel},
+        {"newpatcherview", (method)colorselector_newpatcherview},
+        {"freepatcherview", (method)colorselector_freepatcherview},
+        {"notify", (method)colorselector_notify},
+    };
+    for (const auto& m : messages)
+        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_register("box"_sym, c);
+    s_class = c;
+}

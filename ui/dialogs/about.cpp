@@ -1,0 +1,121 @@
+// The About window: a locked patcher, made when it is shown. Its button asks the application to
+// copy what whoever helps the user wants to know.
+#include "ui/dialogs/about.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/desktop.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/registry.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+
+struct sysabout {
+    object ob;
+    object* patcher; // null while there is no window
+};
+
+static zubclass* s_class;
+static sysabout* s_instance;
+
+static void sysabout_notify(sysabout* x, symbol*, symbol* message, void* sender, void*) {
+    if (message == "free"_sym && sender == x->patcher)
+        x->patcher = nullptr;
+}
+
+static long sysabout_updatecommand(sysabout* x, symbol* command, long* handled) {
+    if (handled)
+        *handled = 1;
+    return object_commandenabled(x, command);
+}
+
+static void tell_window(void* patcher, const char* first, const char* second) {
+    atom atoms[2];
+    atom_setsym(atoms, gensym(first));
+    atom_setsym(atoms + 1, gensym(second));
+    object_method_typed(patcher, "window"_sym, *second ? 2 : 1, atoms, nullptr);
+}
+
+static void add_boxes(void* patcher) {
+    const char* const font = preferences_getsystemfontname()->name;
+    char version[512];
+    sysabout_getversion(version);
+    newobject_sprintf(patcher,
+                      "@zubclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s\" "
+                      "@textcolor .8 .8 .8 1. @fontsize 11 @bgcolor 1. 1. 1. 0. @fontname \"%s\"",
+                      version, font);
+    _jbox* const button = newobject_sprintf(
+        patcher,
+        "@zubclass textbutton @varname about_tb @patching_rect 240 0 227 20 "
+        "@text \"Copy support information to clipboard\" "
+        "@selectioncolor .55 .55 .55 1. @bgcolor 0. 0. 0. 0. "
+        "@textcolor .8 .8 .8 1. @color .96 .82 .15 1. @fontsize 11 @fontname \"%s\"",
+        font);
+    _jbox* const copies =
+        newobject_sprintf(patcher, "@zubclass message @varname about_mm @hidden 1 "
+                                   "@patching_rect 301 239 180 32 "
+                                   "@text \";zub copysupportinfotoclipboard\"");
+    jpatcher_connectobj((_jpatcher*)patcher, button, 0, copies, 0, nullptr, 0, 1);
+    newobject_sprintf(patcher,
+                      "@zubclass comment @patching_rect 24 364 464 60 @text \"%s\" "
+                      "@fontname \"%s\" @fontsize 11 @textcolor .8 .8 .8 1.",
+                      "Zub is free software under the GPL.\nIt stands on JUCE and on many other "
+                      "libraries whose makers share their work.",
+                      font);
+    if (class_findbyname("box"_sym, "svgcolor"_sym))
+        newobject_sprintf(patcher, "@zubclass svgcolor @patching_rect 0. 0. 492. 444. "
+                                   "@filename aboutbox.svg @draggable 0 @freesize 1");
+}
+
+static void make_patcher(sysabout* x) {
+    constexpr double width = 492, height = 444;
+    _rect area{};
+    jmonitor_getdisplayrect(1, 0, &area);
+    _dictionary* const d =
+        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid \"\"",
+                           std::round(area.x + (area.width - width) / 2),
+                           std::round(area.y + (area.height - height) / 2), width, height);
+    atom argument;
+    atom_setobj(&argument, d);
+    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!x->patcher)
+        return;
+    object_attr_setchar(x->patcher, "locked"_sym, 1);
+    object_attr_setsym(x->patcher, "title"_sym, gensym(str_tr("About Zub")));
+    object_attr_setchar(x->patcher, "noedit"_sym, 1);
+    for (const char* const flag : {"nozoom", "nominimize", "nogrow", "nomenu"})
+        tell_window(x->patcher, "flags", flag);
+    tell_window(x->patcher, "exec", "");
+    object_attach_byptr_register(x, x->patcher, "nobox"_sym);
+    add_boxes(x->patcher);
+}
+
+void* sysabout_show(long) {
+    if (!s_class) {
+        s_class = class_new("sysabout", nullptr, nullptr, sizeof(sysabout), nullptr, 0);
+        class_addmethod(s_class, (method)sysabout_notify, "notify", ATYPE_CANT, 0);
+        class_addmethod(s_class, (method)sysabout_updatecommand, "updatecommand", ATYPE_CANT, 0);
+        class_register("nobox"_sym, s_class);
+    }
+    if (!s_instance)
+        s_instance = (sysabout*)object_alloc(s_class);
+    sysabout* const x = s_instance;
+    if (!x->patcher)
+        make_patcher(x);
+    if (!x->patcher)
+        return x;
+    object_method(x->patcher, "vis"_sym);
+    if (void* const view = jpatcher_get_firstview(x->patcher))
+        object_attr_setobj(view, "owner"_sym, x);
+    return x;
+}

@@ -1,0 +1,179 @@
+#include "ui/dialogs/filedialogs.h"
+
+#include "app/menustate.h"
+#include "app/settings/translation.h"
+#include "graphics/readabletext.h"
+#include "ui/dialogs/QuestionWindow.h"
+#include "ui/dialogs/jdialog.h"
+#include "zub/fileformat.h"
+#include "zub/linklist.h"
+#include "zub/path.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <array>
+
+using Browser = juce::FileBrowserComponent;
+
+constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+
+bool has_display() {
+    return !juce::Desktop::getInstance().getDisplays().displays.isEmpty();
+}
+
+static juce::File file_of(t_pathid folder) {
+    char systempath[PATH_NAME_SIZE];
+    return folder && !path_toabsolutesystempath(folder, nullptr, systempath)
+               ? juce::File(juce::String::fromUTF8(systempath))
+               : juce::File();
+}
+
+static bool take_file(const juce::File& file, t_pathid* path, char* name) {
+    char pathname[PATH_NAME_SIZE];
+    return !path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) &&
+           !path_frompathname(pathname, path, name);
+}
+
+static juce::StringArray suffixes_of(uint32_t type) {
+    std::array<symbol*, 64> suffixes{};
+    long count = 0;
+    fileformat_typetosuffix(type, suffixes.data(), &count);
+    juce::StringArray result;
+    for (long i = 0; i < count; ++i)
+        result.add(readable_text(suffixes[(size_t)i]->name));
+    return result;
+}
+
+static juce::String patterns_of(const uint32_t* types, long count) {
+    juce::StringArray patterns;
+    for (long i = 0; i < count; ++i)
+        for (const juce::String& suffix : suffixes_of(types[i]))
+            patterns.addIfNotAlreadyThere("*" + suffix);
+    return patterns.isEmpty() ? "*" : patterns.joinIntoString(";");
+}
+
+namespace {
+// Menus offer only what texts need while a dialog asks for a name.
+struct OpenDialog {
+    OpenDialog() { tell(true); }
+    ~OpenDialog() { tell(false); }
+    static void tell(bool on) {
+        interface_editmenuoverride_enable(on);
+        juce::MenuBarModel::setMacSystemMenuMode(on);
+    }
+};
+} // namespace
+
+// Empty when it was cancelled.
+static juce::Array<juce::File> ask(int flags, const char* given, const char* title,
+                                   const juce::File& start, const juce::String& patterns) {
+    if (!has_display())
+        return {};
+    const OpenDialog open;
+    juce::FileChooser chooser(given && *given ? readable_text(given) : String_tr(title), start,
+                              patterns, false);
+    return chooser.showDialog(flags, nullptr) ? chooser.getResults() : juce::Array<juce::File>();
+}
+
+long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                     short start, const char*, const char* prompt) {
+    const auto chosen = ask(Browser::openMode | Browser::canSelectFiles, prompt, "Open",
+                            file_of(start), patterns_of(types, count));
+    if (chosen.isEmpty() || !take_file(chosen[0], path, name))
+        return 1;
+    if (type)
+        fileformat_type(name, type);
+    return 0;
+}
+
+static bool may_replace(const juce::File& file) {
+    QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
+    window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    window.layOut();
+    return window.runModalLoop() != 0;
+}
+
+long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
+                     short start, const char* proposed, const char* prompt, const char*,
+                     long autosuffix) {
+    juce::File folder = file_of(start);
+    if (!folder.isDirectory())
+        folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
+    // A title may hold what would lead to another folder.
+    const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
+    const auto answer =
+        ask(Browser::saveMode | Browser::canSelectFiles | Browser::warnAboutOverwriting, prompt,
+            "Save As", folder.getChildFile(name_in_folder), patterns_of(types, count));
+    if (answer.isEmpty())
+        return -1;
+
+    juce::File file = answer[0];
+    uint32_t chosen = count > 0 ? types[0] : 0;
+    bool known = false;
+    for (long i = 0; i < count && !known; ++i)
+        for (const juce::String& suffix : suffixes_of(types[i]))
+            if (file.getFileName().endsWithIgnoreCase(suffix)) {
+                chosen = types[i];
+                known = true;
+            }
+    uint32_t other = 0;
+    fileformat_type(file.getFileName().toRawUTF8(), &other);
+    if (autosuffix && !known && !other) // also for "take 1.2"
+        if (const juce::StringArray suffixes = suffixes_of(type && *type ? *type : chosen);
+            !suffixes.isEmpty()) {
+            file = juce::File(file.getFullPathName() + suffixes[0]);
+            if (file.exists() && !may_replace(file))
+                return -1;
+        }
+    if (!take_file(file.getParentDirectory(), path, name))
+        return -1;
+    strncpy_zero(name, file.getFileName().toRawUTF8(), FILE_NAME_SIZE);
+    if (type && chosen)
+        *type = chosen;
+    return 0;
+}
+
+long filedialog_folder(short* path, short start) {
+    const auto chosen = ask(Browser::openMode | Browser::canSelectDirectories, nullptr,
+                            "Choose a Folder", file_of(start), {});
+    char name[FILE_NAME_SIZE];
+    return !chosen.isEmpty() && take_file(chosen[0], path, name) ? 0 : -1;
+}
+
+static chosenfile* new_record(const juce::File& file) {
+    auto* const record = (chosenfile*)sysmem_newptrclear(sizeof(chosenfile));
+    char name[FILE_NAME_SIZE] = "";
+    if (!record || !take_file(file, &record->path, name)) {
+        sysmem_freeptr(record);
+        return nullptr;
+    }
+    strncpy_zero(record->name, name, sizeof record->name);
+    if (*name)
+        fileformat_type(name, &record->type);
+    else
+        record->type = folder_type;
+    return record;
+}
+
+long filedialog_several(_linklist** list, short start, const uint32_t* types, long count,
+                        bool files, bool folders) {
+    *list = nullptr;
+    const auto chosen = ask(Browser::openMode | Browser::canSelectMultipleItems |
+                                (files ? Browser::canSelectFiles : 0) |
+                                (folders ? Browser::canSelectDirectories : 0),
+                            nullptr, "Open", file_of(start), patterns_of(types, count));
+    for (const juce::File& file : chosen)
+        if (chosenfile* const record = new_record(file)) {
+            if (!*list) {
+                *list = linklist_new();
+                linklist_flags(*list, KFLAG_MEMORY);
+            }
+            linklist_append(*list, record);
+        }
+    if (*list)
+        linklist_readonly(*list, 1);
+    return chosen.isEmpty();
+}

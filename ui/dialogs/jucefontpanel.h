@@ -1,0 +1,17 @@
+// The window with the families, typefaces and sizes. There is one, made when it is first shown, and
+// closing only hides it.
+//
+// Main thread.
+#pragma once
+
+#include "zub/jgraphics.h"
+
+extern "C" {
+void jucefontpanel_initclass();
+void* jucefontpanel_getinstance();
+void jucefontpanel_show(long on);
+long jucefontpanel_isvisible(); // doesn't make it
+// Shows a font, with nothing where the bits of `mixed` say so: 1 name, 2 typeface, 4 size.
+void jucefontpanel_setselection(const char* fontname, const _jrgba* color, long fixedwidthonly,
+                                long mixed, double size);
+}

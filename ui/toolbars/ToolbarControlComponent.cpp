@@ -1,0 +1,80 @@
+#include "ui/toolbars/ToolbarControlComponent.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
+#include "view/frame/PatcherToolbarItemComponent.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+ToolbarControlComponent::ToolbarControlComponent(PatcherToolbarItemComponent* hostingItem,
+                                                 void* ownerObject, _jcontrol* definition)
+    : item(hostingItem), owner(ownerObject), control(definition) {
+    setWantsKeyboardFocus(false);
+    setMouseClickGrabsKeyboardFocus(false);
+}
+
+void ToolbarControlComponent::setValue(int newValue) {
+    const int possible = std::clamp(newValue, 0, 127);
+    if (possible == value)
+        return;
+    value = possible;
+    repaint();
+}
+
+bool ToolbarControlComponent::isToolbarActive() const {
+    return item->isWindowActive();
+}
+
+void ToolbarControlComponent::getEnabledColors(juce::Colour& on, juce::Colour& off) const {
+    const bool lit = isToolbarActive() && isEnabled();
+    on = interface_color(lit ? "toolbar_enabled_on"_sym : "toolbar_disabled_inactive"_sym);
+    off = interface_color(lit ? "toolbar_enabled_off"_sym : "toolbar_disabled_inactive"_sym);
+}
+
+void ToolbarControlComponent::getDisabledColor(juce::Colour& color) const {
+    color = interface_color(isToolbarActive() ? "toolbar_disabled_active"_sym
+                                              : "toolbar_disabled_inactive"_sym);
+}
+
+void ToolbarControlComponent::getBackgroundColor(juce::Colour& color) const {
+    color = interface_color(isToolbarActive() ? "toolbar_background_active"_sym
+                                              : "toolbar_background_inactive"_sym);
+}
+
+bool ToolbarControlComponent::checkEditClick(const juce::MouseEvent& event) {
+    return event.mods.isPopupMenu();
+}
+
+void ToolbarControlComponent::mouseEnter(const juce::MouseEvent& event) {
+    item->mouseEnter(event);
+}
+
+void ToolbarControlComponent::mouseExit(const juce::MouseEvent& event) {
+    item->mouseExit(event);
+}
+
+// --- Their objects
+
+void toolbarcontrol_follow(void* x, object*& place, void* next) {
+    if (place == next)
+        return;
+    if (place)
+        object_detach_byptr(x, place);
+    place = (object*)next;
+    if (next)
+        object_attach_byptr_register(x, next, "nobox"_sym);
+}
+
+void toolbarcontrol_forget(void* sender, std::initializer_list<object**> places) {
+    for (object** const place : places)
+        if (*place == sender)
+            *place = nullptr;
+}
+
+bool toolbarcontrol_ischange(symbol* message, void* data, symbol* attribute) {
+    return message == "attr_modified"_sym && data &&
+           object_method(data, "getname"_sym) == attribute;
+}

@@ -1,0 +1,9 @@
+// Windows on the desktop that belong to another one: they stay in front of it, are raised with it
+// and vanish with it.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Nothing happens when either has no window of its own on the desktop.
+void AssociateWithParent(juce::Component* child, juce::Component* parent);
+void DisassociateFromParent(juce::Component* child);

@@ -1,0 +1,87 @@
+#include "view/ContainedComponent.h"
+
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "zub/jbox.h"
+
+#include <cmath>
+
+void BoxComponentMouseListener::mouseEnter(const juce::MouseEvent& event) {
+    canvas.moveMouseTo(box, event);
+}
+
+void BoxComponentMouseListener::mouseMove(const juce::MouseEvent& event) {
+    canvas.moveMouseTo(box, event);
+}
+
+// Not when it only goes from one part of the component to another.
+void BoxComponentMouseListener::mouseExit(const juce::MouseEvent& event) {
+    auto* const all = event.eventComponent->findParentComponentOfClass<ContainedComponent>();
+    if (!all || !all->contains(all->getLocalPoint(event.eventComponent, event.position)))
+        canvas.moveMouseTo(nullptr, event);
+}
+
+// The component hears of the press itself; the patcher learns which box has it.
+void BoxComponentMouseListener::mouseDown(const juce::MouseEvent&) {
+    canvas.focusPressed(box);
+}
+
+ContainedComponent::ContainedComponent(PatcherComponent& patcherComponent, _jbox* shownBox,
+                                       juce::Component* c, bool isScaled)
+    : canvas(patcherComponent), box(shownBox), scaled(isScaled), shown(c),
+      listener(patcherComponent, shownBox) {
+    setInterceptsMouseClicks(false, true);
+    addChildComponent(c); // its maker says whether it is seen
+    c->addMouseListener(&listener, true);
+}
+
+ContainedComponent::~ContainedComponent() {
+    delete release();
+}
+
+juce::Component* ContainedComponent::release() {
+    juce::Component* const c = shown;
+    shown = nullptr;
+    if (c)
+        c->removeMouseListener(&listener);
+    return c;
+}
+
+void ContainedComponent::resized() {
+    if (!shown)
+        return;
+    if (!scaled) {
+        shown->setBounds(getLocalBounds());
+        return;
+    }
+    const double zoom = canvas.getZoomFactor();
+    const auto unscaled = [zoom](int pixels) { return (int)std::ceil(pixels / zoom - 0.001); };
+    shown->setTransform(canvas.getZoomController().getTransform());
+    shown->setBounds(0, 0, unscaled(getWidth()), unscaled(getHeight()));
+}
+
+// A box above this one, or a canvas that is being edited, gets the mouse itself.
+bool ContainedComponent::hitTest(int x, int y) {
+    if (!shown || !juce::Component::hitTest(x, y))
+        return false;
+    const juce::ModifierKeys keys = juce::ModifierKeys::currentModifiers;
+    if (keys.isCommandDown() && keys.isShiftDown() &&
+        canvas.boxComponentFromBox(box)->lockedDragScroll())
+        return false;
+    double cx, cy;
+    canvas.componentPositionToCanvas(*this, x, y, cx, cy);
+    int32_t kind = HIT_NOTHING;
+    _jbox* hit = nullptr;
+    jpatcher_hittest(canvas.getPatcher(), canvas.getView(), &kind, &hit, nullptr, cx, cy);
+    return hit == box && kind == HIT_CONTENTS;
+}
+
+void ContainedComponent::paintPicture(juce::Graphics& target, float scale) {
+    if (!shown || !shown->isVisible())
+        return;
+    const juce::Graphics::ScopedSaveState saved(target);
+    target.addTransform(
+        juce::AffineTransform::scale(scaled ? scale : scale / (float)canvas.getZoomFactor()));
+    shown->paintEntireComponent(target, false);
+}

@@ -1,0 +1,25 @@
+#include "view/PatcherComponentDisableScreen.h"
+
+PatcherComponentDisableScreen::PatcherComponentDisableScreen(juce::Component& watchedComponent,
+                                                             juce::Colour overlay)
+    : watched(watchedComponent), colour(overlay) {
+    setInterceptsMouseClicks(true, true);
+    setAlwaysOnTop(true);
+    setBounds(watched.getLocalBounds());
+    watched.addComponentListener(this);
+}
+
+PatcherComponentDisableScreen::~PatcherComponentDisableScreen() {
+    watched.removeComponentListener(this);
+}
+
+void PatcherComponentDisableScreen::setColour(juce::Colour overlay) {
+    colour = overlay;
+    repaint();
+}
+
+void PatcherComponentDisableScreen::componentMovedOrResized(juce::Component&, bool,
+                                                            bool wasResized) {
+    if (wasResized)
+        setBounds(watched.getLocalBounds());
+}

@@ -1,0 +1,163 @@
+#include "view/boxmenulists.h"
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+static long s_inlet;
+
+void boxmenulists_setinlet(long inlet) {
+    s_inlet = inlet;
+}
+
+static void give(const std::vector<symbol*>& names, long* count, symbol*** result) {
+    *count = 0;
+    *result =
+        names.empty() ? nullptr : (symbol**)sysmem_newptr((long)(names.size() * sizeof(symbol*)));
+    if (!*result)
+        return;
+    std::copy(names.begin(), names.end(), *result);
+    *count = (long)names.size();
+}
+
+// --- What the object itself offers
+
+static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* count,
+                                     symbol*** names) {
+    if (const method list = zgetfn(box, "objectspecific_enumerate"_sym))
+        list(box, count, names);
+}
+
+static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* box) {
+    if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
+        choose(box, index + 1);
+}
+
+static void listnothing(_patcherview*, symbol*, void*, long* count) {
+    *count = 0;
+}
+
+// --- What an inlet takes
+
+static bool is_plain(const symbol* name) {
+    return name == "bang"_sym || name == "int"_sym || name == "float"_sym || name == "list"_sym;
+}
+
+// An inlet of its own may take only numbers, as "in1" or "ft1".
+static void listinletmessages(_patcherview*, symbol*, void* box, long* count, symbol*** result) {
+    void* const object = jbox_get_object((_jbox*)box);
+    zubclass* const c = object ? object_class(object) : nullptr;
+    if (!c)
+        return;
+    const std::string number = std::to_string(s_inlet);
+    std::vector<symbol*> names;
+    if (s_inlet && object_mess(object, gensym(("in" + number).c_str())))
+        names = {"int"_sym};
+    else if (s_inlet && object_mess(object, gensym(("ft" + number).c_str())))
+        names = {"float"_sym};
+    for (long i = 1; names.empty() && i < c->entry_count - 1; ++i)
+        if (const messlist& m = c->messages[i]; m.selector && m.types[0] != ATYPE_CANT &&
+                                                m.selector != "anything"_sym &&
+                                                *m.selector->name != '#')
+            names.push_back(m.selector);
+    std::sort(names.begin(), names.end(), [](const symbol* a, const symbol* b) {
+        const bool first = is_plain(a), second = is_plain(b);
+        return first != second ? first : strcmp(a->name, b->name) < 0;
+    });
+    give(names, count, result);
+}
+
+static void listinletattributes(_patcherview*, symbol*, void* box, long* count, symbol*** result) {
+    void* const object = jbox_get_object((_jbox*)box);
+    if (!object || s_inlet)
+        return;
+    long found = 0;
+    symbol** all = nullptr;
+    object_attr_getnames(object, &found, &all);
+    std::vector<symbol*> names;
+    for (long i = 0; i < found; ++i)
+        if (object_attr_usercanset(object, all[i]) &&
+            !object_attr_attr_getlong(object, all[i], "invisible"_sym))
+            names.push_back(all[i]);
+    if (all)
+        sysmem_freeptr(all);
+    give(names, count, result);
+}
+
+// Above the inlet, with a cord to it: one step.
+static void connect_new(_patcherview* x, void* box, _dictionary* d) {
+    void* const controller = jpatcher_get_controller(x->patcher);
+    _rect rect{}, port{};
+    jbox_get_rect_for_view(box, x, &rect);
+    jbox_ioplacement((_jbox*)box, x, s_inlet, &port, nullptr, 0);
+    atom place[2];
+    atom_setfloat(place, rect.x + port.x);
+    atom_setfloat(place + 1, std::max(0.0, rect.y - 44));
+    dictionary_appendatoms(d, "patching_position"_sym, 2, place);
+    symbol* const id = x->patcher->patcherid;
+    _jpatcher* const patcher = x->patcher;
+    jpatchercontroller_setpatcherview(controller, x);
+    jpatchercontroller_begintransaction_localized(controller, "insertobject"_sym);
+    void* const made = jpatchercontroller_createobject(
+        controller, d, NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
+    if (made)
+        jpatchercontroller_connectobjects(controller, made, 0, box, s_inlet, nullptr);
+    if (jpatcher_frompatcherid(id) == patcher) {
+        jpatchercontroller_endtransaction(controller);
+        jpatchercontroller_setpatcherview(controller, nullptr);
+    }
+    object_free(d);
+}
+
+static void inletmessage(_patcherview* x, long, symbol* name, void* box) {
+    _dictionary* const d = dictionary_new();
+    symbol* const boxclass = name == "int"_sym     ? "number"_sym
+                             : name == "float"_sym ? "flonum"_sym
+                             : name == "bang"_sym  ? "button"_sym
+                                                   : "message"_sym;
+    dictionary_appendsym(d, "zubclass"_sym, boxclass);
+    if (boxclass == "message"_sym)
+        dictionary_appendsym(d, "text"_sym, name == "list"_sym ? "$1 $2"_sym : name);
+    connect_new(x, box, d);
+}
+
+static void inletattribute(_patcherview* x, long, symbol* name, void* box) {
+    _dictionary* const d = dictionary_new();
+    dictionary_appendsym(d, "zubclass"_sym, "attrui"_sym);
+    dictionary_appendsym(d, "attr"_sym, name);
+    connect_new(x, box, d);
+}
+
+void patcherview_addboxmenulists(zubclass* c) {
+    const struct {
+        const char* name;
+        method function;
+    } messages[] = {
+        {"objectspecific_enumerate", (method)objectspecific_enumerate},
+        {"objectspecific_itemchosen", (method)objectspecific_itemchosen},
+        {"listtransforms", (method)listnothing},
+        {"listinletmessages", (method)listinletmessages},
+        {"listinletattributes", (method)listinletattributes},
+        {"inletmessage", (method)inletmessage},
+        {"inletattribute", (method)inletattribute},
+    };
+    for (const auto& m : messages)
+        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+}

@@ -1,0 +1,97 @@
+#include "view/bubbles/PointerHints.h"
+
+#include "graphics/readabletext.h"
+#include "patcher/patcher.h"
+#include "ui/windows/jclue.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/preferences.h"
+
+PointerHints& PointerHints::getInstance() {
+    if (!instance)
+        instance = new PointerHints;
+    return *instance;
+}
+
+PointerHints::~PointerHints() {
+    hide();
+    instance = nullptr;
+}
+
+void PointerHints::hide() {
+    stopTimer();
+    box = nullptr;
+    port = -1;
+    delete bubble.getComponent();
+}
+
+void PointerHints::forget(const BoxComponent* gone) {
+    if (instance && instance->box == gone)
+        instance->hide();
+}
+
+void PointerHints::wait(BoxComponent& forBox, const juce::String& text, int milliseconds) {
+    box = &forBox;
+    waiting = text;
+    if (waiting.isNotEmpty())
+        startTimer(milliseconds);
+}
+
+void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
+    if (box == &forBox && port == index && isOutlet == outlet)
+        return;
+    hide();
+    auto* const x = (_jbox*)forBox.getObject();
+    char text[512] = "", cold = 0;
+    assist_getstring(x, outlet ? ASSIST_OUTLET : ASSIST_INLET, index, text, &cold);
+    void* const object = jbox_get_object(x);
+    const juce::String name = readable_text(object_classname(object ? object : x)->name);
+    const juce::String told = readable_text(text); // it may begin with the name
+    jclue_writetext(
+        0, name.toRawUTF8(),
+        (told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told).toRawUTF8());
+    port = index;
+    isOutlet = outlet;
+    if (preferences_getlong("assistance"))
+        wait(forBox, readable_text(text), 300);
+}
+
+void PointerHints::showBox(BoxComponent* forBox) {
+    if (box == forBox && port < 0)
+        return;
+    hide();
+    if (!forBox)
+        return;
+    void* const x = forBox->getObject();
+    const char* const annotation = jbox_get_annotation(x);
+    const char* const hint = jbox_get_hintstring(x);
+    if (*annotation || *hint)
+        jclue_writetext(1, hint, annotation);
+    if (preferences_getlong("helpinlockedpatchers"))
+        wait(*forBox, readable_text(hint), 700);
+    box = forBox;
+}
+
+void PointerHints::timerCallback() {
+    stopTimer();
+    if (!box || !box->isShowing())
+        return;
+    PatcherComponent& canvas = box->getPatcherComponent();
+    juce::Rectangle<int> target = box->getScreenBounds().reduced(box->getMarginForScreen());
+    juce::Point<int> tip = target.getCentre();
+    _rect place;
+    if (port >= 0 && !jbox_ioplacement((_jbox*)box->getObject(), canvas.getView(), port, &place,
+                                       nullptr, isOutlet))
+        tip = {target.getX() +
+                   juce::roundToInt((place.x + place.width / 2) * canvas.getZoomFactor()),
+               isOutlet ? target.getBottom() : target.getY()};
+    bubble = new MyBubbleMessageComponent;
+    bubble->setUseCircle(true, 0, 3 * canvas.getZoomFactor(), MyBubbleComponent::circleAnywhere,
+                         false);
+    bubble->addToDesktop(juce::ComponentPeer::windowIsTemporary |
+                         juce::ComponentPeer::windowIgnoresKeyPresses |
+                         juce::ComponentPeer::windowIgnoresMouseClicks);
+    bubble->showAt(tip.x, tip.y, target, waiting);
+}

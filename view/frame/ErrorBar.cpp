@@ -1,0 +1,68 @@
+#include "view/frame/ErrorBar.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/obtrusiveerrors.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/patcherview.h"
+#include "view/reveal.h"
+#include "view/tellboxes.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+
+ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
+    addListener(this);
+}
+
+static juce::String text_of(const char* text) {
+    return text ? juce::String::fromUTF8(text) : juce::String();
+}
+
+// What the user never wants to see again makes way for the next one.
+void ErrorBar::update(_patcherview* view) {
+    const Busy busy(view);
+    void* object = nullptr;
+    const char *text = nullptr, *linktext = nullptr, *hyperlink = nullptr;
+    symbol* key = nullptr;
+    while (busy.there() && view->frame &&
+           !jpatcher_get_obtrusiveerror(view->patcher, 0, &object, &text, nullptr, nullptr,
+                                        &linktext, &hyperlink, &key)) {
+        auto* bar = (ErrorBar*)view->frame->getBar(PatcherFrameComponent::errorBar);
+        std::unique_ptr<ErrorBar> made;
+        if (!bar)
+            made.reset(bar = new ErrorBar(view));
+        const juce::String prefix = object ? text_of(object_classname(object)->name) : "";
+        if (!bar->setMessage(prefix, text_of(text), text_of(linktext), text_of(hyperlink), key,
+                             {})) {
+            if (made)
+                view->frame->setBar(PatcherFrameComponent::errorBar, std::move(made));
+            else
+                bar->resized();
+            return;
+        }
+        made = nullptr;
+        jpatcher_clear_obtrusiveerror(view->patcher, 0); // which comes here again
+    }
+    if (busy.there() && view->frame && view->frame->getBar(PatcherFrameComponent::errorBar))
+        view->frame->setBar(PatcherFrameComponent::errorBar, nullptr);
+}
+
+void ErrorBar::messageBarClicked(MessageBarComponent*) {
+    void* object = nullptr;
+    jpatcher_get_obtrusiveerror(view->patcher, 0, &object, nullptr, nullptr, nullptr, nullptr,
+                                nullptr, nullptr);
+    if (object)
+        reveal_object(object);
+}
+
+void ErrorBar::messageBarClearButtonClicked(MessageBarComponent*) {
+    jpatcher_clear_obtrusiveerror(view->patcher, 0);
+}
+
+void ErrorBar::messageBarLinkButtonClicked(MessageBarComponent*, juce::Button* button) {
+    const char *linktext = nullptr, *hyperlink = nullptr;
+    jpatcher_get_obtrusiveerror(view->patcher, 0, nullptr, nullptr, nullptr, nullptr, &linktext,
+                                &hyperlink, nullptr);
+    const juce::String text = text_of(linktext), target = text_of(hyperlink);
+    jpatcher_obtrusiveerror_linkclicked(view->patcher, text.toRawUTF8(), target.toRawUTF8());
+}

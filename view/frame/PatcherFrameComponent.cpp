@@ -1,0 +1,420 @@
+#include "view/frame/PatcherFrameComponent.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "ui/ZubLookAndFeel.h"
+#include "ui/menus/ZubMenuModel.h"
+#include "ui/userinterface.h"
+#include "view/PatcherComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
+#include "view/frame/SidebarComponent.h"
+#include "view/frame/SlidingToolbars.h"
+#include "view/frame/drawercontroller.h"
+#include "view/patcherview.h"
+#include "view/windowrect.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <utility>
+
+constexpr int least_canvas_width = 200; // beside the sidebar
+
+using Toolbar = PatcherToolbarComponent;
+
+PatcherFrameComponent::PatcherFrameComponent(_patcherview* patcherview, Kind whichKind)
+    : view(patcherview), kind(whichKind), sliding(std::make_unique<SlidingToolbars>(*this)) {
+    const _jpatcher* const patcher = view->patcher;
+    const int8_t wishes[] = {patcher->bottomtoolbarpinned, patcher->toptoolbarpinned,
+                             patcher->lefttoolbarpinned, patcher->righttoolbarpinned};
+    constexpr int pin = 1, unpin = 2; // else as it was when the patcher was saved
+    for (int side = 0; side < 4; ++side)
+        if (wishes[side] == unpin ||
+            (wishes[side] != pin && patcher->toolbars_unpinned_last_save & 1 << side))
+            unpinned |= 1 << side;
+    addAndMakeVisible(view->canvas);
+    makeToolbars();
+    const juce::Rectangle<int> around = getBoundsForBareCanvas(view->canvas->getBounds());
+    setSize(around.getWidth(), around.getHeight());
+    jm_mainmenu().addListener(this);
+    juce::Desktop::getInstance().addFocusChangeListener(this);
+}
+
+PatcherFrameComponent::~PatcherFrameComponent() {
+    juce::Desktop::getInstance().removeFocusChangeListener(this);
+    jm_mainmenu().removeListener(this);
+    cancelPendingUpdate();
+    stopTimer();
+    if (caption)
+        object_free(caption);
+    saveByName = nullptr;
+    sidebar = nullptr;
+    tabs = nullptr;
+    sliding = nullptr;
+    removeAllChildren();
+}
+
+bool PatcherFrameComponent::hasTabs() const {
+    const _linklist* const entries = view->patcher ? view->patcher->tabpatchers : nullptr;
+    return kind == aroundWindow && entries && entries->count > 0;
+}
+
+_patcherview* PatcherFrameComponent::getActivePatcherview() const {
+    return tabs ? tabs->getCurrentTabPatcherview() : view;
+}
+
+// --- Sizes
+
+juce::BorderSize<int> PatcherFrameComponent::getBareBorder() const {
+    const auto room = [this](int side) {
+        return toolbars[(size_t)side] && isPinned(side) ? Toolbar::thickness : 0;
+    };
+    return {room(Toolbar::top) + (hasTabs() ? PatcherTabbedComponent::depth : 0),
+            room(Toolbar::left), room(Toolbar::bottom), room(Toolbar::right)};
+}
+
+juce::BorderSize<int> PatcherFrameComponent::getBorder() const {
+    const juce::BorderSize<int> bare = getBareBorder();
+    return {bare.getTop() + heightAbove, bare.getLeft(), bare.getBottom(),
+            bare.getRight() + getDrawerWidth()};
+}
+
+juce::Rectangle<int>
+PatcherFrameComponent::getBoundsForPatcherComponentBounds(juce::Rectangle<int> canvasBounds) const {
+    return getBorder().addedTo(canvasBounds);
+}
+
+juce::Rectangle<int> PatcherFrameComponent::getPatcherComponentBoundsForPatcherFrameComponentBounds(
+    juce::Rectangle<int> bounds) const {
+    return getBorder().subtractedFrom(bounds);
+}
+
+juce::Rectangle<int> PatcherFrameComponent::getBareCanvasBounds(juce::Rectangle<int> bounds) const {
+    return getBareBorder().subtractedFrom(bounds.withWidth(bounds.getWidth() - grown));
+}
+
+juce::Rectangle<int>
+PatcherFrameComponent::getBoundsForBareCanvas(juce::Rectangle<int> canvasBounds) const {
+    return getBareBorder().addedTo(canvasBounds);
+}
+
+juce::Component& PatcherFrameComponent::getInnermost() const {
+    return tabs ? (juce::Component&)*tabs : *view->canvas;
+}
+
+void PatcherFrameComponent::resized() {
+    layOut();
+}
+
+// Upper and lower toolbars take the whole width.
+void PatcherFrameComponent::layOut() {
+    juce::Rectangle<int> inner = getLocalBounds();
+    for (const int side : {Toolbar::top, Toolbar::bottom, Toolbar::left, Toolbar::right}) {
+        Toolbar* const toolbar = toolbars[(size_t)side].get();
+        if (!toolbar || !isPinned(side))
+            continue;
+        toolbar->setBounds(side == Toolbar::top      ? inner.removeFromTop(Toolbar::thickness)
+                           : side == Toolbar::bottom ? inner.removeFromBottom(Toolbar::thickness)
+                           : side == Toolbar::left   ? inner.removeFromLeft(Toolbar::thickness)
+                                                     : inner.removeFromRight(Toolbar::thickness));
+    }
+    sliding->layOut();
+    juce::Rectangle<int> above = inner.removeFromTop(heightAbove);
+    for (const auto& bar : bars)
+        if (bar && bar->isVisible())
+            bar->setBounds(above.removeFromTop(bar->getHeight()));
+    if (sidebar)
+        sidebar->setBounds(inner.removeFromRight(getDrawerWidth()));
+    getInnermost().setBounds(inner);
+}
+
+void PatcherFrameComponent::paint(juce::Graphics& g) {
+    g.fillAll(interface_color("toolbar_background_inactive"_sym));
+}
+
+// --- Toolbars
+
+void PatcherFrameComponent::makeToolbars() {
+    const _jpatcher* const patcher = view->patcher;
+    const jtoolbargroup* const group =
+        patcher->toolbarvisible ? jtoolbargroup_lookup(view->toolbarid) : nullptr;
+    symbol* const names[] = {group && patcher->statusbarvisible ? group->bottom : nullptr,
+                             group ? group->top : nullptr, group ? group->left : nullptr,
+                             group ? group->right : nullptr};
+    for (int side = 0; side < 4; ++side) {
+        std::unique_ptr<Toolbar>& toolbar = toolbars[(size_t)side];
+        sliding->setToolbar(side, nullptr);
+        toolbar = nullptr;
+        jtoolbar* const definition = names[side] ? jtoolbar_lookup(names[side]) : nullptr;
+        if (!definition)
+            continue;
+        toolbar = std::make_unique<Toolbar>(*this, (Toolbar::Side)side, definition);
+        if (isPinned(side)) {
+            addAndMakeVisible(*toolbar);
+        } else {
+            addChildComponent(*toolbar);
+            sliding->setToolbar(side, toolbar.get());
+        }
+    }
+    // The corners stay free, so that buttons keep away from the edges of the window.
+    const auto corner = [this](int side) {
+        return toolbars[(size_t)side] ? Toolbar::thickness : 0;
+    };
+    for (const int side : {Toolbar::bottom, Toolbar::top})
+        if (Toolbar* const toolbar = toolbars[(size_t)side].get())
+            toolbar->setMargins(corner(Toolbar::left), corner(Toolbar::right));
+}
+
+PatcherToolbarItemComponent*
+PatcherFrameComponent::getToolbarItemForCommand(symbol* command) const {
+    for (const auto& toolbar : toolbars)
+        if (PatcherToolbarItemComponent* const item =
+                toolbar ? toolbar->getItemForCommand(command) : nullptr)
+            return item;
+    return nullptr;
+}
+
+void PatcherFrameComponent::setPinned(int side, bool on) {
+    if (isPinned(side) == on)
+        return;
+    unpinned ^= 1 << side;
+    refreshToolbars();
+}
+
+void PatcherFrameComponent::refreshToolbars() {
+    toolbarsAreOld = true;
+    triggerAsyncUpdate();
+}
+
+void PatcherFrameComponent::updateToolbars() {
+    triggerAsyncUpdate();
+}
+
+void PatcherFrameComponent::updateTabsLater() {
+    tabsAreOld = true;
+    triggerAsyncUpdate();
+}
+
+// Asking tells the menus, which would ask for this again.
+void PatcherFrameComponent::handleAsyncUpdate() {
+    const SafePointer<PatcherFrameComponent> alive(this);
+    if (std::exchange(tabsAreOld, false))
+        updateTabs();
+    if (!alive)
+        return;
+    const QuietMenus quiet;
+    if (std::exchange(toolbarsAreOld, false)) {
+        hideCaption();
+        makeToolbars();
+        layOut();
+    } else if (isShowing()) {
+        for (const auto& toolbar : toolbars)
+            if (toolbar && toolbar->isVisible())
+                toolbar->updateStatus();
+    }
+}
+
+void PatcherFrameComponent::setConsoleNews(int kind) {
+    if (kind == consoleNews)
+        return;
+    consoleNews = kind;
+    if (juce::Component* const button = getToolbarItemForCommand("sidebarconsole"_sym))
+        button->repaint();
+}
+
+void PatcherFrameComponent::showCaption(const juce::String& text, juce::Rectangle<int> onScreen,
+                                        int placement) {
+    if (!caption)
+        caption = (object*)object_new("nobox"_sym, "caption"_sym);
+    const _rect area = rect_of(onScreen);
+    if (caption)
+        object_method(caption, "show"_sym, patcherview_getrootview(view), &area, text.toRawUTF8(),
+                      nullptr, nullptr, (long)placement, 0L);
+}
+
+void PatcherFrameComponent::hideCaption() {
+    if (caption)
+        object_method(caption, "hide"_sym);
+}
+
+// --- Where commands go
+
+void PatcherFrameComponent::setCommandTarget(_patcherview* target) {
+    object* const window = view->ownswindow ? view->holder : nullptr;
+    void* const before = window ? object_attr_getobj(window, "commandtarget"_sym) : nullptr;
+    // Others may have chosen a target that is no view.
+    if (!window || before == target || (before && object_classname(before) != "patcherview"_sym))
+        return;
+    object_attr_setobj(window, "commandtarget"_sym, target);
+}
+
+void PatcherFrameComponent::updateCommandTarget() {
+    _patcherview* const page = getSidebarPage();
+    setCommandTarget(page && page->frame->hasKeyboardFocus(true) ? page : getActivePatcherview());
+}
+
+void PatcherFrameComponent::globalFocusChanged(juce::Component* component) {
+    if (!component || !isParentOf(component))
+        return;
+    if (kind == aroundWindow)
+        updateCommandTarget();
+    updateToolbars();
+}
+
+// --- Bars above
+
+void PatcherFrameComponent::setBar(Bar place, std::unique_ptr<juce::Component> bar) {
+    if (bar)
+        addChildComponent(*bar);
+    // It may be what called.
+    if (std::shared_ptr<juce::Component> former = std::exchange(bars[place], std::move(bar))) {
+        removeChildComponent(former.get());
+        juce::MessageManager::callAsync([former] {});
+    }
+    timerCallback();
+}
+
+void PatcherFrameComponent::timerCallback() {
+    if (juce::ModifierKeys::currentModifiers.isAnyMouseButtonDown()) {
+        startTimer(20);
+        return;
+    }
+    stopTimer();
+    int height = 0;
+    for (const auto& bar : bars)
+        if (bar) {
+            height += bar->getHeight();
+            bar->setVisible(true);
+        }
+    keepPlaces([=, this] { heightAbove = height; });
+}
+
+// The view scrolls by as much as its upper edge moves. There may be nothing to scroll over: then it
+// may scroll as far as it was seen.
+template <class Change> void PatcherFrameComponent::keepPlaces(Change change) {
+    _patcherview* const shown = getActivePatcherview();
+    PatcherComponent& canvas = *shown->canvas;
+    const _rect seen = canvas.getVisibleCanvasRect();
+    const int before = getLocalPoint(&canvas, juce::Point<int>()).y;
+    change();
+    layOut();
+    const int distance = getLocalPoint(&canvas, juce::Point<int>()).y - before;
+    if (distance == 0 || !isShowing())
+        return;
+    if (scrolled == 0 && shown->minimumviewspan.width == 0)
+        shown->minimumviewspan = seen;
+    scrolled += distance;
+    canvas.contentBoundsChanged();
+    canvas.scrollTo(seen.x, seen.y + distance / canvas.getZoomFactor(), false);
+    if (scrolled == 0) {
+        shown->minimumviewspan = {};
+        canvas.contentBoundsChanged();
+    }
+}
+
+// --- Tabs
+
+void PatcherFrameComponent::updateTabs() {
+    if (hasTabs() == (tabs != nullptr)) {
+        if (tabs)
+            tabs->updateTabs();
+        return;
+    }
+    keepPlaces([this] {
+        if (hasTabs()) {
+            removeChildComponent(view->canvas);
+            tabs = std::make_unique<PatcherTabbedComponent>(view);
+            addAndMakeVisible(*tabs);
+            tabs->updateTabs();
+        } else {
+            tabs = nullptr;
+            addAndMakeVisible(view->canvas);
+        }
+    });
+    updateCommandTarget();
+    refreshToolbars();
+}
+
+void PatcherFrameComponent::windowIsVisible(bool isVisible) {
+    for (_patcherview* const shown : {getActivePatcherview(), getSidebarPage()})
+        if (shown && shown != view)
+            object_attr_setchar(shown, "visible"_sym, isVisible);
+    if (!isVisible)
+        return;
+    updateToolbars();
+    if (view->drawer && std::exchange(isNew, false))
+        juce::MessageManager::callAsync([self = SafePointer<PatcherFrameComponent>(this)] {
+            if (self && !self->sidebar)
+                drawercontroller_openatstart(self->view->drawer);
+        });
+}
+
+// --- The sidebar
+
+_patcherview* PatcherFrameComponent::getSidebarPage() const {
+    return sidebar ? sidebar->getPage() : nullptr;
+}
+
+int PatcherFrameComponent::getDrawerWidth() const {
+    return sidebar ? sidebar->getWantedWidth() + SidebarComponent::dividerWidth : 0;
+}
+
+void PatcherFrameComponent::openSidebar(_patcherview* page) {
+    if (!sidebar) {
+        const long width = object_attr_getlong(view->drawer, "drawerwidth"_sym);
+        sidebar = std::make_unique<SidebarComponent>(
+            *this, std::max(SidebarComponent::minimumWidth, (int)width));
+        addAndMakeVisible(*sidebar);
+        growWindow(least_canvas_width - getInnermost().getWidth() + getDrawerWidth());
+        layOut();
+    }
+    sidebar->setPage(page);
+    updateToolbars();
+}
+
+void PatcherFrameComponent::closeSidebar() {
+    if (!sidebar)
+        return;
+    // A button in it may be what called.
+    juce::MessageManager::callAsync(
+        [former = std::shared_ptr<SidebarComponent>(std::move(sidebar))] {});
+    shrinkWindow();
+    layOut();
+    updateCommandTarget();
+    updateToolbars();
+}
+
+void PatcherFrameComponent::setSidebarWidth(int width) {
+    if (!sidebar || view->drawercantresize)
+        return;
+    const int most = getLocalBounds().getWidth() - least_canvas_width -
+                     getBareBorder().getLeftAndRight() - SidebarComponent::dividerWidth;
+    sidebar->setWantedWidth(std::max(SidebarComponent::minimumWidth, std::min(width, most)));
+    object_attr_setlong(view->drawer, "drawerwidth"_sym, sidebar->getWantedWidth());
+    layOut();
+}
+
+// Null while nothing shows the frame, or only another one.
+static juce::TopLevelWindow* window_of(const juce::Component& frame) {
+    return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
+}
+
+void PatcherFrameComponent::growWindow(int width) {
+    juce::TopLevelWindow* const window = window_of(*this);
+    if (!window || width <= 0)
+        return;
+    grown = width;
+    window->setSize(window->getWidth() + width, window->getHeight());
+    grownTo = window->getWidth();
+}
+
+// Unless the user has chosen another width meanwhile.
+void PatcherFrameComponent::shrinkWindow() {
+    juce::TopLevelWindow* const window = window_of(*this);
+    const int width = std::exchange(grown, 0);
+    if (window && width > 0 && window->getWidth() == grownTo)
+        window->setSize(grownTo - width, window->getHeight());
+}

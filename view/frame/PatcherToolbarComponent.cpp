@@ -1,0 +1,345 @@
+#include "view/frame/PatcherToolbarComponent.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "ui/DrawableRemapper.h"
+#include "ui/ZubLookAndFeel.h"
+#include "ui/menus/ZubMenuModel.h"
+#include "ui/windows/jwind.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/popupmenu.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <numeric>
+
+constexpr int button = PatcherToolbarItemComponent::buttonSize;
+constexpr int space = 2; // between items, and at the ends
+constexpr int line_length = 16;
+constexpr int around_line = 5;
+constexpr int line_room = 1 + 2 * around_line - 2 * space; // the spaces of its neighbours count
+
+class PatcherToolbarComponent::FoldButton : public juce::Component {
+public:
+    explicit FoldButton(PatcherToolbarComponent& toolbarComponent) : toolbar(toolbarComponent) {
+        setWantsKeyboardFocus(false);
+        setMouseClickGrabsKeyboardFocus(false);
+        setRepaintsOnMouseActivity(true);
+        setTitle("...");
+    }
+
+    void paint(juce::Graphics& g) override {
+        if (isMouseOver()) {
+            g.setColour(touched_color(interface_color("toolbar_background_active"_sym), true,
+                                      isMouseButtonDown()));
+            g.fillRoundedRectangle(getLocalBounds().toFloat(), 6);
+        }
+        juce::Drawable* drawable = nullptr;
+        jsvg_load_drawable("more.svg", &drawable);
+        DrawableRemapper icon(drawable);
+        icon.setEveryColor(interface_color("toolbar_enabled_off"_sym));
+        if (const auto drawing = icon.createRemappedCopy())
+            drawing->drawWithin(g, getLocalBounds().toFloat().withSizeKeepingCentre(20, 20),
+                                juce::RectanglePlacement::centred, 1);
+    }
+    void mouseDown(const juce::MouseEvent& event) override {
+        if (!event.mods.isPopupMenu())
+            toolbar.showFoldedItems();
+    }
+
+private:
+    PatcherToolbarComponent& toolbar;
+};
+
+PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameComponent,
+                                                 Side whichSide, jtoolbar* definition)
+    : frame(frameComponent), side(whichSide), bar(definition),
+      foldButton(std::make_unique<FoldButton>(*this)) {
+    setWantsKeyboardFocus(false);
+    setMouseClickGrabsKeyboardFocus(false);
+    addChildComponent(*foldButton);
+    for (_jtoolbaritem* const item : *bar->items) {
+        if (item->name == "-"_sym || item->name == "--"_sym) {
+            slots.push_back({nullptr, item->name == "--"_sym});
+        } else if (isShown(item->name)) {
+            auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
+            if (component->showsNothing())
+                continue;
+            addAndMakeVisible(*component);
+            slots.push_back({std::move(component)});
+        }
+    }
+    addMouseListener(this, true);
+    updateStatus();
+}
+
+PatcherToolbarComponent::~PatcherToolbarComponent() {
+    removeMouseListener(this);
+}
+
+// --- Which items
+
+static bool lists(_linklist* list, symbol* name) {
+    return list && linklist_objptr2index(list, name) >= 0;
+}
+
+// Some items are for patchers of a certain kind only. After that the patcher has its own wishes.
+static bool is_for_patcher(_jpatcher* patcher, symbol* name) {
+    symbol* const groups[] = {"box"_sym, "dsp.fexo"_sym, "vbl.fexo"_sym, "krev"_sym};
+    symbol* const kind = jpatcher_is_krev_patcher(patcher)
+                             ? "krev"_sym
+                             : object_attr_getsym(patcher, "classnamespace"_sym);
+    return jcommandgroup_contains(kind, name) ||
+           std::none_of(std::begin(groups), std::end(groups),
+                        [=](symbol* group) { return jcommandgroup_contains(group, name); });
+}
+
+bool PatcherToolbarComponent::isShown(symbol* name) const {
+    _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
+    return (is_for_patcher(patcher, name) || lists(patcher->toolbaradditions, name)) &&
+           !lists(patcher->toolbarexclusions, name);
+}
+
+PatcherToolbarItemComponent* PatcherToolbarComponent::getItemForCommand(symbol* command) const {
+    for (const Slot& slot : slots)
+        if (slot.item &&
+            (slot.item->getItem()->name == command ||
+             (slot.item->getItem()->command && slot.item->getItem()->command->name == command)))
+            return slot.item.get();
+    return nullptr;
+}
+
+PatcherToolbarItemComponent* PatcherToolbarComponent::getItemWithMessage(symbol* message) const {
+    for (const Slot& slot : slots)
+        if (slot.item && slot.item->answers(message))
+            return slot.item.get();
+    return nullptr;
+}
+
+// --- State
+
+bool PatcherToolbarComponent::isWindowActive() const {
+    auto* const window = findParentComponentOfClass<juce::TopLevelWindow>();
+    return window && (jwind_isactivenonfloatingwindow(window) || jwind_isfloating(window));
+}
+
+void PatcherToolbarComponent::updateStatus() {
+    for (const Slot& slot : slots)
+        if (slot.item)
+            slot.item->updateStatus();
+}
+
+// --- Places
+
+void PatcherToolbarComponent::setMargins(int before, int behind) {
+    marginBefore = before;
+    marginBehind = behind;
+    resized();
+}
+
+// A line stands between items only, and two that meet are one.
+void PatcherToolbarComponent::choosePlaces(int room) {
+    int gaps = 0, used = 0;
+    Slot* line = nullptr; // waits for an item behind it
+    bool begun = false;
+    for (Slot& slot : slots) {
+        if (slot.gap) {
+            ++gaps;
+            line = nullptr;
+            begun = false;
+        } else if (!slot.item) {
+            slot.length = 0;
+            line = begun && !line ? &slot : line;
+        } else if (slot.length > 0) {
+            if (line)
+                line->length = line_room;
+            line = nullptr;
+            begun = true;
+        }
+    }
+    for (const Slot& slot : slots)
+        used += slot.length > 0 ? slot.length + space : 0;
+    int place = marginBefore + space;
+    int rest = std::max(0, room - used);
+    for (Slot& slot : slots) {
+        slot.place = place;
+        if (slot.gap) {
+            place += rest / gaps;
+            rest -= rest / gaps--;
+        } else if (slot.length > 0) {
+            place += slot.length + space;
+        }
+    }
+}
+
+void PatcherToolbarComponent::fold(int room) {
+    const auto needed = [this] {
+        return std::accumulate(slots.begin(), slots.end(), 0, [](int sum, const Slot& slot) {
+            return sum + (slot.length > 0 ? slot.length + space : 0);
+        });
+    };
+    for (Slot& slot : slots)
+        slot.length = slot.item ? slot.item->getLength() : slot.gap ? 0 : line_room;
+    int missing = needed() - room;
+    int give = 0; // what controls can
+    for (const Slot& slot : slots)
+        if (slot.item)
+            give += slot.item->getLength() - slot.item->getMinimumLength();
+    for (Slot& slot : slots) {
+        if (!slot.item || missing <= 0 || give <= 0)
+            continue;
+        const int own = slot.item->getLength() - slot.item->getMinimumLength();
+        const int less = std::min(own, (int)((long)own * missing / give + (own > 0)));
+        slot.length -= less;
+        missing -= less;
+        give -= own;
+    }
+    const bool folds = needed() > room;
+    foldButton->setVisible(folds);
+    if (!folds)
+        return;
+    room -= button + space;
+    for (auto slot = slots.rbegin(); slot != slots.rend() && needed() > room; ++slot)
+        if (slot->item.get() != wanted || !slot->item)
+            slot->length = 0;
+}
+
+void PatcherToolbarComponent::resized() {
+    const int all = isVertical() ? getHeight() : getWidth();
+    int room = all - marginBefore - marginBehind - space;
+    fold(room);
+    if (foldButton->isVisible())
+        room -= button + space;
+    choosePlaces(room);
+    const auto put = [this](juce::Component& c, int place, int length) {
+        const int across = c.getParentComponent() == this && length == button ? button : thickness;
+        const int offset = (thickness - across) / 2;
+        c.setBounds(isVertical() ? juce::Rectangle<int>(offset, place, across, length)
+                                 : juce::Rectangle<int>(place, offset, length, across));
+    };
+    for (const Slot& slot : slots)
+        if (slot.item) {
+            slot.item->setVisible(slot.length > 0);
+            put(*slot.item, slot.place, slot.length);
+        }
+    put(*foldButton, all - marginBehind - space - button, button);
+    repaint();
+}
+
+void PatcherToolbarComponent::paint(juce::Graphics& g) {
+    const bool active = isWindowActive();
+    if (auto* const look = dynamic_cast<ZubLookAndFeel*>(&getLookAndFeel()))
+        look->paintBarBackground(g, getWidth(), getHeight(), false, active);
+    g.setColour(interface_color("inspector_headerline"_sym));
+    for (const Slot& slot : slots)
+        if (!slot.item && !slot.gap && slot.length > 0) {
+            const int at = slot.place + around_line - space, across = (thickness - line_length) / 2;
+            g.fillRect(isVertical() ? juce::Rectangle<int>(across, at, line_length, 1)
+                                    : juce::Rectangle<int>(at, across, 1, line_length));
+        }
+}
+
+// --- Captions
+
+void PatcherToolbarComponent::showCaption(PatcherToolbarItemComponent& item) {
+    const juce::String text = item.getCaption();
+    if (text.isNotEmpty() && !item.isControl())
+        frame.showCaption(text, item.getScreenBounds(), side);
+}
+
+void PatcherToolbarComponent::hideCaption() {
+    frame.hideCaption();
+}
+
+// --- Menus
+
+void PatcherToolbarComponent::mouseDown(const juce::MouseEvent& event) {
+    if (event.mods.isPopupMenu())
+        showItemMenu(event.getScreenPosition());
+}
+
+static juce::String label_of(_jtoolbaritem* item) {
+    symbol* label = nullptr;
+    jtoolbaritem_getlabel(item, &label);
+    return juce::String::fromUTF8(label->name);
+}
+
+// Which items stand here is up to the patcher, and saved with it.
+void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
+    constexpr int pin = 10000;
+    const SafePointer<PatcherToolbarComponent> alive(this);
+    frame.hideCaption();
+    t_jpopupmenu* const menu = jpopupmenu_create();
+    jpopupmenu_setstandardstyle(menu, 1, 0, 0);
+    for (size_t i = 0; i < bar->items->size(); ++i) {
+        _jtoolbaritem* const item = (*bar->items)[i];
+        const bool exists =
+            item->command || item->menu ||
+            (item->control && class_getifloaded("nobox"_sym, item->control->classname));
+        if (exists && is_for_patcher(frame.getActivePatcherview()->patcher, item->name))
+            jpopupmenu_additem(menu, (int)i + 1, label_of(item).toRawUTF8(), nullptr,
+                               isShown(item->name), 0, nullptr);
+    }
+    jpopupmenu_addseparator(menu);
+    jpopupmenu_additem(menu, pin, str_tr("Keep Toolbar in Place"), nullptr, frame.isPinned(side), 0,
+                       nullptr);
+    const int chosen = jpopupmenu_popup(menu, {(double)place.x, (double)place.y}, 0);
+    jpopupmenu_destroy(menu);
+    if (!alive || chosen <= 0)
+        return;
+    if (chosen == pin) {
+        frame.setPinned(side, !frame.isPinned(side));
+        return;
+    }
+    symbol* const name = (*bar->items)[(size_t)chosen - 1]->name;
+    atom value;
+    atom_setsym(&value, name);
+    object_method_typed(frame.getActivePatcherview()->patcher,
+                        isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym, 1,
+                        &value, nullptr);
+    frame.refreshToolbars();
+}
+
+// A control is brought back into the toolbar, in place of others.
+void PatcherToolbarComponent::showFoldedItems() {
+    const SafePointer<PatcherToolbarComponent> alive(this);
+    t_jpopupmenu* const menu = jpopupmenu_create();
+    jpopupmenu_setstandardstyle(menu, 1, 0, 0);
+    updateStatus();
+    bool line = false;
+    for (size_t i = 0; i < slots.size(); ++i) {
+        PatcherToolbarItemComponent* const item = slots[i].item.get();
+        if (!item || slots[i].length > 0) {
+            line = !item;
+            continue;
+        }
+        if (line)
+            jpopupmenu_addseparator(menu);
+        line = false;
+        jpopupmenu_additem(menu, (int)i + 1, label_of(item->getItem()).toRawUTF8(), nullptr,
+                           item->isOn(), !item->canAct(), nullptr);
+    }
+    const juce::Rectangle<int> area = foldButton->getScreenBounds();
+    const int chosen =
+        jpopupmenu_popup_belowrect(menu,
+                                   {(double)area.getX(), (double)area.getY(),
+                                    (double)area.getWidth(), (double)area.getHeight()},
+                                   0);
+    jpopupmenu_destroy(menu);
+    if (!alive || chosen <= 0)
+        return;
+    PatcherToolbarItemComponent& item = *slots[(size_t)chosen - 1].item;
+    if (item.isControl()) {
+        wanted = &item;
+        resized();
+    } else {
+        item.act(item.opensMenu());
+    }
+}

@@ -1,0 +1,7 @@
+// The search bar of a window, as far as views are concerned.
+#pragma once
+
+#include "view/patcherview.h"
+
+void patcherview_addfindmessages(zubclass* c);
+void find_forgetmaster(_patcherview* x); // the object that searched for the view is gone

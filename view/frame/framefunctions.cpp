@@ -1,0 +1,94 @@
+// What others ask of the frame around a view.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
+#include "view/frame/SlidingToolbars.h"
+#include "view/frame/tabmenu.h"
+#include "view/patcherview.h"
+#include "view/windowrect.h"
+#include "zub/typedmess.h"
+
+static PatcherFrameComponent* frame_around(void* view) {
+    auto* const x = (_patcherview*)view;
+    return x ? x->frame ? x->frame : patcherview_getrootview(x)->frame : nullptr;
+}
+
+void patcherview_refreshtoolbars(void* view) {
+    if (PatcherFrameComponent* const frame = frame_around(view))
+        frame->refreshToolbars();
+}
+
+void patcherview_invalidatetoolbar(void* view) {
+    if (PatcherFrameComponent* const frame = frame_around(view))
+        frame->updateToolbars();
+}
+
+// A toolbar that isn't kept in place comes: whoever asks is about to point at the button.
+void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
+                                                  long* bar) {
+    PatcherFrameComponent* const frame = frame_around(view);
+    const PatcherToolbarItemComponent* const item =
+        frame ? frame->getToolbarItemForCommand(command) : nullptr;
+    *rect = {};
+    if (bar)
+        *bar = 0;
+    if (!item)
+        return;
+    const int side = item->getToolbar().getSide();
+    if (!frame->isPinned(side)) {
+        frame->getSlidingToolbars().show(side);
+        frame->getSlidingToolbars().keep();
+    }
+    *rect = rect_of(item->getScreenBounds());
+    if (bar)
+        *bar = side;
+}
+
+void patcherview_unlockunpinnedtoolbar(void* view, long) {
+    if (PatcherFrameComponent* const frame = frame_around(view))
+        frame->getSlidingToolbars().letGo();
+}
+
+void patcherview_hideslideouts(void* view) {
+    if (PatcherFrameComponent* const frame = frame_around(view))
+        frame->getSlidingToolbars().hide();
+}
+
+void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {
+    const auto* const x = (_patcherview*)view;
+    if (x && x->frame && x->patcher)
+        x->patcher->toolbars_unpinned_last_save = (int8_t)x->frame->getUnpinnedToolbars();
+}
+
+void patcherview_setsearchbartext(void* view, const char* text) {
+    PatcherFrameComponent* const frame = frame_around(view);
+    symbol* const message = "setsearchtext"_sym;
+    for (int side = 0; frame && side < 4; ++side)
+        if (const PatcherToolbarComponent* const toolbar = frame->getToolbar(side))
+            if (const PatcherToolbarItemComponent* const item =
+                    toolbar->getItemWithMessage(message))
+                object_method(item->getObject(), message, text);
+}
+
+// --- Tabs
+
+long patcherview_showtab(void* view) {
+    auto* const x = (_patcherview*)view;
+    const _patcherview* const root = x ? patcherview_getrootview(x) : nullptr;
+    PatcherTabbedComponent* const tabs = root && root->frame ? root->frame->getTabs() : nullptr;
+    const int index = tabs ? tabs->getIndexForPatcherview(x) : -1;
+    if (index < 0)
+        return -1;
+    tabs->setCurrentTabIndex(index);
+    object_method(root->holder, "bringtofront"_sym);
+    return 0;
+}
+
+void patcherview_tabmenu(void* view, symbol* name, void* menu, void** list) {
+    tabmenu_popup(view, name, menu, list);
+}
+
+void patcherview_tabmenu_result(void* view, symbol* name, void* menu, long item) {
+    tabmenu_result(view, name, menu, item);
+}

@@ -1,0 +1,31 @@
+// Hides the mouse's pointer while the user types, until the mouse moves.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class MouseHider : private juce::MouseListener,
+                   private juce::Timer,
+                   private juce::DeletedAtShutdown {
+public:
+    static MouseHider& getInstance();
+
+    void hideUntilMouseMoves();
+    void showIfMoved(); // a hand that rests on the mouse doesn't count
+    void showCursor();
+    bool isHidden() const { return hidden; }
+
+private:
+    MouseHider() = default;
+    ~MouseHider() override;
+
+    void mouseMove(const juce::MouseEvent&) override { showIfMoved(); }
+    void mouseDown(const juce::MouseEvent&) override { showCursor(); }
+    void mouseDrag(const juce::MouseEvent&) override { showCursor(); }
+    void timerCallback() override { showIfMoved(); }
+
+    static inline MouseHider* instance = nullptr;
+    bool hidden = false;
+    juce::Point<float> place; // on the screen, when it was hidden
+
+    JUCE_DECLARE_NON_COPYABLE(MouseHider)
+};

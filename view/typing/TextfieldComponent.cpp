@@ -1,0 +1,441 @@
+#include "view/typing/TextfieldComponent.h"
+
+#include "graphics/context.h"
+#include "graphics/fonts.h"
+#include "graphics/readabletext.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "view/themecolor.h"
+#include "view/typing/AutoCompletionComponent.h"
+#include "view/typing/MouseHider.h"
+#include "view/typing/TextfieldTextEditor.h"
+#include "zub/attr.h"
+#include "zub/jbox.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/keys.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/preferences.h"
+#include "zub/textfield.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <utility>
+
+static bool flag(void* field, symbol* name) {
+    return object_attr_getchar(field, name) != 0;
+}
+
+// --- Life
+
+TextfieldComponent::TextfieldComponent(BoxComponent& boxComponent,
+                                       PatcherComponent& patcherComponent)
+    : ZoomableComponent(patcherComponent.getZoomController()), box(boxComponent),
+      canvas(patcherComponent) {
+    setMouseCursor(juce::MouseCursor::IBeamCursor);
+    updateMouseInterception();
+}
+
+TextfieldComponent::~TextfieldComponent() {
+    if (!editor)
+        return;
+    completion = nullptr;
+    editor->removeListener(this);
+    TextfieldTextEditor::retire(std::move(editor));
+}
+
+void* TextfieldComponent::getTextfield() const {
+    return ((_jbox*)box.getObject())->textfield;
+}
+
+void TextfieldComponent::updateMouseInterception() {
+    const bool takes =
+        editor || (canvas.getLocked() && textfield_get_editonclick(getTextfield()) != 0);
+    setInterceptsMouseClicks(takes, takes);
+}
+
+// --- Place
+
+void TextfieldComponent::getBoundsCanvasRelative(double& x, double& y, double& width,
+                                                 double& height) {
+    double left = 0, top = 0, right = 0, bottom = 0;
+    textfield_get_textmargins(getTextfield(), &left, &top, &right, &bottom);
+    if (right >= 3)
+        right -= 3; // the caret stands behind the last letter
+    box.getBoundsCanvasRelative(x, y, width, height);
+    constexpr double margin = BoxComponent::getMargin();
+    x += margin + left;
+    y += margin + top;
+    width = std::max(0.0, width - 2 * margin - left - right);
+    height = std::max(0.0, height - 2 * margin - top - bottom);
+}
+
+// As wide as the text may become before it goes on in the next line. The editor takes two pixels
+// away for the caret.
+static int editor_width(void* field, double boxwidth, double zoom) {
+    double left = 0, right = 0;
+    textfield_get_textmargins(field, &left, nullptr, &right, nullptr);
+    return std::max(1, juce::roundToInt((boxwidth - left - right) * zoom)) + 2;
+}
+
+juce::Rectangle<int> TextfieldComponent::getComponentBounds() {
+    const juce::Rectangle<int> bounds = ZoomableComponent::getComponentBounds();
+    double x, y, width, height;
+    box.getBoundsCanvasRelative(x, y, width, height);
+    return bounds.withWidth(std::max(
+        bounds.getWidth(), editor_width(getTextfield(), width - 2 * BoxComponent::getMargin(),
+                                        zoomController.getZoomFactor())));
+}
+
+void TextfieldComponent::resized() {
+    if (!editor)
+        return;
+    double x, y, width, height;
+    box.getBoundsCanvasRelative(x, y, width, height);
+    initTextEditorFont();
+    editor->setBounds(0, 0,
+                      editor_width(getTextfield(), width - 2 * BoxComponent::getMargin(),
+                                   zoomController.getZoomFactor()),
+                      getHeight());
+}
+
+// --- The editor
+
+void TextfieldComponent::initTextEditorParams() {
+    void* const field = getTextfield();
+    const char bits = textfield_get_justification(field);
+    editor->setPopupMenuEnabled(false);
+    editor->setReadOnly(textfield_get_readonly(field) != 0);
+    editor->setMultiLine(true, textfield_get_wordwrap(field) != 0);
+    editor->setReturnKeyStartsNewLine(true);
+    editor->setTabKeyUsedAsCharacter(true);
+    editor->setScrollbarsShown(false);
+    editor->setScrollToShowCursor(textfield_get_autoscroll(field) != 0);
+    editor->setJustification((bits & 2   ? juce::Justification::right
+                              : bits & 4 ? juce::Justification::horizontallyCentred
+                                         : juce::Justification::left) |
+                             (bits & 16   ? juce::Justification::bottom
+                              : bits & 32 ? juce::Justification::verticallyCentred
+                                          : juce::Justification::top));
+}
+
+// The font with which the box paints, so that no letter moves when an edit begins.
+void TextfieldComponent::initTextEditorFont() {
+    t_jfont* const painted = jbox_createfont(box.getObject());
+    if (!painted)
+        return;
+    juce::Font font = painted->font;
+    jfont_destroy(painted);
+    font.setUnderline(false);
+    font.setHeight(font.getHeight() *
+                   (float)(zoomController.getZoomFactor() * jgraphics_getfontscale()));
+    if (font == editor->getFont())
+        return;
+    const int caret = editor->getCaretPosition();
+    const juce::Range<int> selected = editor->getHighlightedRegion();
+    editor->setFont(font);
+    editor->applyFontToAllText(font);
+    editor->setCaretPosition(caret);
+    if (!selected.isEmpty())
+        editor->setHighlightedRegion(selected);
+}
+
+void TextfieldComponent::initTextEditorColors() {
+    object* const x = box.getObject();
+    const auto ask = [x](symbol* question, _jrgba& color) {
+        const method answer = zgetfn(x, question);
+        if (answer)
+            answer(x, &color);
+        return answer != nullptr;
+    };
+    _jrgba text{0, 0, 0, 1};
+    if (!ask("gettextdisplaycolor"_sym, text))
+        object_attr_getjrgba(x, "textcolor"_sym, &text);
+    _jrgba caret = text;
+    ask("getcaretcolor"_sym, caret);
+    const juce::Colour color = juce_color_from_jrgba(text);
+    const _jrgba selection = theme_color(color.getBrightness() > 0.6f ? "patcher_box_selection"_sym
+                                                                      : "text_editingcolor"_sym);
+    const std::pair<int, juce::Colour> colors[] = {
+        {juce::TextEditor::textColourId, color},
+        {juce::TextEditor::highlightedTextColourId, color},
+        {juce::TextEditor::highlightColourId, juce_color_from_jrgba(selection)},
+        {juce::CaretComponent::caretColourId, juce_color_from_jrgba(caret)},
+        {juce::TextEditor::backgroundColourId, juce::Colours::transparentWhite},
+        {juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite},
+        {juce::TextEditor::outlineColourId, juce::Colours::transparentBlack},
+        {juce::TextEditor::shadowColourId, juce::Colours::transparentBlack},
+    };
+    for (const auto& [id, value] : colors)
+        editor->setColour(id, value);
+    editor->applyColourToAllText(color, false);
+}
+
+void TextfieldComponent::updateTextEditorText(void* view) {
+    const juce::String text =
+        readable_text((const char*)object_method(getTextfield(), "getptr_forview"_sym, view));
+    if (text != editor->getText())
+        editor->setText(text, false);
+}
+
+void TextfieldComponent::initTextEditor() {
+    initialising = true;
+    initTextEditorParams();
+    initTextEditorColors();
+    updateComponentBounds();
+    resized();
+    updateTextEditorText(canvas.getView());
+    initialising = false;
+}
+
+void TextfieldComponent::somethingChanged() {
+    if (!editor)
+        return;
+    initialising = true;
+    initTextEditorParams();
+    initTextEditorColors();
+    updateComponentBounds();
+    resized();
+    updateTextEditorText(nullptr);
+    initialising = false;
+}
+
+void TextfieldComponent::lookAndFeelChanged() {
+    if (editor)
+        initTextEditorColors();
+}
+
+bool TextfieldComponent::canCutOrCopy() const {
+    return editor && !editor->getHighlightedRegion().isEmpty();
+}
+
+// --- An edit begins
+
+void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
+    if (editor) {
+        if (editor->isShowing())
+            editor->grabKeyboardFocus();
+        return;
+    }
+    const SafePointer<TextfieldComponent> alive(this);
+    canvas.endEdit(); // of another box, which may be anything
+    if (!alive)
+        return;
+    editor = std::make_unique<TextfieldTextEditor>(box, *this);
+    editor->setIndents(0, 0);
+    editor->setBorder({});
+    addAndMakeVisible(*editor);
+    initTextEditor();
+    editor->addListener(this);
+    if (textfield_get_selectallonedit(getTextfield()))
+        editor->selectAll();
+    updateMouseInterception();
+    changed = false;
+    object_method(getTextfield(), "seteditview"_sym, canvas.getView());
+    canvas.setCurrentEditBox(&box);
+    if (alive && editor && editor->isShowing())
+        editor->grabKeyboardFocus();
+    if (alive && editor && key && !key->isKeyCode(juce::KeyPress::returnKey))
+        editor->keyPressed(*key);
+    if (alive && editor)
+        showCaret();
+}
+
+// The canvas scrolls no further than it must.
+void TextfieldComponent::showCaret() {
+    if (!editor->isShowing())
+        return;
+    constexpr int room = 8;
+    const juce::Rectangle<float> caret =
+        editor->getCaretRectangleForCharIndex(editor->getCaretPosition())
+            .expanded(room, room / 2)
+            .toFloat();
+    const juce::Point<double> from =
+        zoomController.componentPositionToCanvas(*editor, caret.getTopLeft());
+    const juce::Point<double> to =
+        zoomController.componentPositionToCanvas(*editor, caret.getBottomRight());
+    canvas.scrollToShow({from.x, from.y, to.x - from.x, to.y - from.y}, false);
+}
+
+// --- It goes on
+
+void TextfieldComponent::textEditorTextChangedSync() {
+    if (initialising)
+        return;
+    if (editor->isShowing())
+        MouseHider::getInstance().hideUntilMouseMoves();
+    object* const x = box.getObject();
+    if (!changed && flag(getTextfield(), "editwhenunlocked"_sym))
+        jpatchercontroller_beginentertext(jpatcher_get_controller(canvas.getPatcher()), x);
+    changed = true;
+    const SafePointer<TextfieldComponent> alive(this);
+    box.textfieldComponentNotifyTextChanged(editor->getText());
+    if (alive && editor)
+        showCaret();
+    if (alive && completion)
+        completion->notifyTextChanged();
+}
+
+void TextfieldComponent::textEditorReturnKeyPressed(juce::TextEditor&) {
+    box.endEdit();
+}
+
+// Told a moment later, when it may be there again. A menu only borrows it: what is chosen there may
+// be for the text.
+void TextfieldComponent::textEditorFocusLost(juce::TextEditor&) {
+    if (!editor || editor->hasKeyboardFocus(true))
+        stopTimer();
+    else if (getCurrentlyModalComponent() || (completion && completion->isMouseOver(true)))
+        startTimer(50);
+    else
+        box.endEdit();
+}
+
+void TextfieldComponent::timerCallback() {
+    if (editor)
+        textEditorFocusLost(*editor);
+    else
+        stopTimer();
+}
+
+// --- The list of completions
+
+void TextfieldComponent::editorKeyPressed(const juce::KeyPress& key) {
+    if (!editor)
+        return;
+    if (!completion) {
+        void* const client = jbox_get_autocompletion(box.getObject());
+        if (!client)
+            return;
+        double bottom = 0;
+        textfield_get_textmargins(getTextfield(), nullptr, nullptr, nullptr, &bottom);
+        completion = std::make_unique<AutoCompletionComponent>(box, *editor, client, bottom);
+        if (changed)
+            completion->notifyTextChanged();
+    }
+    completion->notifyKeyPressed(key);
+}
+
+void TextfieldComponent::editorMouseDown() {
+    if (completion)
+        completion->notifyMouseDown();
+}
+
+void TextfieldComponent::showAutocompletion() {
+    if (completion)
+        completion->tryToComplete(false);
+}
+
+bool TextfieldComponent::handleSpaceBar() {
+    return completion && completion->isOnDesktop() && completion->handleSpaceBar();
+}
+
+bool TextfieldComponent::handleUpOrDownArrowKey(const juce::KeyPress& key) {
+    const bool visible = completion && completion->listBoxVisible();
+    if (visible)
+        completion->notifyKeyPressed(key);
+    return visible;
+}
+
+bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
+    return handleUpOrDownArrowKey(key);
+}
+
+// --- It ends
+
+void TextfieldComponent::endEdit() {
+    if (!editor)
+        return;
+    stopTimer();
+    const SafePointer<TextfieldComponent> alive(this);
+    if (const auto list = std::move(completion)) {
+        const juce::String text = list->getActualText(); // Return takes the chosen row
+        if (text.isNotEmpty() && text != editor->getText())
+            editor->setText(text, true);
+        if (!alive || !editor)
+            return;
+    }
+    _patcherview* const view = canvas.getView();
+    const SafePointer<PatcherComponent> shown(&canvas);
+    editor->removeListener(this);
+    TextfieldTextEditor::retire(std::move(editor));
+    object_method(getTextfield(), "seteditview"_sym, nullptr);
+    updateMouseInterception();
+    box.repaint();
+    canvas.setCurrentEditBox(nullptr);
+    if (alive)
+        enterText();
+    if (const method update = shown ? zgetfn(view, "updatefind"_sym) : nullptr)
+        update(view);
+}
+
+// Afterwards everything may be gone.
+void TextfieldComponent::enterText() {
+    auto* const x = (_jbox*)box.getObject();
+    if (!std::exchange(changed, false)) {
+        if (const method enter = zgetfn(x, "entertext"_sym))
+            enter(x);
+        return;
+    }
+    void* const field = getTextfield();
+    bool fits = false;
+    if (!canvas.getLocked()) {
+        fits = textfield_get_autofixwidth(field) && preferences_getlong("autofixwidth");
+        if (OptionKeyDown())
+            fits = !fits;
+    }
+    _patcherview* const view = canvas.getView();
+    _jpatcher* const patcher = canvas.getPatcher();
+    if (flag(field, "editwhenunlocked"_sym)) {
+        symbol* const id = patcher->patcherid;
+        void* const controller = jpatcher_get_controller(patcher);
+        jpatchercontroller_setpatcherview(controller, view);
+        jpatchercontroller_entertext(controller, x, fits, nullptr);
+        if (jpatcher_frompatcherid(id) == patcher)
+            jpatchercontroller_setpatcherview(controller, nullptr);
+    } else if (const method enter = zgetfn(x, "enter"_sym)) {
+        const SafePointer<PatcherComponent> shown(&canvas);
+        object_notify(view, "keymessage_begin"_sym, x);
+        if (shown && shown->boxComponentFromBox(x))
+            enter(x);
+        if (shown)
+            object_notify(view, "keymessage_end"_sym, shown->boxComponentFromBox(x) ? x : nullptr);
+    }
+}
+
+// --- The mouse
+
+void TextfieldComponent::mouseDown(const juce::MouseEvent& event) {
+    if (editor) {
+        editor->mouseDown(event.getEventRelativeTo(editor.get()));
+        return;
+    }
+    if (!textfield_get_editonclick(getTextfield()))
+        return;
+    const SafePointer<TextfieldComponent> alive(this);
+    beginEdit(nullptr);
+    if (alive && editor) {
+        begunByClick = true;
+        editor->mouseDown(event.getEventRelativeTo(editor.get()));
+    }
+}
+
+void TextfieldComponent::mouseDrag(const juce::MouseEvent& event) {
+    if (editor)
+        editor->mouseDrag(event.getEventRelativeTo(editor.get()));
+}
+
+void TextfieldComponent::mouseUp(const juce::MouseEvent& event) {
+    if (!editor)
+        return;
+    editor->mouseUp(event.getEventRelativeTo(editor.get()));
+    if (std::exchange(begunByClick, false) && !event.mouseWasDraggedSinceMouseDown() &&
+        textfield_get_selectallonedit(getTextfield())) {
+        editor->moveCaretToEnd();
+        editor->selectAll();
+    }
+}

@@ -1,0 +1,6 @@
+// How others put the user into the text of a box: messages of a view.
+#pragma once
+
+#include "zub/base.h"
+
+void patcherview_addeditmessages(zubclass* c);
