@@ -41,6 +41,7 @@
 #include "zub/inlet.h"
 #include "zub/itm.h"
 #include "zub/jbox.h"
+#include "zub/jdataview.h"
 #include "zub/jdrag.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"

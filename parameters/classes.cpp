@@ -330,8 +330,12 @@ long object_parameter_minmax_set(void* x, void*, long count, atom* atoms) {
     if (!r || count < 2 || !atoms)
         return KERR_GENERIC;
     if (r->min) {
-        const long result = object_attr_setvalueof(x, r->min, 1, atoms);
-        return result ? result : object_attr_setvalueof(x, r->max, 1, atoms + 1);
+        atom range[] = {atoms[0], atoms[1]};
+        if ((r->info.flags & 0xf) == PARAMETER_STYLE_INTRANGE) // saved with the object: no "12."
+            for (atom& a : range)
+                atom_setlong(&a, atom_getlong(&a));
+        const long result = object_attr_setvalueof(x, r->min, 1, range);
+        return result ? result : object_attr_setvalueof(x, r->max, 1, range + 1);
     }
     if (r->size)
         return object_attr_setfloat(x, r->size, atom_getfloat(atoms + 1) + 1);

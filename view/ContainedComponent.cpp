@@ -66,8 +66,8 @@ bool ContainedComponent::hitTest(int x, int y) {
     if (!shown || !juce::Component::hitTest(x, y))
         return false;
     const juce::ModifierKeys keys = juce::ModifierKeys::currentModifiers;
-    if (keys.isCommandDown() && keys.isShiftDown() &&
-        canvas.boxComponentFromBox(box)->lockedDragScroll())
+    const BoxComponent* const holder = canvas.boxComponentFromBox(box);
+    if (!holder || (keys.isCommandDown() && keys.isShiftDown() && holder->lockedDragScroll()))
         return false;
     double cx, cy;
     canvas.componentPositionToCanvas(*this, x, y, cx, cy);

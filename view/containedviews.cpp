@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/registry.h"
 #include "zub/typedmess.h"
 
 static ViewHolderBoxComponent* holder_in(void* view, _jbox* box) {
@@ -46,6 +47,7 @@ void jboxview_internal_newpatcherview(_jbox* box, void* view) {
         patcherview_end(made);
         return;
     }
+    object_attach_byptr_register(box, made, "nobox"_sym); // hears whether there are unsaved edits
     holder->setView(made);
     if (x->visible)
         patcherview_set_visible(made, 1);

@@ -19,15 +19,15 @@
 
 constexpr long most_items = 256; // the tables that objects fill
 
-static _jrgba host_color(symbol* name, _jrgba color) {
+static _jrgba color_from_host(symbol* name, _jrgba color) {
     _jrgba known{};
     return object_parameter_color_get(nullptr, name, &known) ? color : known;
 }
 
 static void set_looks(t_jpopupmenu* menu) {
-    const _jrgba text = host_color("control_fg"_sym, {0, 0.019608, 0.078431, 1});
-    const _jrgba background = host_color("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
-    const _jrgba selection = host_color("selection"_sym, {0.976471, 0.823529, 0.054902, 1});
+    const _jrgba text = color_from_host("control_fg"_sym, {0, 0.019608, 0.078431, 1});
+    const _jrgba background = color_from_host("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
+    const _jrgba selection = color_from_host("selection"_sym, {0.976471, 0.823529, 0.054902, 1});
     t_jfont* const font = jfont_create(systemfontsym()->name, 0, 0, 10.5);
     jpopupmenu_setfont(menu, font);
     jpopupmenu_setcolors(menu, &text, &background, &text, &selection);

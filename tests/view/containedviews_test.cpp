@@ -220,7 +220,11 @@ TEST_F(PatchersInBoxes, FollowTheirFileButNotTheirOwnSave) {
     // One of them is edited in place and saved: the other follows, at once.
     object_method(inside(first), "allowmod"_sym);
     jbox_set_varname(in(first, "in-1"), "edited"_sym);
+    jpatcher_set_dirty(inside(first), 1);
+    EXPECT_TRUE(object_attr_getdisabled(first, "name"_sym));
+    EXPECT_FALSE(object_attr_getdisabled(second, "name"_sym));
     EXPECT_EQ(jpatcher_saveto(inside(first), nullptr, "small.zubpat", id(), 0), 0);
+    EXPECT_FALSE(object_attr_getdisabled(first, "name"_sym));
     EXPECT_EQ(inside(first)->patcherid, one);
     EXPECT_NE(inside(second)->patcherid, two);
     EXPECT_NE(jpatcher_getnamedbox(inside(second), "edited"_sym), nullptr);

@@ -254,7 +254,11 @@ bool AutoCompletionComponent::handleSpaceBar() {
         return false;
     const SafePointer<AutoCompletionComponent> alive(this);
     take(chosen);
-    return !alive || editor.getText()[editor.getCaretPosition()] == ' '; // else it is typed, too
+    if (alive && editor.getText()[editor.getCaretPosition()] != ' ')
+        return false; // it is typed as well
+    if (alive)
+        editor.setCaretPosition(editor.getCaretPosition() + 1);
+    return true;
 }
 
 void AutoCompletionComponent::notifyKeyPressed(const juce::KeyPress& key) {

@@ -47,11 +47,13 @@ bool BoxComponent::isEditing() const {
 }
 
 void BoxComponent::moved() {
+    layOutContained();
     if (text)
         text->updateComponentBounds();
 }
 
 void BoxComponent::resized() {
+    layOutContained();
     if (text)
         text->updateComponentBounds();
 }
