@@ -120,3 +120,23 @@ TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {
     EXPECT_EQ(CtrlKeyDown(), 0);
     g_desktop = before;
 }
+
+// It is asked at each pass of the main queue.
+TEST(DesktopKeys, KnowCommandAndPeriodWithoutTheServer) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    const desktop_calls before = g_desktop;
+    desktop_init();
+    juce::DocumentWindow window("front", juce::Colours::black, 0);
+    window.setVisible(true);
+    window.toFront(true);
+    wait_until([] { return juce::Process::isForegroundProcess(); });
+    stop_server("2");
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_EQ(g_desktop.cmdperioddown(), 0);
+    const juce::uint32 asked = juce::Time::getMillisecondCounter();
+    g_desktop.heldmodifiers(); // this one waits for the server, which still rests
+    EXPECT_GT(juce::Time::getMillisecondCounter() - asked, 50u);
+    g_desktop = before;
+}

@@ -10,9 +10,11 @@
 #include "zub/fileformat.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
 #include "zub/typedmess.h"
 
 #include <set>
+#include <utility>
 
 static t_pathid s_clippings;
 
@@ -52,6 +54,13 @@ protected:
         return all;
     }
 
+    // The folders go now, and that is no news for anybody.
+    static void unwatch(const _jcommand* command) {
+        if (command->watchers)
+            for (object* const watcher : std::exchange(*command->watchers, {}))
+                object_free(watcher);
+    }
+
 private:
     const decltype(g_upcalls.packages_createsubpathlist) before =
         g_upcalls.packages_createsubpathlist;
@@ -88,6 +97,8 @@ TEST_F(PasteFrom, KeepsTheListsOfTwoCommandsApart) {
     }
     for (t_jmenu* const menu : menus)
         jmenu_free(menu);
+    for (const _jcommand* const command : commands)
+        unwatch(command);
 }
 
 TEST_F(PasteFrom, PutsTheChosenSnippetIntoThePatcher) {
@@ -118,4 +129,5 @@ TEST_F(PasteFrom, PutsTheChosenSnippetIntoThePatcher) {
     jpatchercontroller_undo(patcher->controller);
     EXPECT_EQ(linklist_getsize(patcher->boxes), 0);
     jmenu_free(menu);
+    unwatch(command);
 }

@@ -3,9 +3,11 @@
 #include "patcher/obtrusiveerrors.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/FindComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/SaveByNameComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -14,6 +16,8 @@
 #include "zub/patcherview.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <string>
 
 namespace {
 
@@ -95,6 +99,48 @@ TEST_F(FrameBars, FindStepsThroughTextsAndNames) {
     EXPECT_TRUE(wait_until([&] { return !find_bar(view); }));
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, seen.y);
     run(view, "findnext"); // without a bar nothing happens
+}
+
+static std::string s_saver; // what it heard
+
+TEST_F(FrameBars, SaveByNameEndsOnceAndReleasesItsOwner) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    zubclass* const c =
+        class_new("saver", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+    const auto add = [c](const char* name, auto function) {
+        class_addmethod(c, (method) + function, name, ATYPE_CANT, 0);
+    };
+    add("getcount", [](void*, long* count) { *count = 1; });
+    add("gettext", [](void*, const char** text) { *text = "verse"; });
+    add("getcmd", [](void*, symbol** command) { *command = "lock"_sym; });
+    add("savebynamedescriptionstring", [](void*) { return "Save as"; });
+    add("savebynamesuccessstring", [](void*) { return "Saved"; });
+    add("savebynamereturnkey", [](void*, const char* t) { s_saver += std::string("save ") + t; });
+    add("savebynamefocuslost", [](void*, const char*) { s_saver += " lost"; });
+    add("disappeartime", [](void*, long) { s_saver += " ends"; });
+    add("cleanup", [](void*) { s_saver += " cleanup"; });
+    class_register("nobox"_sym, c);
+    auto* const owner = (object*)object_alloc(c);
+    _patcherview* const view = open(new_patcher(some_boxes));
+    view->frame->showSaveByName(owner);
+    auto* const overlay = dynamic_cast<SaveByNameComponent*>(
+        view->frame->getChildComponent(view->frame->getNumChildComponents() - 1));
+    ASSERT_NE(overlay, nullptr);
+    EXPECT_EQ(overlay->textForPhase(), "Save as");
+    EXPECT_TRUE(view->frame->getLocalBounds().contains(overlay->getBounds()));
+    EXPECT_GT(overlay->getHeight(), 0);
+    for (juce::Component* const child : overlay->getChildren())
+        if (auto* const field = dynamic_cast<ClearableTextEditor*>(child))
+            field->getEditor().keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    EXPECT_TRUE(wait_until([] { return s_saver.find("ends") != std::string::npos; }));
+    EXPECT_EQ(overlay->textForPhase(), "Saved");
+    EXPECT_EQ(s_saver.find("save verse"), 0u);
+    object_free(view); // before it has faded
+    EXPECT_NE(s_saver.find("cleanup"), std::string::npos);
+    EXPECT_EQ(s_saver.find("ends"), s_saver.rfind("ends"));
+    object_free(owner);
 }
 
 TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {

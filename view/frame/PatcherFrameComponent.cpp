@@ -305,7 +305,7 @@ template <class Change> void PatcherFrameComponent::keepPlaces(Change change) {
     if (distance == 0 || !isShowing())
         return;
     if (scrolled == 0 && shown->minimumviewspan.width == 0)
-        shown->minimumviewspan = seen;
+        shown->minimumviewspan = {seen.x, seen.y, 1, seen.height}; // a scroll bar takes some width
     scrolled += distance;
     canvas.contentBoundsChanged();
     canvas.scrollTo(seen.x, seen.y + distance / canvas.getZoomFactor(), false);

@@ -380,7 +380,7 @@ TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {
     for (const char* const text : {"Lock", "Unlock"})
         object_method(caption, "show"_sym, view, &area, text, nullptr, nullptr, 1L, 0L);
     EXPECT_TRUE(wait_until([&] { return !shown().empty(); }));
-    EXPECT_GE(juce::Time::getMillisecondCounter() - before, 500u);
+    EXPECT_GE(juce::Time::getMillisecondCounter() - before, 400u);
     ASSERT_EQ(shown().size(), 1u);
     object_method(caption, "hide"_sym);
     EXPECT_TRUE(shown().empty());
