@@ -25,6 +25,10 @@ void param_ramp_set(param_ramp* r, double target, double time, double millisecon
 }
 
 void param_ramp_put(param_ramp* r, double value) {
+    if (!param_ramp_runs(r)) { // a ramp that begins just now goes on to its own target
+        r->value = value;
+        return;
+    }
     const std::lock_guard hold(r->lock);
     r->value = r->target = value;
     r->increment = 0;

@@ -20,7 +20,7 @@ namespace {
 // What both have in common.
 struct follower {
     object ob;
-    _jpatcher* patcher;
+    _jpatcher* patcher; // null once it is gone
     qelem* changed;
     symbol* name;    // of the parameter; or null
     _hashtab* names; // the registry
@@ -38,7 +38,7 @@ static void notify_clients(follower* x) {
 }
 
 static void bind(follower* x) {
-    if (x->hub && x->names)
+    if ((x->hub && x->names) || !x->patcher)
         return;
     x->patcher = jpatcher_get_toppatcher(x->patcher);
     x->hub = (param_hub*)parameter_get_hub_for_patcher(x->patcher, 1);
@@ -76,15 +76,22 @@ static bool forget(follower* x, void* sender) {
     object_detach_byptr(x, sender);
     if (sender != x->hub && sender != x->names)
         return false;
-    (sender == x->hub ? (void*&)x->hub : (void*&)x->names) = nullptr;
+    if (sender == x->names) {
+        x->names = nullptr;
+        return true;
+    }
+    if (!x->hub->data->owner)
+        x->patcher = nullptr;
+    x->hub = nullptr;
+    x->names = nullptr; // went before it
     return true;
 }
 
 static param_object* parameter_named(follower* x, symbol* name) {
     bind(x);
     void* found = nullptr;
-    if (x->names && name)
-        hashtab_lookup(x->names, name, &found);
+    if (x->hub && x->hub->data->names && name) // a listener doesn't hear when they go
+        hashtab_lookup(x->hub->data->names, name, &found);
     auto* const p = (param_object*)found;
     return p && p->owner ? p : nullptr;
 }

@@ -1,6 +1,5 @@
 // What a host asks of the parameters, how it drives them, and what it is told.
 #include "kernel/object/class.h"
-#include "kernel/object/obex.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
@@ -190,14 +189,15 @@ static double scheduler_time(void* x) {
     return now;
 }
 
-void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
-                                        double now, double ramptime, uint64_t extra, long host) {
+// False when the parameter or the hub has gone meanwhile.
+static bool set_automation(param_hub* hub, param_object* p, double value, double time, double now,
+                           double ramptime, uint64_t extra, long host) {
     const double x = param_object_clip_and_step(p, value);
     if (hub->data->restoring) {
         atom a;
         atom_setfloat(&a, x);
         (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
-        return;
+        return true;
     }
     ramptime = ramptime > 0 ? ramptime : 0;
     const bool atonce = ramptime == 0 && time >= now;
@@ -209,20 +209,30 @@ void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double 
     }
     ObjectWatch alive(p), there(hub);
     if (atonce) {
-        const SettingState state(p, host ? SETTING_AUTOMATION : SETTING_ORDINARY,
-                                 param_get_notify_state(p));
-        param_object_tick(p, 0, time);
+        const long wanted = host ? SETTING_AUTOMATION : SETTING_ORDINARY;
+        if (param_get_setting_state(p) == wanted) {
+            param_object_tick(p, 0, time);
+        } else {
+            const SettingState state(p, wanted, param_get_notify_state(p));
+            param_object_tick(p, 0, time);
+        }
     }
     if (!alive.x || !there.x)
-        return;
+        return false;
     if (p->clients) {
         param_event event = {time, p->index, (float)x, ramptime, extra};
         param_object_automate(p, &event);
         if (!alive.x || !there.x)
-            return;
+            return false;
     }
     if (param_ramp_runs(&p->automation))
         param_hub_schedule_param_change(hub, p);
+    return true;
+}
+
+void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
+                                        double now, double ramptime, uint64_t extra, long host) {
+    set_automation(hub, p, value, time, now, ramptime, extra, host);
 }
 
 static long param_hub_setautomationvalue(param_hub* hub, long index, double value, double time,
@@ -294,14 +304,16 @@ void param_object_set_automation_value(param_object* p, double linear) {
     if (!hub || (is_restoring(hub) && !p->restoreallowed && p->invisible != VISIBLE_HIDDEN))
         return;
     const double now = scheduler_time(p);
-    ObjectWatch alive(p), there(hub);
+    bool there = true;
     if (p->index < 0) {
+        ObjectWatch alive(p), hubalive(hub);
         param_ramp_put(&p->automation, param_object_clip_and_step(p, linear));
         param_object_tick(p, 1, now);
+        there = alive.x && hubalive.x;
     } else {
-        param_hub_set_automation_value_imp(hub, p, linear, now, now, 0, 0, 0);
+        there = set_automation(hub, p, linear, now, now, 0, 0, 0);
     }
-    if (alive.x && there.x)
+    if (there)
         param_hub_create_param_automation(hub, p);
 }
 
@@ -355,7 +367,7 @@ void param_hub_blobchanged_qfn(param_hub* hub) {
 }
 
 void param_hub_valuechanged_qfn(param_hub* hub) {
-    const bool visible = __atomic_exchange_n(&hub->data->visiblechanged, false, __ATOMIC_RELAXED);
+    const bool visible = __atomic_exchange_n(&hub->data->visiblechanged, false, __ATOMIC_SEQ_CST);
     ObjectWatch there(hub);
     if (hub->data->owner)
         jpatcher_notify(hub->data->owner, nullptr, param_sym(param_valuechanged), hub,
@@ -367,13 +379,16 @@ void param_hub_valuechanged_qfn(param_hub* hub) {
 void param_hub_value_output(param_hub* hub, param_object* p) {
     hubdata& d = *hub->data;
     param_hub_blobchanged(hub, p);
-    if (p->invisible != VISIBLE_HIDDEN && !__atomic_load_n(&d.visiblechanged, __ATOMIC_RELAXED))
-        __atomic_store_n(&d.visiblechanged, true, __ATOMIC_RELAXED);
-    qelem_set(d.valuechanged);
+    // While the mark stands, the main thread has yet to look: handing over the value was a barrier.
+    if (p->invisible == VISIBLE_HIDDEN) {
+        qelem_set(d.valuechanged);
+    } else if (!__atomic_load_n(&d.visiblechanged, __ATOMIC_SEQ_CST)) {
+        __atomic_store_n(&d.visiblechanged, true, __ATOMIC_SEQ_CST);
+        qelem_set(d.valuechanged);
+    }
     _jpatcher* const owner = d.owner;
     symbol* const name = p->longname;
-    if (object_heard(hub))
-        object_notify(hub, param_sym(parameter_valuemodified), name);
+    object_notify(hub, param_sym(parameter_valuemodified), name);
     parameter_map_valueof_set(owner, name);
 }
 

@@ -724,6 +724,11 @@ static void param_hub_backtodefault(param_hub* hub) {
 
 static void param_hub_quicksetup(param_hub* hub) {
     ObjectWatch alive(hub);
+    param_hub_parameters(hub); // those that came last take their places
+    if (param_record* const r = hub->data->current) {
+        const SchedulerRegion region(hub->data->owner);
+        std::stable_sort(r->parameters.begin(), r->parameters.end(), param_hub_param_sort_byorder);
+    }
     param_hub_beginrestore(hub);
     param_hub_endrestore(hub);
     if (alive.x)

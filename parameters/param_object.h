@@ -98,7 +98,7 @@ constexpr long PARAMETER_MOST_VALUES = 256; // of an enumeration, and of the ran
 
 // A value on its way. Without a ramp it is there at the next step.
 struct param_ramp {
-    wordlock lock; // guards all but the value, which is only written under it
+    wordlock lock; // guards all but the value
     shared_number<double> value;
     double target;
     shared_number<double> increment; // per millisecond, or the whole way; 0: it has arrived
@@ -227,6 +227,7 @@ class SettingState {
 public:
     SettingState(void* p, long state, bool notify);
     ~SettingState() { eventcontext_set(context.previous); }
+    void become(long state); // another one from here on
     SettingState(const SettingState&) = delete;
 
 private:

@@ -1,4 +1,5 @@
 // How a parameter gets its name and its place, and who takes them over.
+#include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
 #include "parameters/attr_param.h"
 #include "parameters/hub.h"
@@ -219,7 +220,14 @@ static void move_to(param_object* p, _jpatcher* holder) {
     p->patcher = object_attach_byptr_register(p, holder, "nobox"_sym) ? nullptr : holder;
 }
 
-// Gives the owner the value, unless it has it.
+static void give_value(param_object* p, const _atomarray* value) {
+    const kept_atoms kept(keep_atoms(value->ac, value->av)); // a patch may change the original
+    const SettingState state(p, SETTING_ORDINARY, true);
+    if (kept)
+        object_attr_setvalueof(p, param_sym(parameter_maxval), kept->ac, kept->av);
+}
+
+// Gives the owner back the value that it had, unless its box brought it along.
 static void restore_value(param_object* p, const _atomarray* value) {
     double present;
     if (value->ac == 1 && is_numeric(p) && param_object_ownervalue(p, &present) &&
@@ -228,8 +236,7 @@ static void restore_value(param_object* p, const _atomarray* value) {
         param_object_readowner(p);
         return;
     }
-    const SettingState state(p, SETTING_ORDINARY, true);
-    object_attr_setvalueof(p, param_sym(parameter_maxval), value->ac, value->av);
+    give_value(p, value);
 }
 
 static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
@@ -337,7 +344,7 @@ void param_object_loadfn(param_object* p) {
     if (first && cache.value)
         restore_value(p, cache.value);
     else if (first && wants_initial(p, hub, holder))
-        restore_value(p, p->initial);
+        give_value(p, p->initial); // also when the owner has it: what hangs on it may not
     else if (first)
         param_object_readowner(p);
     param_ramp_put(&p->automation, p->liveval);
@@ -348,8 +355,12 @@ void param_object_loadfn(param_object* p) {
         object_attr_touch(p, param_sym(parameter_longname));
     if (old && old != ps_ && old != name)
         object_notify(p, "rename"_sym, old);
-    if (shortchanged)
-        object_attr_touch(p, param_sym(parameter_shortname));
+    if (shortchanged) { // at each loading: all parameters share the attribute
+        static void* const attribute =
+            class_attr_get(object_class(p), param_sym(parameter_shortname));
+        attribute_touch(attribute);
+        object_notify(p, common_sym(attr_modified), attribute);
+    }
 }
 
 // The owner goes.

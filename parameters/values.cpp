@@ -1,5 +1,7 @@
 // The three forms of a value, and its way into the owner.
 #include "kernel/attributes/registry.h"
+#include "kernel/object/class.h"
+#include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/watch.h"
 #include "parameters/attr_param.h"
@@ -53,6 +55,10 @@ void param_end_setting_state() {
 SettingState::SettingState(void* p, long state, bool notify)
     : context{context_class, context_word(state, notify), nullptr, p, 0, eventcontext_get(), 1} {
     eventcontext_set(&context);
+}
+
+void SettingState::become(long state) {
+    context.variant = context_word(state, context.variant & context_notifies);
 }
 
 long param_get_setting_state(void* p) {
@@ -191,25 +197,33 @@ constexpr int most_pushes = 16;
 // parameter is the only one who listens.
 static void tell_listeners(param_object* p, symbol* message, void* data) {
     void* const owner = p->owner;
-    const mobex* const m = object_mobex_get(owner);
+    const mobex* const m = obex_record(obex_of(owner));
     const auto* const entry = m ? (const reg_object*)m->registry_entry : nullptr;
-    if (!class_is_ui(object_class(owner)))
+    if (!(header_class(owner)->flags & CLASS_FLAG_UI))
         object_notify(owner, message, data);
     else if (entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1)
         registry_tell(owner, message, data);
 }
 
-// What setting the owner's "valueof" comes to, without looking for it.
+// What setting the owner's "valueof" comes to, without looking for it. What the owner sets while it
+// takes the value is only converted; what others set when they hear of it is refused.
 static void hand_over(param_object* p, double linear, bool notify) {
-    atom value;
-    atom_setfloat(&value, param_object_linear2real(p, linear));
-    const SettingState state(p, SETTING_PUSHING, notify);
-    ObjectWatch owner(p->owner), parameter(p);
     void* const attribute = param_object_get_valueof(p);
     if (!attribute)
         return;
-    object_valueof_set(p->owner, attribute, 1, &value);
-    if (owner.x && parameter.x && p->valueof == attribute) {
+    atom value;
+    atom_setfloat(&value, param_object_linear2real(p, linear));
+    p->held = value.value.as_float;
+    ObjectWatch owner(p->owner), parameter(p);
+    SettingState state(p, notify ? SETTING_CONVERTING : SETTING_PUSHING, notify);
+    if (notify) {
+        param_object_setownervalue(p, &value);
+        if (!parameter.x)
+            return;
+        state.become(SETTING_PUSHING);
+    }
+    param_object_parameter_setblobval(p, 1, &value);
+    if (owner.x && p->valueof == attribute) {
         attribute_touch(attribute);
         tell_listeners(p, common_sym(attr_modified), attribute);
     }

@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/freenames.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -15,6 +16,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -48,16 +50,37 @@ long jpatcher_getboxnames(void* patcher, long* count, symbol*** names) {
     return hashtab_getkeys(x->scriptingnames, count, names);
 }
 
-// The first of name, name[1], name[2]... that isn't taken.
-template <class Taken> static symbol* unique_name(symbol* name, Taken taken) {
-    symbol* candidate = name;
-    for (long i = 1; taken(candidate); ++i)
-        candidate = gensym((std::string(name->name) + "[" + std::to_string(i) + "]").c_str());
-    return candidate;
+// The first of name, name[1], name[2]... that isn't taken. `number` is that of the first to try, 0
+// for the name itself, and becomes that of the one found.
+template <class Taken> static symbol* unique_name(symbol* name, long& number, Taken taken) {
+    for (;; ++number) {
+        symbol* const candidate =
+            number ? gensym((std::string(name->name) + "[" + std::to_string(number) + "]").c_str())
+                   : name;
+        if (!taken(candidate))
+            return candidate;
+    }
 }
 
+static std::atomic<uint64_t> s_freed;
+
+void jpatcher_namesfreed() {
+    s_freed.fetch_add(1, std::memory_order_relaxed);
+}
+
+// A patcher with thousands of boxes of one kind names them one after the other: what was taken then
+// still is, unless a name was freed since.
 symbol* jpatcher_uniqueboxname(void* patcher, symbol* name) {
-    return unique_name(name,
+    thread_local struct {
+        void* patcher;
+        symbol* name;
+        uint64_t freed;
+        long number;
+    } last;
+    const uint64_t freed = s_freed.load(std::memory_order_relaxed);
+    if (last.patcher != patcher || last.name != name || last.freed != freed)
+        last = {patcher, name, freed, 0};
+    return unique_name(name, last.number,
                        [=](symbol* s) { return jpatcher_getnamedbox(patcher, s) != nullptr; });
 }
 
@@ -68,7 +91,8 @@ static _jpatcher* global_patcher(symbol* name) {
 }
 
 symbol* jpatcher_uniqueglobalpatchername(void* patcher, symbol* name) {
-    return unique_name(name, [=](symbol* s) {
+    long number = 0;
+    return unique_name(name, number, [=](symbol* s) {
         const _jpatcher* holder = global_patcher(s);
         return holder && holder != patcher;
     });

@@ -5,8 +5,9 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/eachview.h"
-#include "patcher/obtrusiveerrors.h"
+#include "patcher/freenames.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
@@ -79,6 +80,7 @@ static void unset_name(_jpatcher* x, _jbox* box) {
         return;
     object_notify(x, "varname_unset"_sym, name);
     hashtab_chuckkey(x->scriptingnames, name);
+    jpatcher_namesfreed();
     defer_low(x, (method)jpatcher_varname_unset, name, 0, nullptr);
 }
 

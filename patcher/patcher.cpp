@@ -12,6 +12,7 @@
 #include "packages/workspace.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/freenames.h"
 #include "patcher/instancecount.h"
 #include "patcher/obtrusiveerrors.h"
 #include "patcher/saving/patcherfile.h"
@@ -499,6 +500,7 @@ void jpatcher_free(_jpatcher* x) {
     free_all(x->lines);
     free_all(x->boxes);
     free_object(x->scriptingnames);
+    jpatcher_namesfreed();
     free_object(x->boxids);
     free_list(x->pvars);
     x->unlinking = 0;

@@ -74,6 +74,13 @@ void registry_tell(void* sender, symbol* message, void* data) {
     }
     const int64_t before = entry->detached;
     symbol* name = entry->name;
+    if (count == 1) { // nobody can leave before its turn, and the entry isn't needed any more
+        const reg_object_client only = clients[0];
+        hold.unlock();
+        if (only.notify)
+            only.notify(only.client, name, message, sender, data);
+        return;
+    }
     __atomic_add_fetch(&entry->users, 1, __ATOMIC_RELAXED);
     hold.unlock();
 

@@ -61,6 +61,24 @@ TEST_F(Followers, HearAndSetAValueByName) {
     object_free(listener);
 }
 
+TEST_F(Followers, OutliveTheirPatcher) {
+    _dictionary* const d = parse("{}");
+    atom a;
+    atom_setobj(&a, d);
+    auto* const patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &a);
+    object_free(d);
+    void* const listener = object_new("nobox"_sym, "paramlistener"_sym, patcher, "level"_sym);
+    void* const provider = object_new("nobox"_sym, "paraminfoprovider"_sym, patcher);
+    new_dial(patcher);
+    object_free(patcher);
+    long count = 0;
+    atom* atoms = nullptr;
+    EXPECT_EQ((long)object_method(listener, "getvalue"_sym, &count, &atoms), KERR_GENERIC);
+    EXPECT_EQ((long)object_method(provider, "getnames"_sym, &count, &atoms), KERR_GENERIC);
+    object_free(listener);
+    object_free(provider);
+}
+
 TEST_F(Followers, ReadAndSetThroughThePatcher) {
     _jpatcher* const patcher = new_patcher();
     dial* const x = new_dial(patcher, {.type = PARAMETER_TYPE_INT, .max = 10});

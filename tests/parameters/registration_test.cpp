@@ -118,6 +118,25 @@ TEST_F(Registration, GivesAReloadedPatcherItsParametersBack) {
     object_free(again);
 }
 
+TEST_F(Registration, SendsInitialValuesInOrder) {
+    _jpatcher* const patcher = new_patcher();
+    std::string heard;
+    g_loader_inlowload = 1;
+    for (const char* name : {"a", "b"}) {
+        dial* const x = new_dial(
+            patcher, {.name = name,
+                      .more = R"(, "parameter_initial_enable": 1, "parameter_initial": [0.0])"});
+        x->react = new std::function<void(double)>([&heard, name](double) { heard += name; });
+    }
+    g_loader_inlowload = 0;
+    jpatcher_loadbang_parameter(patcher);
+    EXPECT_EQ(heard.size(), 2u) << "though the dials stand there already: " << heard;
+    pass_time(5);
+    heard.clear();
+    object_method(hub(patcher), "quicksetup"_sym);
+    EXPECT_EQ(heard, "ab");
+}
+
 TEST_F(Registration, SurvivesUndo) {
     _jpatcher* const patcher = new_patcher();
     show(patcher);
