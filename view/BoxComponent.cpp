@@ -29,6 +29,7 @@ BoxComponent::BoxComponent(PatcherComponent& patcherComponent, _jbox* shownBox)
 BoxComponent::~BoxComponent() {
     contained = nullptr; // may ask for itself while it goes
     PointerHints::forget(this);
+    text = nullptr; // while the box can still be asked
 }
 
 symbol* BoxComponent::getType() {

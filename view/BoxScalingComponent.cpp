@@ -130,10 +130,16 @@ void BoxScalingComponent::paint(juce::Graphics& g, const juce::AffineTransform& 
         juce::AffineTransform::translation((float)margin - 0.5f, (float)margin - 0.5f)
             .followedBy(transform);
     g.setColour(outline);
+    // Edge by edge and no further than one sees: boxes may lie anywhere.
+    const juce::Rectangle<float> seen = g.getClipBounds().toFloat().expanded(2);
+    const float line = std::max(1.0f, (float)canvas.getZoomFactor());
     const auto draw = [&](const _rect& r) {
-        const juce::Rectangle<float> where((float)r.x, (float)r.y, (float)r.width,
-                                           (float)r.height);
-        g.drawRect(where.transformedBy(shift), std::max(1.0f, (float)canvas.getZoomFactor()));
+        juce::Rectangle<float> where =
+            juce::Rectangle<float>((float)r.x, (float)r.y, (float)r.width, (float)r.height)
+                .transformedBy(shift);
+        for (const auto& edge : {where.removeFromTop(line), where.removeFromBottom(line),
+                                 where.removeFromLeft(line), where.removeFromRight(line)})
+            g.fillRect(edge.getIntersection(seen));
     };
     const bool alone = grabbed != SIZE_NONE && mode != OPEN_SPACE;
     for (int i = SIZE_TOPLEFT; rectangles && i <= SIZE_LEFT; ++i)

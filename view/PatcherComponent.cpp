@@ -432,11 +432,13 @@ void PatcherComponent::removeBox(_jbox* box) {
         scaling->forget(box);
     for (BoxScalingComponent* const outline : groupOutlines)
         outline->forget(box);
-    // For the picture the box paints once more, which it can while the patcher still lists it.
+    // For the picture the box paints once more, which it can while the patcher still lists it. Of a
+    // box that reaches far beyond what is seen there is none: it could be of any size.
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     if (s_boxfadetime > 0 && component->hasPainted() && component->isShowing() &&
         !component->getContainedComponent() && // it reads what has gone
         seen.intersects(component->getBounds()) &&
+        seen.expanded(seen.getWidth(), seen.getHeight()).contains(component->getBounds()) &&
         linklist_objptr2index(view->patcher->boxes, box) >= 0)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
     triggerAsyncUpdate();

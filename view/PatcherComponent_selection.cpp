@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
 #include "patcher/patcher.h"
+#include "ui/colour/colorpanel.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
@@ -56,6 +57,7 @@ void PatcherComponent::notifySelectionChanged(symbol*) {
         individual = nullptr;
     triggerHandles();
     patcherview_invalidatetoolbar(view);
+    colorpanel_notify_selection_changed(this);
     object_attr_touch(view, "fonttarget"_sym);
 }
 
@@ -201,7 +203,8 @@ void PatcherComponent::updateHandles() {
                 add(SIZE_TOP, SIZE_TOP);
                 add(SIZE_BOTTOM, SIZE_BOTTOM);
             }
-            for (const int corner : {SIZE_TOPLEFT, SIZE_TOPRIGHT, SIZE_BOTTOMRIGHT, SIZE_BOTTOMLEFT})
+            for (const int corner :
+                 {SIZE_TOPLEFT, SIZE_TOPRIGHT, SIZE_BOTTOMRIGHT, SIZE_BOTTOMLEFT})
                 if (grows)
                     add(corner, corner);
         } else {

@@ -4,13 +4,23 @@
 #include "ui/dialogs/FontPanelComponent.h"
 
 #include <cstdlib>
+#include <sys/wait.h>
+#include <unistd.h>
 
 static void list_families(benchmark::State& state) {
     start_kernel();
+    // The program keeps fonts that it has opened, so each time is the first one of a process.
     for (auto _ : state) {
-        juce::StringArray all, fixed;
-        FontNames::find(all, fixed, [] { return false; });
-        benchmark::DoNotOptimize(fixed.size());
+        const pid_t child = fork();
+        if (child == 0) {
+            juce::StringArray all, fixed;
+            FontNames::find(all, fixed, [] { return false; });
+            _exit(fixed.isEmpty());
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        if (status)
+            state.SkipWithError("no fonts were found");
     }
 }
 

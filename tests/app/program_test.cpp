@@ -104,6 +104,67 @@ TEST_F(ProgramTest, LetsPeoplePlayTheExamples) {
     }
 }
 
+static std::string contents_of(const fs::path& file) {
+    std::ifstream in(file);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+// A counter is built in an empty patcher with mouse and keys alone, played, taken apart by undo, put
+// together again, saved and opened.
+TEST_F(ProgramTest, IsWorkedWithByHand) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_built" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 500, 400],
+        "boxes": [], "lines": []}})";
+    const std::string window = file.stem(), changed = "\\*" + window;
+    const std::string lock = "key ctrl+e sleep 0.2 ", toggle = "mousemove 72 72 click 1 sleep 0.2 ";
+    const auto box = [](int y, const std::string& keys) {
+        return "mousemove 300 300 sleep 0.5 mousemove 65 " + std::to_string(y + 11) +
+               " sleep 0.1 click --repeat 2 --delay 50 1 sleep 0.3 key --delay 30 " + keys +
+               " Return sleep 0.3 ";
+    };
+    const auto cord = [](const char* from, const char* to) {
+        return std::string("mousemove ") + from + " sleep 0.1 mousedown 1 mousemove 200 200 " +
+               "mousemove " + to + " sleep 0.1 mouseup 1 sleep 0.2 ";
+    };
+    const auto times = [](int n, const std::string& action) {
+        std::string all;
+        for (int i = 0; i < n; ++i)
+            all += action;
+        return all;
+    };
+    std::string built;
+    {
+        Program zub({file});
+        ASSERT_TRUE(zub.play(window, "mousemove 300 300 click 1 sleep 0.2 " + lock +
+                                         "mousemove 60 60 sleep 0.1 key t sleep 0.3"));
+        ASSERT_TRUE(zub.play(changed, box(110, "m e t r o space 5 0") + box(160, "i n t space 1") +
+                                          box(210, "plus space 1") +
+                                          box(260, "p r i n t space c o u n t")));
+        ASSERT_TRUE(zub.play(changed, cord("70 84", "70 110") + cord("70 132", "70 160") +
+                                          cord("70 182", "70 210") + cord("70 232", "70 260") +
+                                          cord("70 232", "92 160") + lock + toggle));
+        EXPECT_TRUE(zub.logs("count: 2\ncount: 3\ncount: 4\n")) << zub.log;
+        ASSERT_TRUE(zub.play(changed, toggle + lock + "key ctrl+s sleep 0.5"));
+        ASSERT_TRUE(zub.shows(window));
+        built = contents_of(file);
+
+        ASSERT_TRUE(zub.play(window, times(20, "key ctrl+z sleep 0.05 ") + "key ctrl+s sleep 0.5"));
+        ASSERT_TRUE(zub.shows(window));
+        EXPECT_EQ(contents_of(file).find("zubclass"), std::string::npos);
+        ASSERT_TRUE(zub.play(window, times(20, "key ctrl+shift+z sleep 0.05 ") +
+                                         "key ctrl+s sleep 0.5"));
+        ASSERT_TRUE(zub.shows(window));
+        EXPECT_EQ(contents_of(file), built);
+        ASSERT_TRUE(zub.close(window));
+        EXPECT_EQ(zub.end(0), 0);
+    }
+    Program again({file});
+    ASSERT_TRUE(again.play(window, toggle));
+    EXPECT_TRUE(again.logs("count: 2\ncount: 3\n")) << again.log;
+    fs::remove(file);
+}
+
 TEST_F(ProgramTest, TakesBoxesFromAnother) {
     Program source({example("counter")});
     ASSERT_TRUE(source.logs("count: 8\n")) << source.log;

@@ -6,6 +6,9 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "view/BoxComponent.h"
+#include "view/typing/TextfieldComponent.h"
+#include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -153,18 +156,34 @@ protected:
                    linklist_objptr2index(p->views, view) >= 0;
         };
         using Keys = juce::ModifierKeys;
-        static const std::vector<int> buttons = {
-            Keys::leftButtonModifier, Keys::leftButtonModifier,
-            Keys::leftButtonModifier | Keys::shiftModifier,
-            Keys::leftButtonModifier | Keys::ctrlModifier,
-            Keys::leftButtonModifier | Keys::altModifier, Keys::middleButtonModifier};
-        static const std::vector<int> keys = {
-            juce::KeyPress::escapeKey, juce::KeyPress::deleteKey, juce::KeyPress::tabKey,
-            juce::KeyPress::leftKey,   juce::KeyPress::downKey,   juce::KeyPress::returnKey,
-            'n',                       'b'};
-        static const std::vector<const char*> commands = {
-            "selectall",    "undo",     "redo",   "dup",       "clr",         "presentation",
-            "scaleobjects", "openspace", "zoomin", "zoomreset", "boxgroup_create", "scalespacing"};
+        static const std::vector<int> buttons = {Keys::leftButtonModifier,
+                                                 Keys::leftButtonModifier,
+                                                 Keys::leftButtonModifier | Keys::shiftModifier,
+                                                 Keys::leftButtonModifier | Keys::ctrlModifier,
+                                                 Keys::leftButtonModifier | Keys::altModifier,
+                                                 Keys::middleButtonModifier};
+        static const std::vector<int> keys = {juce::KeyPress::escapeKey,
+                                              juce::KeyPress::deleteKey,
+                                              juce::KeyPress::tabKey,
+                                              juce::KeyPress::leftKey,
+                                              juce::KeyPress::downKey,
+                                              juce::KeyPress::returnKey,
+                                              'n',
+                                              'b'};
+        static const std::vector<const char*> commands = {"selectall",
+                                                          "undo",
+                                                          "redo",
+                                                          "dup",
+                                                          "clr",
+                                                          "presentation",
+                                                          "encapsulate",
+                                                          "deencapsulate",
+                                                          "scaleobjects",
+                                                          "openspace",
+                                                          "zoomin",
+                                                          "zoomreset",
+                                                          "boxgroup_create",
+                                                          "scalespacing"};
         // At a corner, a port, the middle or anywhere.
         const auto somewhere = [&] {
             _pt place{(double)below(300), (double)below(200)};
@@ -172,7 +191,8 @@ protected:
             if (boxes.empty() || below(4) == 0)
                 return place;
             const _rect& r = ((_jbox*)one_of(boxes))->patching_rect;
-            const double across[] = {0, 9, r.width / 2, r.width}, down[] = {0, r.height / 2, r.height};
+            const double across[] = {0, 9, r.width / 2, r.width},
+                         down[] = {0, r.height / 2, r.height};
             place = {r.x + across[below(4)], r.y + down[below(3)]};
             return place;
         };
@@ -201,6 +221,39 @@ protected:
             view->canvas->keyPressedFromContentComponent(juce::KeyPress(one_of(keys)));
     }
 
+    // Types into a box, in the midst of which anything else may happen.
+    void type(_jpatcher* p, _patcherview* view) {
+        symbol* const id = p->patcherid;
+        const auto editor = [&]() -> juce::TextEditor* {
+            if (jpatcher_frompatcherid(id) != p || !p->views ||
+                linklist_objptr2index(p->views, view) < 0)
+                return nullptr;
+            BoxComponent* const edited = view->canvas->getCurrentEditBox();
+            return edited ? edited->getTextfieldComponent()->getEditor() : nullptr;
+        };
+        using Key = juce::KeyPress;
+        static const std::vector<Key> keys = {{'P', 0, 'p'},
+                                              {'A', 0, 'a'},
+                                              {'T', 0, 't'},
+                                              {'1', 0, '1'},
+                                              {' ', 0, ' '},
+                                              Key(Key::downKey),
+                                              {Key::tabKey, 0, 9},
+                                              {Key::returnKey, 0, 13},
+                                              Key(Key::backspaceKey),
+                                              Key(Key::escapeKey),
+                                              {'Z', juce::ModifierKeys::ctrlModifier, 26}};
+        object_attr_setlong(view, "locked"_sym, 0);
+        if (const std::vector<void*> boxes = things(p->boxes); !boxes.empty())
+            object_method(view, "begineditbox"_sym, one_of(boxes));
+        for (size_t count = below(12); count > 0 && editor(); --count) {
+            editor()->keyPressed(one_of(keys));
+            if (below(6) == 0 && ++depth < 3)
+                do_anything();
+            depth = 0;
+        }
+    }
+
     void do_anything() {
         _jpatcher* const p = any_patcher();
         const std::vector<void*> boxes = things(p->boxes), views = things(p->views);
@@ -211,10 +264,9 @@ protected:
             if (views.size() < 3)
                 open_window(p);
         } else if (what < 6) {
-            if (below(2))
-                play(p, (_patcherview*)one_of(views));
-            else
-                edit(p, (_patcherview*)one_of(views));
+            using Use = void (RandomUse::*)(_jpatcher*, _patcherview*);
+            const std::vector<Use> uses = {&RandomUse::play, &RandomUse::edit, &RandomUse::type};
+            (this->*one_of(uses))(p, (_patcherview*)one_of(views));
         } else if (what == 6) {
             object_method(one_of(views), below(2) ? "wclose"_sym : "close"_sym);
         } else if (what == 7) {

@@ -201,20 +201,23 @@ static void remember_open(bool open) {
     preferences_setchar("cluewindow_startup", open);
 }
 
+static void visible_changed(jclue* x, bool visible) {
+    if (!visible)
+        patcherview_get_rect(x->view, &s_rect);
+    if (visible || !object_attr_getlong("zub"_sym->thing, "quitting"_sym))
+        remember_open(visible);
+}
+
 static void hear_view(jclue* x, symbol* attribute) {
-    if (attribute == "rect"_sym) {
+    if (attribute == "rect"_sym)
         resize_text(x);
-    } else if (attribute == "visible"_sym) {
-        const bool visible = object_attr_getlong(x->view, "visible"_sym) != 0;
-        if (!visible)
-            patcherview_get_rect(x->view, &s_rect);
-        if (visible || !object_attr_getlong("zub"_sym->thing, "quitting"_sym))
-            remember_open(visible);
-    }
+    else if (attribute == "visible"_sym)
+        visible_changed(x, object_attr_getlong(x->view, "visible"_sym) != 0);
 }
 
 static void* jclue_notify(jclue* x, symbol*, symbol* message, void* sender, void* data) {
-    if (message == "free"_sym && sender == x->view) {
+    if (message == "free"_sym && x->view && sender == x->view) {
+        visible_changed(x, false); // it says nothing else when the user closes it
         x->view = nullptr;
     } else if (message == "free"_sym && sender == x->patcher) {
         x->patcher = nullptr;

@@ -46,6 +46,7 @@ TextfieldComponent::~TextfieldComponent() {
     completion = nullptr;
     editor->removeListener(this);
     TextfieldTextEditor::retire(std::move(editor));
+    object_method(getTextfield(), "seteditview"_sym, nullptr); // the view may be going
 }
 
 void* TextfieldComponent::getTextfield() const {

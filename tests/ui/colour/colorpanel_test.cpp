@@ -1,3 +1,4 @@
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "tests/ui/support/display.h"
@@ -130,6 +131,9 @@ TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     atom_setobj(&line, cord);
     view->canvas->setSelectedBoxes(2, selected);
     view->canvas->setSelectedLines(1, &line);
+    _jrgba first_color{};
+    object_attr_getjrgba(cord, "patchlinecolor"_sym, &first_color);
+    EXPECT_EQ(selector()->getCurrentColour(), juce_color_from_jrgba(first_color)); // shown at once
     const auto colors = [&] {
         std::string all;
         for (void* each : {(void*)boxes[0], (void*)boxes[1], (void*)boxes[2], (void*)cord}) {
