@@ -95,6 +95,7 @@ TEST_F(OldBinary, BearsDamagedFiles) {
 
 TEST_F(OldBinary, EvaluatesAFile) {
     receiver* const ear = receiver_new("ear");
+    heard(); // what others left
     gensym("oldbinary ear")->thing = ear;
     written({symbol_atom("oldbinary ear"), symbol_atom("hear"), typed_atom(ATYPE_DOLLAR, 1)});
     const atom arguments[] = {long_atom(1000), long_atom(7)}; // the first one is "$0"
