@@ -233,10 +233,6 @@ public:
 };
 } // namespace
 
-static std::string path_text(const atom* path) {
-    return path->type == ATYPE_LONG ? std::to_string(path->value.as_long) : atom_getsym(path)->name;
-}
-
 // --- Storing
 
 void dictobj_replace(dictobj* x, _dictionary* contents) {

@@ -77,16 +77,22 @@ void xmltree_document_xmlparse_element_end(void* data, const char*) {
     leave(document(data));
 }
 
-void xmltree_document_xmlparse_characterdata(void* data, const char* bytes, int count) {
-    xmltree_document* const x = document(data);
-    const std::string text(bytes, (size_t)count);
+static void add_text(xmltree_document* x, std::string_view text) {
     static symbol* const s_text = gensym("text");
     static symbol* const s_cdata = gensym("cdata");
-    xmltree_node* const last = x->cursor->nodetype == s_cdata ? x->cursor : x->cursor->lastchild;
-    if (last && (last == x->cursor || last->nodetype == s_text))
-        xmltree_charnode_appenddata((xmltree_charnode*)last, text.c_str());
-    else
-        append(x, xmltree_document_createtextnode(x, text.c_str()));
+    xmltree_node* const cursor = x->cursor;
+    xmltree_node* at = cursor->nodetype == s_cdata ? cursor : cursor->lastchild;
+    if (!at || (at != cursor && at->nodetype != s_text)) {
+        at = (xmltree_node*)xmltree_document_createtextnode(x, nullptr);
+        append(x, at);
+        if (!at || cursor->lastchild != at)
+            return; // out of memory
+    }
+    xmltree_charnode_addtext((xmltree_charnode*)at, text);
+}
+
+void xmltree_document_xmlparse_characterdata(void* data, const char* bytes, int count) {
+    add_text(document(data), {bytes, (size_t)count});
 }
 
 void xmltree_document_xmlparse_comment(void* data, const char* text) {
@@ -121,7 +127,7 @@ struct Parse {
 
     void flush() {
         if (!text.empty())
-            xmltree_document_xmlparse_characterdata(x, text.data(), (int)text.size());
+            add_text(x, text);
         text.clear();
     }
 

@@ -5,8 +5,10 @@
 
 #ifdef __cplusplus
 #include <string>
+#include <string_view>
 
 std::string xmltree_valuetext(const xmltree_node* x); // of an attribute or a node
+long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text);
 
 // Where the text of a list of nodes is collected.
 struct xml_textslurp_context {

@@ -538,6 +538,10 @@ static long splice(xmltree_charnode* x, long offset, long count, std::string_vie
     return 0;
 }
 
+long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text) {
+    return splice(x, x->length, 0, text);
+}
+
 long xmltree_charnode_appenddata(xmltree_charnode* x, const char* text) {
     return splice(x, x->length, 0, text ? text : "");
 }

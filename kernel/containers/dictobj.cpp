@@ -309,6 +309,11 @@ long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dic
     std::string text;
     if (!d || !key)
         return KERR_GENERIC;
+    if (key->type == ATYPE_SYM && !strpbrk(key->value.as_sym->name, ":]")) { // most of them
+        *found = d;
+        *foundkey = key->value.as_sym;
+        return KERR_NONE;
+    }
     if (key->type == ATYPE_SYM)
         text = key->value.as_sym->name;
     else if (key->type == ATYPE_LONG)
