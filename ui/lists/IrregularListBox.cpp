@@ -223,6 +223,8 @@ public:
     }
 
     void paint(Graphics& g) override {
+        if (!list.hasDoneInitialUpdate)
+            list.updateContent(); // the rows are painted next
         if (isOpaque())
             g.fillAll(list.findColour(ListBox::backgroundColourId));
         if (list.model)
@@ -351,11 +353,6 @@ void IrregularListBox::resized() {
 
 void IrregularListBox::visibilityChanged() {
     viewport->layOut(true);
-}
-
-void IrregularListBox::paint(Graphics&) {
-    if (!hasDoneInitialUpdate)
-        updateContent();
 }
 
 void IrregularListBox::colourChanged() {

@@ -2,7 +2,8 @@
 // ListBox, and asks its model for everything but the rows' heights, which it keeps summed up: rows
 // are found and added without a walk through the list.
 //
-// After a change of the model its owner calls updateContent(). The model outlives the list.
+// After a change of the model its owner calls updateContent(); the first paint does, too. The model
+// outlives the list.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -71,7 +72,6 @@ public:
 
     bool keyPressed(const KeyPress& key) override;
     bool keyStateChanged(bool isKeyDown) override;
-    void paint(Graphics& g) override;
     void resized() override;
     void visibilityChanged() override;
     void mouseMove(const MouseEvent& e) override;

@@ -193,7 +193,8 @@ TEST_F(UnevenList, DragsWhatTheModelDescribes) {
 
 TEST_F(UnevenList, FollowsTheTheme) {
     ListWindow window(*list, 200, 100);
-    fill({1, 2});
+    model.lines = {1, 2};
+    window.picture(); // asks for the rows
     list->selectRow(1);
     for (const char* theme : {"default", "light"}) {
         load_theme(theme);
