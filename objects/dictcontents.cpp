@@ -70,8 +70,7 @@ DictInUse::DictInUse(dictobj* owner) : root(begin_use(owner)), x(owner) {
 
 DictInUse::~DictInUse() {
     dictionary_transaction_unlock(root);
-    if (!__atomic_sub_fetch(&x->users, 1, __ATOMIC_SEQ_CST) &&
-        __atomic_load_n(&x->former->count, __ATOMIC_RELAXED))
+    if (!__atomic_sub_fetch(&x->users, 1, __ATOMIC_SEQ_CST) && linklist_getsize(x->former))
         release_former(x);
 }
 
