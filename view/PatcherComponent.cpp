@@ -327,8 +327,12 @@ static void choose_scrollbars(const _patcherview* view, juce::Viewport& viewport
                                 view->enablevscroll && onlyCovered, false);
 }
 
-void PatcherComponent::contentBoundsChanged() {
+void PatcherComponent::contentBoundsChanged(bool staying) {
     juce::Rectangle<int> wanted = contentArea();
+    const juce::Rectangle<int> needed = wanted;
+    if (staying && !viewport.getViewArea().isEmpty())
+        wanted = wanted.getUnion(viewport.getViewArea() + area.getPosition());
+    hasSpareRoom = wanted != needed;
     if (wanted.getX() < 0 || wanted.getY() < 0) {
         const juce::Point<int> more(std::max(0, -wanted.getX()), std::max(0, -wanted.getY()));
         zoomController.moveOrigin(more);

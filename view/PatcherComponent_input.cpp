@@ -449,6 +449,8 @@ void PatcherComponent::offerPorts(const OfferedPorts* ports) {
 }
 
 void PatcherComponent::visibleAreaChanged() {
+    if (hasSpareRoom)
+        triggerAsyncUpdate();
     content->repaint();
     triggerHandles();
     if (const auto current = gesture)

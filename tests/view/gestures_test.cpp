@@ -458,3 +458,30 @@ TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
     EXPECT_EQ(place_of("b"), "210 220 50 20");
     EXPECT_EQ(place_of("a"), "120 120 50 20");
 }
+
+TEST_F(Gestures, InsertWhatObjectsAskFor) {
+    start();
+    atom atoms[3];
+    atom_setsym(atoms, "viewbox"_sym);
+    atom_setsym(atoms + 1, "@varname"_sym);
+    atom_setsym(atoms + 2, "made"_sym);
+    const method insert = zgetfn(view, "insertobj"_sym);
+    ((void (*)(void*, long, atom*, double, double))insert)(view, 3, atoms, 40, 50);
+    const _jbox* const made = jpatcher_getnamedbox(p, "made"_sym);
+    ASSERT_NE(made, nullptr);
+    EXPECT_EQ(made->patching_rect.x, 40);
+    EXPECT_EQ(made->patching_rect.y, 50);
+    EXPECT_EQ(undo_name(), "insertobject");
+}
+
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
+    start();
+    _jbox* const far = add("d", 2000, 1500);
+    view->canvas->scrollTo(1400, 1100, false);
+    const _rect before = view->canvas->getVisibleCanvasRect();
+    object_free(far);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    const _rect after = view->canvas->getVisibleCanvasRect();
+    EXPECT_EQ(after.x, before.x);
+    EXPECT_EQ(after.y, before.y);
+}

@@ -33,6 +33,10 @@ MoveBoxes::MoveBoxes(PatcherComponent& patcherComponent, const juce::MouseEvent&
 
 void MoveBoxes::click(const juce::MouseEvent& event) {
     BoxComponent* const component = canvas ? canvas->boxComponentFromBox(box) : nullptr;
+    if (component && event.mods.isAltDown()) {
+        object_openhelp(jbox_get_object(box));
+        return;
+    }
     if (!component || !wasSelected || event.mods.isPopupMenu())
         return;
     if (event.mods.isShiftDown())
