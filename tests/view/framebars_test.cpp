@@ -190,3 +190,30 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
     jpatcher_error_obtrusive(p, nullptr, "the last", nullptr, nullptr, nullptr);
     object_free(p);
 }
+
+TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(some_boxes);
+    _patcherview* const view = open(p);
+    const auto screen = [view]() -> juce::Component* {
+        for (juce::Component* const child : view->canvas->getChildren())
+            if (dynamic_cast<PatcherComponentDisableScreen*>(child))
+                return child;
+        return nullptr;
+    };
+    jpatcher_error_obtrusive(p, nullptr, "something else", nullptr, nullptr, nullptr);
+    EXPECT_EQ(screen(), nullptr);
+    jpatcher_set_outletsdisabled(p, 1);
+    jpatcher_error_obtrusive(p, nullptr, "overflow", nullptr, nullptr, nullptr);
+    ASSERT_NE(screen(), nullptr);
+    EXPECT_EQ(screen()->getBounds(), view->canvas->getLocalBounds());
+    EXPECT_EQ(view->canvas->getComponentAt(30, 30), &view->canvas->getContentComponent());
+    jpatcher_set_outletsdisabled(p, 0);
+    jpatcher_clear_obtrusiveerror(p, 0);
+    EXPECT_EQ(screen(), nullptr);
+    jpatcher_set_outletsdisabled(p, 1);
+    jpatcher_error_obtrusive(p, nullptr, "once more", nullptr, nullptr, nullptr);
+    EXPECT_NE(screen(), nullptr);
+    object_free(p); // with the screen
+}
