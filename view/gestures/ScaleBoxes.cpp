@@ -131,15 +131,17 @@ void ScaleBoxes::tell(bool sizes) {
                  first.height > 0 ? now.height / first.height * 100 : 100);
     if (preferences_getlong("layoutbubbles") && overlay->isShowing()) {
         const char* const what = mode == SIZE_MOVE ? "move" : sizes ? "scale" : "scale spacing";
-        const juce::Rectangle<int> target(canvas->canvasToScreen(now.x, now.y),
-                                          canvas->canvasToScreen(now.x + now.width, now.y + now.height));
+        const juce::Rectangle<int> target(
+            canvas->canvasToScreen(now.x, now.y),
+            canvas->canvasToScreen(now.x + now.width, now.y + now.height));
         if (!bubble) {
             bubble = new MyBubbleMessageComponent;
             bubble->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                                  juce::ComponentPeer::windowIgnoresKeyPresses |
                                  juce::ComponentPeer::windowIgnoresMouseClicks);
         }
-        bubble->showAt(target.expanded(10), readable_text(str_tr(what)) + ": " + readable_text(values));
+        bubble->showAt(target.expanded(10),
+                       readable_text(str_tr(what)) + ": " + readable_text(values));
         return;
     }
     jclue_writetext(0,
