@@ -7,6 +7,7 @@
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -385,6 +386,23 @@ TEST_F(Gestures, PutABoxIntoACord) {
     EXPECT_EQ(cords(), 1);
     EXPECT_EQ(place_of("c"), "331 93 50 20");
     EXPECT_EQ(undo_name(), "");
+}
+
+// What parameters collect during a gesture belongs to one of them, whatever other canvases do.
+TEST_F(Gestures, HaveOneUserGestureOnAllCanvases) {
+    start();
+    press(view, 120, 110);
+    static int ended;
+    ended = 0;
+    usergesture_add_rondo_undo_subscriber([](void*) { ++ended; }, nullptr);
+    _patcherview* const other = show(p, 400, 300);
+    patcherview_set_locked(other, 0);
+    press(other, 220, 210);
+    release(other, 220, 210);
+    EXPECT_EQ(ended, 0);
+    release(view, 120, 110);
+    EXPECT_EQ(ended, 1);
+    EXPECT_FALSE(usergesture_isopen(USERGESTURE_MOUSE));
 }
 
 TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
