@@ -24,9 +24,9 @@ textlayoutinfo jbox_layouttext(_jbox* x, double width, double height) {
 void jbox_settext(_jbox* x, const char* text) {
     if (!x->textfield)
         return;
-    object_method(x->textfield, "settext"_sym, text);
-    if (x->useimagebuffer)
+    if (x->useimagebuffer) // first: whoever hears of the new text may free the box
         jbox_redraw(x);
+    object_method(x->textfield, "settext"_sym, text);
 }
 
 void jbox_bfont(_jbox* x, short size, short fontnumber) {
