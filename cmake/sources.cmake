@@ -29,7 +29,7 @@ pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
                   icu-uc icu-i18n openssl expat libpcre muparser zlib)
 find_sources(base_sources "" ${base_folders})
 add_library(zub_base OBJECT ${base_sources})
-target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs)
+target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
 
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
