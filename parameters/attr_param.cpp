@@ -414,7 +414,7 @@ struct dummy {
 };
 } // namespace
 
-static std::vector<dummy> s_dummies;
+static auto& s_dummies = *new std::vector<dummy>; // classes hold them until the end
 static void* s_typewithblob; // the visible "_parameter_type" where any type can be chosen
 
 static void* make_dummy(const setting& row, bool visible, const char* enumvals) {

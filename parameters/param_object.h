@@ -27,6 +27,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -175,9 +176,9 @@ struct param_object {
     shared_number<int64_t> clients; // that follow the automation
     int8_t restoreallowed;
     int8_t noblobcache;
-    param_hub* hub;   // that holds it
-    void* plugdevice; // asked for once
-    int8_t devicecached;
+    param_hub* hub;                // that holds it
+    std::atomic<void*> plugdevice; // asked for once, by any thread
+    std::atomic<int8_t> devicecached;
     void* valueof;          // the owner's attribute
     uint8_t listed;         // in which data records of the hub it stands: a bit for each
     uint8_t skipped;        // the last gathering gave it no index

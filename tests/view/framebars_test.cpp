@@ -168,6 +168,7 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
                                           nullptr),
               -1);
     ASSERT_NE(bar(), nullptr);
+    EXPECT_TRUE(wait_until([&] { return bar()->getAlpha() == 1; })); // it fades in
     const juce::Point<float> middle(60, 13);
     const juce::Time now = juce::Time::getCurrentTime();
     const juce::MouseEvent click(juce::Desktop::getInstance().getMainMouseSource(), middle, {}, 1,

@@ -118,6 +118,8 @@ static void* colorwell_notify(colorwell* x, symbol* name, symbol* message, void*
         popup_is_gone(x);
         return nullptr;
     }
+    if (message == "free"_sym && sender == x)
+        x->component = nullptr; // views drop it at this message, and the popup still calls
     if (message == "free"_sym && sender == x->view)
         x->view = nullptr;
     if (message == "free"_sym && sender == x->captionview)
@@ -209,7 +211,6 @@ static void colorwell_freepatcherview(colorwell* x, void* view) {
 // --- Life
 
 static void colorwell_free(colorwell* x) {
-    x->component = nullptr; // goes with the box, and may be asked for until then
     jbox_free(&x->box);
     disconnect_panel(x);
     if (x->view)
