@@ -755,8 +755,8 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
     auto* cell = dynamic_cast<DataTableComponent*>(shown.get());
     bool editing = cell && cell->isEditing();
     if (!cell || cell->getCell().reference != name.row) {
-        if (editing &&
-            nameOf(cell->getCell()).row) // another row has come here: its text is its own
+        // An edit stays with its row, unless that has gone.
+        if (editing && nameOf(cell->getCell()).row)
             editing = false;
         shown.reset(cell = new_cell(this, kind, options, argument));
         if (!cell)
