@@ -16,6 +16,7 @@
 #include "patcher/defaults/templates.h"
 #include "platform/relaunch.h"
 #include "ui/console/zubwindow.h"
+#include "ui/dialogs/filepreferences.h"
 #include "ui/editors/jed.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"
@@ -176,6 +177,10 @@ static void bring_all_to_front() {
         object_method(top, "bringtofront"_sym);
 }
 
+static void zub_filepreferences(void*, symbol*, long, atom*) {
+    filepreferences_showsearchpath();
+}
+
 static void zub_install(void*, symbol*, long, atom*) {
     Install();
 }
@@ -286,7 +291,7 @@ std::span<const command> menu_commands() {
         {"tilehorizontally", (method)ignore, {ATYPE_GIMME}},
         {"tilevertically", (method)ignore, {ATYPE_GIMME}},
         {"restoreall", (method)ignore, {ATYPE_GIMME}},
-        {"filepreferences", (method)ignore, {ATYPE_GIMME}},
+        {"filepreferences", (method)zub_filepreferences, {ATYPE_GIMME}},
         {"debugpanel", (method)ignore, {ATYPE_GIMME}},
         {"editcolors", (method)ignore, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},

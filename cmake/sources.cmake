@@ -26,10 +26,10 @@ target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
 
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
-                  icu-uc icu-i18n openssl expat muparser zlib)
+                  icu-uc icu-i18n openssl expat libpcre muparser zlib)
 find_sources(base_sources "" ${base_folders})
 add_library(zub_base OBJECT ${base_sources})
-target_link_libraries(zub_base PUBLIC own_sources juce_core PkgConfig::base_needs)
+target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
 
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
@@ -101,6 +101,10 @@ if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
     target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
 endif()
+if(TARGET external_yaml)
+    pkg_check_modules(yaml REQUIRED IMPORTED_TARGET yaml-0.1)
+    target_link_libraries(external_yaml PRIVATE PkgConfig::yaml)
+endif()
 
 include(cmake/install.cmake)
 
@@ -135,8 +139,9 @@ foreach(layer objects windows)
     add_library(zub_without${layer} OBJECT EXCLUDE_FROM_ALL tests/without${layer}.cpp)
     target_link_libraries(zub_without${layer} own_sources juce_core)
 endforeach()
-set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core)
-set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_events juce_graphics)
+set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core juce_cryptography)
+set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_cryptography juce_events
+    juce_graphics)
 
 set(prefix "")
 if(ZUB_SANITIZE)

@@ -5,6 +5,8 @@
 #include "files/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/symbol.h"
 #include "zub/timerthread.h"
@@ -200,4 +202,31 @@ void saveas_promptset(const char* text) {
 
 void saveas_messageset(const char* text) {
     keep(s_savemessage, text);
+}
+
+// --- Device files
+
+_dictionary* fileutils_get_kdev_info() {
+    for (const eventcontext* each = eventcontext_get(); each; each = each->previous)
+        if (each->eventclass == EVENTCONTEXT_LOADING && each->variant == EVENTVARIANT_KDEV &&
+            each->data)
+            return (_dictionary*)each->data;
+    return nullptr;
+}
+
+long fileutils_is_lowload_kdev(void* patcher) {
+    _dictionary* const info = fileutils_get_kdev_info();
+    if (!info)
+        return 0;
+    symbol* const key = gensym("patcher");
+    if (!patcher) {
+        dictionary_chuckentry(info, key);
+        return 1;
+    }
+    void* first = nullptr;
+    if (dictionary_getobject(info, key, &first)) {
+        dictionary_appendobject_flags(info, key, patcher, KFLAG_REF);
+        return 1;
+    }
+    return first == patcher;
 }

@@ -13,4 +13,10 @@ void fileutils_saveprefs();
 void fileutils_setdialogpath(void* zub, symbol* key, symbol* folder);
 void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled);
 long fileutils_getdialogpath(uint32_t key, t_pathid* folder); // -1 when the key has none
+
+// What the loader of a device file says about it, to whoever runs below that loader; else null.
+struct _dictionary* fileutils_get_kdev_info();
+// Whether a patcher is the one of the device file that is being loaded: the first that asks. Null
+// takes that answer back, and asks whether one is being loaded at all.
+long fileutils_is_lowload_kdev(void* patcher);
 }

@@ -4,7 +4,9 @@
 #include "zub/base.h"
 
 extern "C" {
-long object_attr_jboxattr(void* x, symbol* name); // of all boxes, not of the object inside
+long object_attr_jboxattr(void* x, symbol* name);    // of all boxes, not of the object inside
+long object_attr_inspectable(void* x, symbol* name); // the inspector shows it
+long object_attr_unique(void* x, symbol* name);      // never the same for several objects
 long object_attr_hasdefault(void* x, symbol* name);
 long object_attr_appearancedefault(void* x, symbol* name);
 long object_attr_frozen(void* x, symbol* name); // the value is kept in the box

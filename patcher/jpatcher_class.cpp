@@ -142,6 +142,8 @@
     X(clearclass, jpatcher_clearclass, ATYPE_CANT)                                                 \
     X(addpvar, jpatcher_addpvar, ATYPE_CANT)                                                       \
     X(deletepvar, jpatcher_deletepvar, ATYPE_CANT)                                                 \
+    X(contextmenu, jpatcher_contextmenu, ATYPE_CANT)                                               \
+    X(setrock, jpatcher_setrock, ATYPE_CANT)                                                       \
     X(offset, jpatcher_offset, ATYPE_LONG, ATYPE_LONG)                                             \
     X(border, jpatcher_border, ATYPE_LONG)                                                         \
     X(error, jpatcher_error, ATYPE_GIMME)                                                          \

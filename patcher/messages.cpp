@@ -439,6 +439,19 @@ long jpatcher_classupdate(_jpatcher* x, symbol* filename) {
     return 0;
 }
 
+static long enable_object(void* object, const atom* on) {
+    if (object_mess(object, "enable"_sym))
+        object_method_typed(object, "enable"_sym, 1, (atom*)on, nullptr);
+    return 0;
+}
+
+void jpatcher_setrock(_jpatcher* x, long on, long deep) {
+    atom value;
+    atom_setlong(&value, on);
+    jpatcher_iterate(x, (method)enable_object, &value, PI_REQUIREFIRSTIN | (deep ? PI_DEEP : 0),
+                     nullptr);
+}
+
 void* jpatcher_gethub(_jpatcher* x, long create) {
     return parameter_get_hub_for_patcher(x, create);
 }

@@ -3,11 +3,17 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
@@ -16,8 +22,12 @@
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
+
+#include <cstdio>
+#include <utility>
 
 static void* view_at(_jpatcher* x, long index) {
     return x->views && index >= 0 ? linklist_getindex(x->views, index) : nullptr;
@@ -29,6 +39,17 @@ static void* make_view(_jpatcher* x, const atom* second) {
     if (second)
         arguments[1] = *second;
     return object_new_typed("nobox"_sym, "patcherview"_sym, second ? 2 : 1, arguments);
+}
+
+// Its contents, into a new document.
+static void copy_to_new(_jpatcher* x) {
+    _dictionary* const contents = new_record();
+    if (!contents)
+        return;
+    object_method(x, "appendtodictionary"_sym, contents);
+    if (_jpatcher* const made = jpatcher_newdefault())
+        jpatchercontroller_pastefromdictionary(made->controller, contents, 0);
+    object_free(contents);
 }
 
 extern "C" {
@@ -158,6 +179,36 @@ long jpatcher_openoriginal(_jpatcher* x) {
         recent_add(name->name, path, type, 0);
     }
     return 0;
+}
+
+// What a box offers for the patcher in it.
+void jpatcher_contextmenu(_jpatcher* x, long* count, symbol** items) {
+    const bool original = x->abstraction && !x->editedabstraction;
+    const long chosen = std::exchange(*count, 0);
+    if (!x->box)
+        return;
+    if (chosen > 0) {
+        if (original)
+            jpatcher_openoriginal(x);
+        else if (chosen == 1)
+            copy_to_new(x);
+        else if (void* const view = make_view(x, nullptr))
+            object_method(view, "vis"_sym);
+        return;
+    }
+    const auto add = [=](const char* format) {
+        char name[512], text[600];
+        strncpy_zero(name, jpatcher_get_name(x)->name, sizeof(name));
+        debracket(name);
+        snprintf(text, sizeof(text), format, name);
+        items[(*count)++] = gensym(text);
+    };
+    if (original) {
+        add("Open Original \"%s\"");
+    } else if (jboxview_display_containingview(x->box)) {
+        add(format_tr("New Patcher With Contents of %s"));
+        add(format_tr("New View of %s"));
+    }
 }
 
 static long s_dontshowsubpatcher;

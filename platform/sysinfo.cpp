@@ -1,23 +1,17 @@
 #include "zub/sysinfo.h"
 
-#include "zub/atom.h"
-#include "zub/atomarray.h"
-#include "zub/atomtext.h"
+#include "platform/systemqueries.h"
 #include "zub/charset.h"
 #include "zub/class.h"
-#include "zub/dictionary.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <sys/utsname.h>
 #include <unistd.h>
-#include <vector>
 
 static std::string s_appname = "Zub";
 
@@ -47,78 +41,47 @@ const char* sysinfo_getosversionstring() {
 }
 
 void sysinfo_gestalt_get_sysvers(long* major, long* minor, long* patch) {
-    *major = 14;
-    *minor = *patch = 0;
+    cocoa_utils_get_sysvers(major, minor, patch);
 }
 
 void sysinfo_getosversion(long* major, long* minor, long* patch) {
-    sysinfo_gestalt_get_sysvers(major, minor, patch);
+    cocoa_utils_get_sysvers(major, minor, patch);
 }
 
 long sysinfo_gestalt_get_sysv() {
-    return 0x140000;
+    return cocoa_utils_get_sysv();
 }
 
 symbol* sysinfo_gestalt_get_systemversion() {
-    return gensym("14.0.0");
+    return cocoa_utils_get_systemversion();
 }
 
 long sysinfo_gestalt_get_pid() {
-    return getpid();
+    return cocoa_utils_get_pid();
 }
 
 symbol* sysinfo_gestalt_get_processname() {
-    return gensym(program_invocation_short_name);
+    return cocoa_utils_get_processname();
 }
 
 long sysinfo_gestalt_get_processorcount() {
-    return sysconf(_SC_NPROCESSORS_ONLN);
+    return cocoa_utils_get_processorcount();
 }
 
 long sysinfo_gestalt_get_physicalmemory() {
-    return sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE);
+    return cocoa_utils_get_physicalmemory();
 }
 
 symbol* sysinfo_gestalt_get_hostname() {
-    char name[256] = "";
-    gethostname(name, sizeof name - 1);
-    return gensym(name);
+    return cocoa_utils_get_hostname();
 }
 
 _atomarray* sysinfo_gestalt_get_arguments() {
-    std::ifstream file("/proc/self/cmdline", std::ios::binary);
-    std::string argument;
-    _atomarray* const list = atomarray_new(0, nullptr);
-    atomarray_flags(list, 1); // it owns them
-    while (std::getline(file, argument, '\0')) {
-        atom a;
-        atom_setobj(&a, string_new(argument.c_str()));
-        atomarray_appendatom(list, &a);
-    }
-    return list;
+    return cocoa_utils_get_arguments();
 }
 
-// The words of a value are atoms.
 _dictionary* sysinfo_gestalt_get_environment() {
-    constexpr size_t most = 256;
-    std::vector<char> token(READATOM_TOKEN_SIZE);
-    _dictionary* const d = dictionary_new();
-    for (char** each = environ; *each; ++each) {
-        const char* const equals = strchr(*each, '=');
-        if (!equals)
-            continue;
-        std::string text = equals + 1;
-        char* next = text.data();
-        long position = 0;
-        std::vector<atom> atoms;
-        atom a;
-        while (atoms.size() < most &&
-               readatom_flags(token.data(), &next, &position, (long)text.size(), &a, 3))
-            atoms.push_back(a);
-        dictionary_appendatoms(d, gensym(std::string(*each, (size_t)(equals - *each)).c_str()),
-                               (long)atoms.size(), atoms.data());
-    }
-    return d;
+    return cocoa_utils_get_environment();
 }
 
 void avauthchecker_init() {

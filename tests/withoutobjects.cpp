@@ -1,5 +1,6 @@
 // What the kernel's start-up asks of the built-in objects, answered for the tests and benchmarks of
 // the lower layers.
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
 #include "system/transport/transport.h"
@@ -10,6 +11,8 @@
 void objects_init() {
 }
 void internals_initclass() {
+}
+void dictobj_initclass() {
 }
 void key_initclass() {
 }

@@ -38,6 +38,9 @@ void* popup_new() {
 }
 void popup_show(void*, void*, const char*) {
 }
+long wind_advise_explain(void*, const char*, const char*, const char*, const char*, const char*) {
+    return 0;
+}
 void popup_free(void*) {
 }
 void jpopupmenu_setfont(t_jpopupmenu*, t_jfont*) {

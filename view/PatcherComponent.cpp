@@ -9,9 +9,9 @@
 #include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
 #include "view/InspectorButtonComponent.h"
+#include "view/PatcherComponentDisableScreen.h"
 #include "view/PatchlineComponent.h"
 #include "view/ViewHolderBoxComponent.h"
-#include "view/PatcherComponentDisableScreen.h"
 #include "view/boxgroupcomponent.h"
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
@@ -67,7 +67,8 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
         if ((*line)->box1 && (*line)->box2) // else it is still being pulled, in another view
             addLine(*line);
     backgroundChanged();
-    if (void* frozen = nullptr; !object_obex_lookup(view->patcher, "frozen"_sym, &frozen) && frozen) {
+    if (void* frozen = nullptr;
+        !object_obex_lookup(view->patcher, "frozen"_sym, &frozen) && frozen) {
         frozenScreen = std::make_unique<PatcherComponentDisableScreen>(
             *this, juce_color_from_jrgba(theme_color("patcher_cool_inlet"_sym)).withAlpha(0.15f));
         addAndMakeVisible(*frozenScreen);
@@ -177,7 +178,6 @@ void PatcherComponent::scrollBarsChanged() {
     scrollBarsStay = object_attr_getlong("zub"_sym->thing, "scrollbarmode"_sym) == always;
     viewport.getVerticalScrollBar().setAutoHide(!scrollBarsStay);
     viewport.getHorizontalScrollBar().setAutoHide(!scrollBarsStay);
-    viewport.setScrollBarsShown(view->enablevscroll != 0, view->enablehscroll != 0);
     contentBoundsChanged();
 }
 
@@ -275,6 +275,13 @@ void PatcherComponent::updateOffset(double dx, double dy) {
 
 // --- How far the view scrolls
 
+// How many pixels of the view the bars above have taken while it was seen. The frame writes them
+// down as the height of a span without a width.
+static int covered_height(const _patcherview* view) {
+    const _rect& span = view->minimumviewspan;
+    return view->box || span.width > 0 ? 0 : (int)span.height;
+}
+
 juce::Rectangle<int> PatcherComponent::contentArea() const {
     constexpr int room = 20; // beyond the outermost box, once one has to scroll
     const juce::Point<int> origin = zoomController.getOrigin();
@@ -295,7 +302,7 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
     const int margin = juce::roundToInt(BoxComponent::getMargin() * getZoomFactor());
     const int left = used.getX() + margin < origin.x ? used.getX() - room : origin.x;
     const int top = used.getY() + margin < origin.y ? used.getY() - room : origin.y;
-    int width = viewport.getWidth(), height = viewport.getHeight();
+    int width = viewport.getWidth(), height = viewport.getHeight() + covered_height(view);
     const int bar = viewport.getScrollBarThickness();
     const bool tall = used.getBottom() - top > height;
     const bool wide = used.getRight() - left >
@@ -308,8 +315,24 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
             std::max(height, used.getBottom() - top + (tall ? room : 0))};
 }
 
-void PatcherComponent::contentBoundsChanged() {
+// What bars above cover needs no scroll bar: the wheel brings it back.
+static void choose_scrollbars(const _patcherview* view, juce::Viewport& viewport, bool stay,
+                              juce::Rectangle<int> wanted) {
+    const int covered = covered_height(view);
+    const bool wide = view->enablehscroll && wanted.getWidth() > viewport.getWidth();
+    const int height =
+        viewport.getHeight() + covered - (wide ? viewport.getScrollBarThickness() : 0);
+    const bool onlyCovered = covered > 0 && !stay && wanted.getHeight() <= height;
+    viewport.setScrollBarsShown(view->enablevscroll && !onlyCovered, view->enablehscroll != 0,
+                                view->enablevscroll && onlyCovered, false);
+}
+
+void PatcherComponent::contentBoundsChanged(bool staying) {
     juce::Rectangle<int> wanted = contentArea();
+    const juce::Rectangle<int> needed = wanted;
+    if (staying && !viewport.getViewArea().isEmpty())
+        wanted = wanted.getUnion(viewport.getViewArea() + area.getPosition());
+    hasSpareRoom = wanted != needed;
     if (wanted.getX() < 0 || wanted.getY() < 0) {
         const juce::Point<int> more(std::max(0, -wanted.getX()), std::max(0, -wanted.getY()));
         zoomController.moveOrigin(more);
@@ -317,6 +340,7 @@ void PatcherComponent::contentBoundsChanged() {
         wanted += more;
         reference.setTopLeftPosition(-area.getX(), -area.getY());
     }
+    choose_scrollbars(view, viewport, scrollBarsStay, wanted);
     if (wanted == area && !content->getBounds().isEmpty())
         return;
     // What is seen stays in place when the area grows to the left or upwards.

@@ -83,7 +83,8 @@ public:
     void scrollToShow(const _rect& rect, bool animate); // no further than needed
     void scrollBy(int dx, int dy);                      // pixels
     void updateOffset(double dx, double dy);            // for good
-    void contentBoundsChanged();                        // how far the view scrolls
+    // How far the view scrolls. With `staying`, what is seen now stays in sight.
+    void contentBoundsChanged(bool staying = false);
     void visibleAreaChanged();
 
     // --- What the patcher says
@@ -230,7 +231,7 @@ private:
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
-    void handleAsyncUpdate() override { contentBoundsChanged(); } // after boxes went
+    void handleAsyncUpdate() override { contentBoundsChanged(true); } // after boxes went
     Target targetAt(const juce::Component& c, juce::Point<float> position);
     Target targetAt(const juce::MouseEvent& event) {
         return targetAt(*event.eventComponent, event.position);
@@ -269,6 +270,7 @@ private:
     ZoomController zoomController;
     juce::Component boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
+    bool hasSpareRoom = false;   // which only stays because it is seen
     bool scrollBarsStay = false; // also when there is nothing to scroll to
     juce::Rectangle<int> area;   // the part of the reference component that can be scrolled over
 

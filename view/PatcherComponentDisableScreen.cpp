@@ -2,15 +2,16 @@
 
 PatcherComponentDisableScreen::PatcherComponentDisableScreen(juce::Component& watchedComponent,
                                                              juce::Colour overlay)
-    : watched(watchedComponent), colour(overlay) {
+    : watched(&watchedComponent), colour(overlay) {
     setInterceptsMouseClicks(true, true);
     setAlwaysOnTop(true);
-    setBounds(watched.getLocalBounds());
-    watched.addComponentListener(this);
+    setBounds(watched->getLocalBounds());
+    watched->addComponentListener(this);
 }
 
 PatcherComponentDisableScreen::~PatcherComponentDisableScreen() {
-    watched.removeComponentListener(this);
+    if (watched)
+        watched->removeComponentListener(this);
 }
 
 void PatcherComponentDisableScreen::setColour(juce::Colour overlay) {
@@ -21,5 +22,5 @@ void PatcherComponentDisableScreen::setColour(juce::Colour overlay) {
 void PatcherComponentDisableScreen::componentMovedOrResized(juce::Component&, bool,
                                                             bool wasResized) {
     if (wasResized)
-        setBounds(watched.getLocalBounds());
+        setBounds(watched->getLocalBounds());
 }

@@ -1,5 +1,5 @@
-// Lies over a component in a colour and takes its clicks, while a patcher is disabled or a device
-// frozen. Its maker adds it to the component.
+// Lies over a component in a colour, while a patcher is disabled or a device frozen. It takes the
+// clicks, unless its maker lets them pass. Its maker adds it to the component, which may go first.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -15,7 +15,7 @@ public:
 private:
     void componentMovedOrResized(juce::Component& c, bool wasMoved, bool wasResized) override;
 
-    juce::Component& watched;
+    const SafePointer<juce::Component> watched;
     juce::Colour colour;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponentDisableScreen)

@@ -77,6 +77,7 @@ public:
     void mouseDoubleClick(const juce::MouseEvent& e) override { canvas.doubleClick(e); }
     void mouseMove(const juce::MouseEvent& e) override { canvas.hover(e); }
     void mouseExit(const juce::MouseEvent& e) override {
+        PointerHints::getInstance().showSizer(false);
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
         PointerHints::getInstance().showBox(nullptr);
@@ -280,6 +281,12 @@ void PatcherComponent::dropCordInHand() {
 
 void PatcherComponent::mouseDown(const juce::MouseEvent& event, BoxComponent* component, int kind,
                                  long handle) {
+    const juce::WeakReference<juce::Component> alive(this), there(component);
+    cancelGesture();
+    if (alive && component != getCurrentEditBox())
+        endEdit();
+    if (!alive || (component && !there))
+        return;
     press(event, {component ? (_jbox*)component->getObject() : nullptr, kind, handle});
 }
 
@@ -348,6 +355,8 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
             showContextMenu(event, target);
         return;
     }
+    // Each selects after the gesture has begun: whoever hears of it may end the canvas.
+    const bool more = event.mods.isShiftDown();
     switch (target.kind) {
     case HIT_INLET:
     case HIT_OUTLET: {
@@ -365,18 +374,29 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
     case HIT_CORDEND:
         begin<PullCord>(event, (_jpatchline*)target.cord->getObject(), target.index == 1);
         break;
-    case HIT_BOX:
+    case HIT_BOX: {
+        if (!component)
+            break;
+        const bool selects = !component->isSelected();
         begin<MoveBoxes>(event, target.box);
+        if (selects)
+            selectBox(component, more);
         break;
+    }
     case HIT_CORD:
         if (const auto* const line = (const _jpatchline*)target.cord->getObject();
             target.index > 0 && target.index < line->trail->count) {
             begin<MoveSegment>(event, target.cord, target.index);
+            selectCord(target.cord, more);
             break;
         }
         [[fallthrough]];
     default:
-        begin<Marquee>(event, target.cord);
+        begin<Marquee>(event);
+        if (target.cord)
+            selectCord(target.cord, more);
+        else if (!more)
+            deselectAll();
     }
 }
 
@@ -449,6 +469,8 @@ void PatcherComponent::offerPorts(const OfferedPorts* ports) {
 }
 
 void PatcherComponent::visibleAreaChanged() {
+    if (hasSpareRoom)
+        triggerAsyncUpdate();
     content->repaint();
     triggerHandles();
     if (const auto current = gesture)
@@ -473,6 +495,7 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
             return;
     }
     const Target target = targetAt(event);
+    PointerHints::getInstance().showSizer(target.kind == HIT_SIZER);
     setHotPort(target);
     setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
     if (!target.box || getLocked())
@@ -497,9 +520,11 @@ juce::MouseCursor PatcherComponent::cursorFor(const Target& target) const {
     case HIT_MENUBUTTON:
         return Cursor::PointingHandCursor;
     case HIT_BOX:
-        // A click on the only selected box types into it.
-        return target.box->textfield && boxSelection.getNumSelected() == 1 &&
-                       boxComponentFromBox(target.box)->isSelected()
+        // A click on the only selected box types into it, or a click on any.
+        return target.box->textfield &&
+                       ((boxSelection.getNumSelected() == 1 &&
+                         boxComponentFromBox(target.box)->isSelected()) ||
+                        preferences_getlong("selecttextonclick_patching"))
                    ? Cursor::IBeamCursor
                    : Cursor::NormalCursor;
     default:

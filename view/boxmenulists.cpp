@@ -39,15 +39,32 @@ static void give(const std::vector<symbol*>& names, long* count, symbol*** resul
 
 // --- What the object itself offers
 
+// Patchers answer "contextmenu": with 0 they fill a table, with the number of an item they act.
+static void* asked_for_contextmenu(void* box) {
+    void* const object = jbox_get_object((_jbox*)box);
+    if (!jpatcher_is_patcher(object))
+        return nullptr;
+    return zgetfn(box, "contextmenu"_sym) ? box : object;
+}
+
 static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* count,
                                      symbol*** names) {
-    if (const method list = zgetfn(box, "objectspecific_enumerate"_sym))
+    if (void* const asked = asked_for_contextmenu(box)) {
+        symbol* items[256]{};
+        long found = 0;
+        object_method(asked, "contextmenu"_sym, &found, items);
+        give({items, items + found}, count, names);
+    } else if (const method list = zgetfn(box, "objectspecific_enumerate"_sym)) {
         list(box, count, names);
+    }
 }
 
 static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* box) {
-    if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
-        choose(box, index + 1);
+    long item = index + 1;
+    if (void* const asked = asked_for_contextmenu(box))
+        object_method(asked, "contextmenu"_sym, &item, nullptr);
+    else if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
+        choose(box, item);
 }
 
 static void listnothing(_patcherview*, symbol*, void*, long* count) {

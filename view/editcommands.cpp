@@ -300,6 +300,27 @@ void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bi
     object_free(wrapped);
 }
 
+// A class and its attributes as one types them: "newobj" "@text" "receive foo".
+void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left, double top) {
+    if (count < 1 || !can_edit(x) || !knows(x, "newobjects"))
+        return;
+    _dictionary* const box = dictionary_new();
+    _dictionary* const wrapped = dictionary_new();
+    attr_args_dictionary(box, count - 1, atoms + 1);
+    atom place[2], argument;
+    atom_setfloat(place, left);
+    atom_setfloat(place + 1, top);
+    dictionary_appendsym(box, "zubclass"_sym, atom_getsym(atoms));
+    dictionary_appendatoms(box, "patching_position"_sym, 2, place);
+    dictionary_appenddictionary(wrapped, "box"_sym, box);
+    atom_setobj(&argument, wrapped);
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_newobjects(controller, NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT, 1,
+                                      &argument);
+    });
+    object_free(wrapped);
+}
+
 // In the middle of what is seen.
 void patcherview_insertincenter(_patcherview* x, symbol* classname) {
     if (!x->canvas)

@@ -464,6 +464,8 @@ static void patcherview_close(_patcherview* x) {
     if (x->ownswindow && !shown_elsewhere(x))
         object_method(patcher, "closebang"_sym);
     if (canvas)
+        x->canvas->endEdit(); // what was typed isn't lost
+    if (canvas)
         object_free(x);
     if (jpatcher_frompatcherid(id) != patcher)
         return;

@@ -284,6 +284,7 @@ void patcherview_addcommands(zubclass* c) {
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
     class_addmethod(c, (method)patcherview_commandupdate, "commandupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)patcherview_insertobj, "insertobj", ATYPE_CANT, 0);
     class_addmethod(c, (method)patcherview_insertincenter, "insertincenter", ATYPE_SYM, 0);
     class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
 }

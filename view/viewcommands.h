@@ -24,5 +24,6 @@ std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
+void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left, double top);
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);

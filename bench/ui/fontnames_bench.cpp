@@ -14,7 +14,7 @@ static void list_families(benchmark::State& state) {
         const pid_t child = fork();
         if (child == 0) {
             juce::StringArray all, fixed;
-            FontNames::find(all, fixed, [] { return false; });
+            FontNames::find(all, fixed);
             _exit(fixed.isEmpty());
         }
         int status = -1;

@@ -1,16 +1,11 @@
-// Dictionaries by name.
+// Dictionaries by name: what only the system itself uses.
 #pragma once
 
-#include "zub/base.h"
-
-struct _dictionary;
+#include "zub/dictobj.h"
 
 extern "C" {
 void dictobj_initclass();
-_dictionary* dictobj_findregistered_retain(symbol* name); // for dictobj_release, or null
-// Takes the dictionary over, under the name or, when that is null, a new one. Null: it is still the
-// caller's.
-_dictionary* dictobj_register(_dictionary* d, symbol** name);
-long dictobj_unregister(_dictionary* d);
-long dictobj_release(_dictionary* d);
+
+// Whether dictobj_key_parse keeps quiet on the calling thread. Returns the state before.
+bool dictobj_setsilent(bool silent);
 }

@@ -14,4 +14,12 @@ void bf_closeread();
 long bf_opentowrite(const char* name, short path, long binary);
 void bf_putatom(const atom* value);
 long bf_closewrite();
+
+// The same steps for single values, and for a file in memory.
+long bf_getlong(long size);
+symbol* bf_getsym();
+void bf_putint32(long sized, long small, int32_t value);
+void* bf_singlefast(sysmem_handle bytes, long length, long argc, const atom* argv);
+
+extern char g_zub_no_unlock; // a protected file is being loaded: what it makes stays locked
 }

@@ -4,6 +4,7 @@
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "packages/workspace.h"
 #include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
@@ -422,8 +423,11 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
         jbpatcher_doreplace(x, x->name, true);
         return KERR_NONE;
     }
-    if (!x->patcher)
+    if (!x->patcher) {
         jbpatcher_fromdictionary(x, nullptr);
+        if (x->patcher && zubworkspace_inside_restore(zubworkspace_getglobal()))
+            object_method(x->patcher, "restorefromzubworkspace_initsubpatcher"_sym);
+    }
     x->fromfile = 0;
     if (x->patcher) {
         object_method(x->patcher, "clearclass"_sym);
@@ -529,12 +533,7 @@ void jbpatcher_contextmenu(_jbpatcher* x, long* count, symbol** items) {
             recent_add(name->name, path, type, 0);
         }
     } else if (*count == 1) {
-        _jpatcher* const made = jpatcher_newdefault();
-        _dictionary* const d = made ? describe_patcher(x) : nullptr;
-        if (d) {
-            jpatchercontroller_pastefromdictionary(made->controller, d, 0);
-            object_free(d);
-        }
+        object_method(x->patcher, "contextmenu"_sym, count, items);
     }
 }
 
@@ -701,10 +700,11 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
-    if (x->embed) {
-        x->savedbpbinding = std::exchange("#BP"_sym->thing, (void*)x);
+    if (x->embed)
         x->fromfile = 0;
-    }
+    // The messages of an old file follow, with "pop" at the end.
+    if (x->embed && argc > 1 && !dictionary_hasentry(d, "legacyarguments"_sym))
+        x->savedbpbinding = std::exchange("#BP"_sym->thing, (void*)x);
     return x;
 }
 

@@ -3,6 +3,10 @@
 #include "files/preferencefolder.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
 
 #include <cstring>
 #include <fstream>
@@ -101,4 +105,24 @@ TEST_F(FileDialogs, StayAwayFromAutomaticTests) {
     EXPECT_EQ(fileutils_getdialogpath(unused, &known), -1);
     EXPECT_EQ(save(&path), 0); // the key still waited
     EXPECT_EQ(fileutils_getdialogpath(unused, &known), 0);
+}
+
+TEST_F(FileDialogs, KnowThePatcherOfTheDeviceThatLoads) {
+    _dictionary* const patcher = dictionary_new(); // any objects do
+    _dictionary* const subpatcher = dictionary_new();
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 0);
+    _dictionary* const info = dictionary_new();
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_KDEV, info, nullptr);
+    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, nullptr);
+    EXPECT_EQ(fileutils_get_kdev_info(), info);
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1); // the first that asks
+    EXPECT_EQ(fileutils_is_lowload_kdev(subpatcher), 0);
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1);
+    EXPECT_EQ(fileutils_is_lowload_kdev(nullptr), 1);
+    EXPECT_FALSE(dictionary_hasentry(info, gensym("patcher")));
+    eventcontext_end();
+    eventcontext_end();
+    EXPECT_EQ(fileutils_get_kdev_info(), nullptr);
+    for (_dictionary* const each : {info, patcher, subpatcher})
+        object_free(each);
 }

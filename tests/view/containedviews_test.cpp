@@ -15,6 +15,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <chrono>
@@ -174,6 +175,7 @@ TEST_F(PatchersInBoxes, AreSavedWithTheirBoxOnlyWhenEmbedded) {
     jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
     object_free(d);
     box = (_jbox*)atom_getobj(&made);
+    EXPECT_EQ("#BP"_sym->thing, nullptr); // only old files go on with messages to it
     EXPECT_NE(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
     EXPECT_TRUE(is_red(50 + 40, 40 + 25));
     EXPECT_EQ(inside(box)->path, 0);
@@ -192,6 +194,37 @@ TEST_F(PatchersInBoxes, AreSavedWithTheirBoxOnlyWhenEmbedded) {
     jpatchercontroller_redo(p->controller);
     EXPECT_EQ(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
     EXPECT_NE(in(box, "in-1"), nullptr);
+}
+
+TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
+    const auto offered = [this](_jbox* box) {
+        long count = 0;
+        symbol** names = nullptr;
+        object_method(view, "objectspecific_enumerate"_sym, nullptr, box, &count, &names);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += std::string(names[i]->name) + "\n";
+        if (names)
+            sysmem_freeptr(names);
+        return all;
+    };
+    const auto object = [this](const char* json) {
+        atom argument, made;
+        _dictionary* const d = parse(json);
+        atom_setobj(&argument, d);
+        jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
+        object_free(d);
+        return (_jbox*)atom_getobj(&made);
+    };
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    EXPECT_EQ(offered(box), "Open Original small.zubpat\nNew View of small.zubpat\n");
+    object_attr_setlong(box, "embed"_sym, 1);
+    EXPECT_EQ(offered(box),
+              "New Patcher With Contents of Embedded Patcher\nNew View of Embedded Patcher\n");
+    EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "small"})")),
+              "Open Original \"small\"\n");
+    EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})")), "");
+    EXPECT_EQ(offered(add("")), "");
 }
 
 TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {

@@ -6,11 +6,13 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/FindComponent.h"
+#include "view/PatcherComponentDisableScreen.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/SaveByNameComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
@@ -168,6 +170,7 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
                                           nullptr),
               -1);
     ASSERT_NE(bar(), nullptr);
+    EXPECT_TRUE(wait_until([&] { return bar()->getAlpha() == 1; })); // it fades in
     const juce::Point<float> middle(60, 13);
     const juce::Time now = juce::Time::getCurrentTime();
     const juce::MouseEvent click(juce::Desktop::getInstance().getMainMouseSource(), middle, {}, 1,
@@ -189,4 +192,31 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
     EXPECT_EQ(bar(), nullptr);
     jpatcher_error_obtrusive(p, nullptr, "the last", nullptr, nullptr, nullptr);
     object_free(p);
+}
+
+TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(some_boxes);
+    _patcherview* const view = open(p);
+    const auto screen = [view]() -> juce::Component* {
+        for (juce::Component* const child : view->canvas->getChildren())
+            if (dynamic_cast<PatcherComponentDisableScreen*>(child))
+                return child;
+        return nullptr;
+    };
+    jpatcher_error_obtrusive(p, nullptr, "something else", nullptr, nullptr, nullptr);
+    EXPECT_EQ(screen(), nullptr);
+    jpatcher_set_outletsdisabled(p, 1);
+    jpatcher_error_obtrusive(p, nullptr, "overflow", nullptr, nullptr, nullptr);
+    ASSERT_NE(screen(), nullptr);
+    EXPECT_EQ(screen()->getBounds(), view->canvas->getLocalBounds());
+    EXPECT_EQ(view->canvas->getComponentAt(30, 30), &view->canvas->getContentComponent());
+    jpatcher_set_outletsdisabled(p, 0);
+    jpatcher_clear_obtrusiveerror(p, 0);
+    EXPECT_EQ(screen(), nullptr);
+    jpatcher_set_outletsdisabled(p, 1);
+    jpatcher_error_obtrusive(p, nullptr, "once more", nullptr, nullptr, nullptr);
+    EXPECT_NE(screen(), nullptr);
+    object_free(p); // with the screen
 }

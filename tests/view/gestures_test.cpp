@@ -7,6 +7,7 @@
 #include "view/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -387,6 +388,23 @@ TEST_F(Gestures, PutABoxIntoACord) {
     EXPECT_EQ(undo_name(), "");
 }
 
+// What parameters collect during a gesture belongs to one of them, whatever other canvases do.
+TEST_F(Gestures, HaveOneUserGestureOnAllCanvases) {
+    start();
+    press(view, 120, 110);
+    static int ended;
+    ended = 0;
+    usergesture_add_rondo_undo_subscriber([](void*) { ++ended; }, nullptr);
+    _patcherview* const other = show(p, 400, 300);
+    patcherview_set_locked(other, 0);
+    press(other, 220, 210);
+    release(other, 220, 210);
+    EXPECT_EQ(ended, 0);
+    release(view, 120, 110);
+    EXPECT_EQ(ended, 1);
+    EXPECT_FALSE(usergesture_isopen(USERGESTURE_MOUSE));
+}
+
 TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
     start();
     click(120, 110);
@@ -457,4 +475,31 @@ TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
     drag_all_the_way(130, 130, 140, 130);
     EXPECT_EQ(place_of("b"), "210 220 50 20");
     EXPECT_EQ(place_of("a"), "120 120 50 20");
+}
+
+TEST_F(Gestures, InsertWhatObjectsAskFor) {
+    start();
+    atom atoms[3];
+    atom_setsym(atoms, "viewbox"_sym);
+    atom_setsym(atoms + 1, "@varname"_sym);
+    atom_setsym(atoms + 2, "made"_sym);
+    const method insert = zgetfn(view, "insertobj"_sym);
+    ((void (*)(void*, long, atom*, double, double))insert)(view, 3, atoms, 40, 50);
+    const _jbox* const made = jpatcher_getnamedbox(p, "made"_sym);
+    ASSERT_NE(made, nullptr);
+    EXPECT_EQ(made->patching_rect.x, 40);
+    EXPECT_EQ(made->patching_rect.y, 50);
+    EXPECT_EQ(undo_name(), "insertobject");
+}
+
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
+    start();
+    _jbox* const far = add("d", 2000, 1500);
+    view->canvas->scrollTo(1400, 1100, false);
+    const _rect before = view->canvas->getVisibleCanvasRect();
+    object_free(far);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    const _rect after = view->canvas->getVisibleCanvasRect();
+    EXPECT_EQ(after.x, before.x);
+    EXPECT_EQ(after.y, before.y);
 }

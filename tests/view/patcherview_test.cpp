@@ -755,6 +755,9 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, seen.x);
     object_free(far);
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, seen.x); // its room stays while it is seen
+    view->canvas->scrollTo(0, 0, false);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
 }
 

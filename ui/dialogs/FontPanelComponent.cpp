@@ -3,6 +3,7 @@
 #include "app/settings/translation.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "platform/installedfonts.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/attr.h"
 
@@ -146,22 +147,17 @@ FontNames::~FontNames() {
     cancelPendingUpdate();
 }
 
-void FontNames::find(juce::StringArray& all, juce::StringArray& fixedWidth,
-                     const std::function<bool()>& shouldEnd) {
-    {
-        std::lock_guard hold(text_mutex());
-        all = juce::Font::findAllTypefaceNames();
-    }
-    for (const juce::String& name : all) {
-        if (shouldEnd())
-            return;
-        if (jfont_isfixedwidth(name.toRawUTF8()))
+void FontNames::find(juce::StringArray& all, juce::StringArray& fixedWidth) {
+    for (const installedfamily& family : installed_families()) {
+        const juce::String name = juce::String::fromUTF8(family.name.c_str());
+        all.add(name);
+        if (family.fixedwidth)
             fixedWidth.add(name);
     }
 }
 
 void FontNames::run() {
-    find(foundAll, foundFixed, [this] { return threadShouldExit(); });
+    find(foundAll, foundFixed);
     if (!threadShouldExit())
         triggerAsyncUpdate();
 }

@@ -65,8 +65,7 @@ public:
     void focusLost(FocusChangeType) override { repaint(); }
 };
 
-// The names of all families. Measuring which have a fixed width opens every font, so a thread does
-// that, once.
+// The names of all families, which a thread reads, once: the first time the disk may be slow.
 class FontNames : private juce::Thread, private juce::AsyncUpdater {
 public:
     explicit FontNames(std::function<void()> whenKnown);
@@ -74,9 +73,7 @@ public:
 
     juce::StringArray all, fixedWidth; // empty until they are known
 
-    // Ends early, without all of the second, when asked.
-    static void find(juce::StringArray& all, juce::StringArray& fixedWidth,
-                     const std::function<bool()>& shouldEnd);
+    static void find(juce::StringArray& all, juce::StringArray& fixedWidth);
 
 private:
     void run() override;

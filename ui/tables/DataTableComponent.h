@@ -20,6 +20,7 @@ public:
     virtual void changeValue(const juce::String&) {}
     virtual void edit() {}
     virtual bool isEditing() { return false; }
+    virtual juce::TextEditor* getTextEditor() { return nullptr; } // while it is edited
     virtual bool shouldNotPaint() { return false; }
     virtual void notifyDrag() {} // the mouse was held down for a while
     virtual void ownerClosing(bool) {}

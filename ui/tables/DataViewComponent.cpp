@@ -125,15 +125,18 @@ void DataViewComponent::resized() {
         layOut();
 }
 
+// Each step may ask the client for cells, and so end with the table gone.
 void DataViewComponent::layOut() {
-    if (!listBox || !model)
+    const SafePointer<DataViewComponent> there(this);
+    if (listBox && model && listBox->getRowHeight() != roundToInt(rowHeight))
+        listBox->setRowHeight(roundToInt(rowHeight));
+    if (!there || !listBox || !model)
         return;
     const int headerHeight = roundToInt(jdataview_getcolumnheaderheight(model));
-    if (listBox->getRowHeight() != roundToInt(rowHeight))
-        listBox->setRowHeight(roundToInt(rowHeight));
     if (listBox->getHeaderHeight() != headerHeight)
         listBox->setHeaderHeight(headerHeight);
-    listBox->setBounds(getLocalBounds().reduced((int)jdataview_getinset(model)));
+    if (there && listBox && model)
+        listBox->setBounds(getLocalBounds().reduced((int)jdataview_getinset(model)));
 }
 
 void DataViewComponent::handleAsyncUpdate() {
@@ -143,9 +146,14 @@ void DataViewComponent::handleAsyncUpdate() {
         listBox->afterCalls = [this] { triggerAsyncUpdate(); };
         return;
     }
+    const SafePointer<DataViewComponent> there(this);
     layOut();
-    listBox->updateContent();
-    repaint();
+    if (there && listBox)
+        listBox->updateContent();
+    if (there)
+        repaint();
+    if (there)
+        resumeEdit();
 }
 
 void DataViewComponent::updateFont() {
@@ -609,8 +617,9 @@ void DataViewComponent::scrollToSection(void* section) {
 void DataViewComponent::scrollToCell(const _celldesc& cell) {
     if (!listBox)
         return;
+    const SafePointer<DataViewComponent> there(this);
     listBox->scrollToEnsureSectionRowIsOnscreen(cell.section, (int)cell.row);
-    if (cell.column >= 0)
+    if (there && listBox && cell.column >= 0)
         listBox->scrollToEnsureColumnIsOnscreen((int)cell.column);
 }
 
@@ -669,13 +678,39 @@ void DataViewComponent::setCellEnabled(const DataViewCell& cell, bool on) {
 }
 
 void DataViewComponent::editSectionCell(const DataViewCell& cell) {
+    const SafePointer<DataViewComponent> there(this);
     DataTableComponent* shown = findCell(cell);
     if (!shown) {
         listBox->scrollToEnsureSectionRowIsOnscreen(cell.section, cell.row);
-        shown = findCell(cell);
+        shown = there ? findCell(cell) : nullptr;
     }
     if (shown)
         shown->edit();
+}
+
+void DataViewComponent::keepEdit(const DataViewCell& cell, const juce::String& text,
+                                 juce::Range<int> selection) {
+    if (!nameOf(cell).row)
+        return;
+    keptEdit = {cell, text, selection};
+    triggerAsyncUpdate();
+}
+
+void DataViewComponent::resumeEdit() {
+    const Edit edit = std::exchange(keptEdit, {});
+    long index;
+    _jdvsection* section;
+    if (!listBox || !model || !edit.cell.reference ||
+        !jdataview_findrow(model, edit.cell.reference, &index, &section))
+        return;
+    const SafePointer<DataViewComponent> there(this);
+    const DataViewCell place{section, (int)index, edit.cell.column};
+    editSectionCell(place);
+    DataTableComponent* const cell = there ? findCell(place) : nullptr;
+    if (juce::TextEditor* const editor = cell ? cell->getTextEditor() : nullptr) {
+        editor->setText(edit.text, false);
+        editor->setHighlightedRegion(edit.selection);
+    }
 }
 
 static DataTableComponent* new_cell(DataViewComponent* owner, long kind, long options,
@@ -718,8 +753,11 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
     if (!there || !listBox || kind == JCOLUMN_COMPONENT_NONE)
         return nullptr;
     auto* cell = dynamic_cast<DataTableComponent*>(shown.get());
-    const bool editing = cell && cell->isEditing();
+    bool editing = cell && cell->isEditing();
     if (!cell || cell->getCell().reference != name.row) {
+        // An edit stays with its row, unless that has gone.
+        if (editing && nameOf(cell->getCell()).row)
+            editing = false;
         shown.reset(cell = new_cell(this, kind, options, argument));
         if (!cell)
             return nullptr;

@@ -76,6 +76,8 @@ public:
     HierarchicalTableListBox* getListBox() const { return listBox.get(); }
     void* getContext() const { return context; }
     void setEditedCell(const DataViewCell& cell) { editedCell = cell; }
+    // For a cell that goes while its text is edited. The edit goes on where its row is then.
+    void keepEdit(const DataViewCell& cell, const juce::String& text, juce::Range<int> selection);
     bool shouldDrawBottomLine() const { return model && jdataview_getpaintcellseparator(model); }
     // Cells open one menu at a time.
     bool isMenuShowing() const { return menuShowing; }
@@ -112,9 +114,8 @@ public:
     void notifySectionCellClicked(const DataViewCell& cell);
     void notifySectionCellContextualClicked(const DataViewCell& cell);
 
-    // Returns the width of the text.
-    float drawTextInCell(juce::Graphics& g, juce::Colour colour, const juce::String& text, double x,
-                         double width, double height, long styleFlags, bool infoButtonShown);
+    void drawTextInCell(juce::Graphics& g, juce::Colour colour, const juce::String& text, double x,
+                        double width, double height, long styleFlags, bool infoButtonShown);
     void customPaint(symbol* message, juce::Graphics& g, const DataViewCell& cell, int width,
                      int height, bool selected);
 
@@ -221,6 +222,7 @@ private:
     void refreshColumn(int columnId);
     void setCellEnabled(const DataViewCell& cell, bool on);
     void editSectionCell(const DataViewCell& cell);
+    void resumeEdit();
     juce::TextEditor* getCellTextEditor() const;
     bool doColumnCustomMenu(const DataViewCell& cell); // false: the table went meanwhile
 
@@ -255,6 +257,12 @@ private:
     bool ignoresKeys = false;
     bool menuShowing = false;
 
+    struct Edit {
+        DataViewCell cell;
+        juce::String text;
+        juce::Range<int> selection;
+    };
+    Edit keptEdit;              // whose cell has gone
     DataViewCell editedCell;    // whose text editor is open
     DataViewCell hoveredCell;   // under the mouse
     juce::uint32 lastTyped = 0; // milliseconds

@@ -170,9 +170,9 @@ void DataViewComponent::paintSectionCell(juce::Graphics& g, void* section, int r
     }
 }
 
-float DataViewComponent::drawTextInCell(juce::Graphics& g, juce::Colour colour,
-                                        const juce::String& text, double x, double width,
-                                        double height, long styleFlags, bool infoButtonShown) {
+void DataViewComponent::drawTextInCell(juce::Graphics& g, juce::Colour colour,
+                                       const juce::String& text, double x, double width,
+                                       double height, long styleFlags, bool infoButtonShown) {
     juce::Font face = font;
     if (styleFlags)
         face.setStyleFlags((int)styleFlags);
@@ -181,7 +181,6 @@ float DataViewComponent::drawTextInCell(juce::Graphics& g, juce::Colour colour,
     g.setFont(face);
     g.drawText(text, juce::roundToInt(x) + 4, 0, juce::roundToInt(room) - 4,
                juce::roundToInt(height), juce::Justification::centredLeft, true);
-    return infoButtonShown ? face.getStringWidthFloat(text) : 0;
 }
 
 // The client draws with the context that the patcher view has meanwhile.

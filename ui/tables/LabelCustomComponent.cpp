@@ -142,6 +142,7 @@ public:
 
     void edit() override { label.edit(); }
     bool isEditing() override { return label.isBeingEdited(); }
+    juce::TextEditor* getTextEditor() override { return label.getCurrentTextEditor(); }
 
     bool shouldNotPaint() override {
         _jdataview* const model = owner ? owner->getModel() : nullptr;
@@ -201,11 +202,9 @@ private:
         if (!there || !view)
             return;
         label.setColour(juce::Label::textColourId, colour);
-        if (label.getFont().getStyleFlags() != style) {
-            juce::Font font = view->getFont();
-            font.setStyleFlags(style);
-            label.setFont(font);
-        }
+        juce::Font font = view->getFont();
+        font.setStyleFlags(style);
+        label.setFont(font);
         if (options & JCELL_TEXT_ICON)
             if (t_jsurface* const icon = view->getSectionCellIcon(cell); icon && there)
                 g.drawImageAt(jgraphics_image_from_surface(icon), 0, 0);
@@ -434,6 +433,9 @@ BoxyLabel::BoxyLabel(LabelCustomComponent& owner, long options)
 
 BoxyLabel::~BoxyLabel() {
     endDrag();
+    DataViewComponent* const view = cell.getOwner();
+    if (const juce::TextEditor* const editor = view ? getCurrentTextEditor() : nullptr)
+        view->keepEdit(cell.getCell(), editor->getText(), editor->getHighlightedRegion());
     hideEditor(true);
 }
 

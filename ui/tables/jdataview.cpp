@@ -73,7 +73,7 @@ void jdataview_patchervis(_jdataview* x, void* patcherview, void* box) {
     x->parts->views.push_back(view);
     if (x->scrollvisibleset)
         view->setScrollBarsShown(x->vertscrollvisible, x->horizscrollvisible);
-    if (_jcolumn* const column = std::exchange(x->pendingsort, nullptr))
+    if (_jcolumn* const column = there && view ? std::exchange(x->pendingsort, nullptr) : nullptr)
         view->handleNotification(x, "sortcolumn"_sym, column);
 }
 
@@ -151,11 +151,13 @@ void jdataview_section_setopen(_jdataview* x, _jdvsection* section, long open) {
     const juce::WeakReference<dataview_parts> there(x->parts);
     std::vector<std::pair<juce::Component::SafePointer<DataViewComponent>, std::vector<void*>>>
         selected;
-    for (const auto& view : x->parts->views)
-        if (view) {
+    for (const auto& view : views(x->parts->views)) // which ask for their cells
+        if (there && view && view->getListBox()) {
             selected.emplace_back(view, view->getSelectedRowReferences());
             view->getListBox()->setSelectedRows({}, juce::dontSendNotification);
         }
+    if (!there || !jdataview_hassection(x, section))
+        return;
     section->open = open != 0;
     rows_changed(x);
     for (const auto& [view, rows] : selected)

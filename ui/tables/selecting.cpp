@@ -201,7 +201,9 @@ long jdataview_keynavigate(_jdataview* x, const char* typed) {
     _jdvsection* section;
     if (!row || !column || !jdataview_findrow(x, row, &index, &section)) // it may have gone
         return 0;
+    const juce::WeakReference<dataview_parts> there(x->parts);
     jdataview_forcecellvisible(x, column, row);
-    jdataview_selectcell(x, column, row);
+    if (there)
+        jdataview_selectcell(x, column, row);
     return 0;
 }

@@ -94,6 +94,20 @@ ZubTopLevelWindow::getBoundsForContentComponentBounds(juce::Rectangle<int> r) co
 
 // --- Life
 
+constexpr int title_height = 47; // at most, with some room above
+
+// Where the display is too small for a new window, it comes closer to the corner, and then gets
+// smaller.
+static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuheight) {
+    constexpr int edge = 8; // at most, of the frame around
+    const juce::Displays::Display* const display =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    return display ? content.constrainedWithin(display->userArea.reduced(edge, 0)
+                                                   .withTrimmedTop(title_height + menuheight)
+                                                   .withTrimmedBottom(edge))
+                   : content;
+}
+
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
       owner(windowOwner), constrainer(windowOwner) {
@@ -112,7 +126,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
                                  juce::roundToInt(rect[2]), juce::roundToInt(rect[3]));
     const bool cascades = rect[0] == 0 && rect[1] == 0;
     if (cascades)
-        content.setPosition(getCanonicalPosition());
+        content = seen_whole(content.withPosition(getCanonicalPosition()), getMenuBarHeight());
     setBounds(getBoundsForContentComponentBounds(content));
     firstPlace = getPosition();
     if (cascades)
@@ -139,8 +153,8 @@ juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
     // Of the content: above it there has to be room for the title and the menus.
-    return corner +
-           juce::Point<int>(25 + 25 * cascadeSlot, 47 + getMenuBarHeight() + 25 * cascadeSlot);
+    return corner + juce::Point<int>(25 + 25 * cascadeSlot,
+                                     title_height + getMenuBarHeight() + 25 * cascadeSlot);
 }
 
 void ZubTopLevelWindow::leaveCascade() {

@@ -9,6 +9,8 @@
 #include "zub/jbox.h"
 #include "zub/preferences.h"
 
+#include <utility>
+
 PointerHints& PointerHints::getInstance() {
     if (!instance)
         instance = new PointerHints;
@@ -54,8 +56,9 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
         (told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told).toRawUTF8());
     port = index;
     isOutlet = outlet;
+    const bool caught = forBox.getPatcherComponent().getOfferedPorts(); // by a cord being pulled
     if (preferences_getlong("assistance"))
-        wait(forBox, readable_text(text), 300);
+        wait(forBox, readable_text(text), caught ? 1 : 300);
 }
 
 void PointerHints::showBox(BoxComponent* forBox) {
@@ -72,6 +75,17 @@ void PointerHints::showBox(BoxComponent* forBox) {
     if (preferences_getlong("helpinlockedpatchers"))
         wait(*forBox, readable_text(hint), 700);
     box = forBox;
+}
+
+// Only in the clue window: a bubble would cover what one wants to see.
+void PointerHints::showSizer(bool isUnderMouse) {
+    if (std::exchange(onSizer, isUnderMouse) == isUnderMouse ||
+        !preferences_getlong("layoutbubbles"))
+        return;
+    if (isUnderMouse)
+        jclue_writemessage("jpatcher", "growbox");
+    else
+        jclue_clear();
 }
 
 void PointerHints::timerCallback() {

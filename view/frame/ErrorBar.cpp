@@ -8,6 +8,7 @@
 #include "view/tellboxes.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
@@ -16,6 +17,21 @@ ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
 
 static juce::String text_of(const char* text) {
     return text ? juce::String::fromUTF8(text) : juce::String();
+}
+
+// After a stack overflow no message leaves an object until the error is dismissed. Clicks pass: one
+// repairs the patcher first.
+void ErrorBar::greyOut() {
+    const bool disabled = view->canvas && jpatcher_get_outletsdisabled(view->patcher);
+    if (disabled == (screen != nullptr))
+        return;
+    screen = nullptr;
+    if (!disabled)
+        return;
+    screen = std::make_unique<PatcherComponentDisableScreen>(
+        *view->canvas, view->canvas->getCurrentBackgroundColour().withAlpha(0.6f));
+    screen->setInterceptsMouseClicks(false, false);
+    view->canvas->addAndMakeVisible(*screen);
 }
 
 // What the user never wants to see again makes way for the next one.
@@ -38,6 +54,9 @@ void ErrorBar::update(_patcherview* view) {
                 view->frame->setBar(PatcherFrameComponent::errorBar, std::move(made));
             else
                 bar->resized();
+            if (busy.there() && view->frame &&
+                view->frame->getBar(PatcherFrameComponent::errorBar) == bar)
+                bar->greyOut();
             return;
         }
         made = nullptr;

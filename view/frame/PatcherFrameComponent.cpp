@@ -22,6 +22,7 @@
 #include <utility>
 
 constexpr int least_canvas_width = 200; // beside the sidebar
+constexpr int fade_time = 250;          // milliseconds, of the error bar
 
 using Toolbar = PatcherToolbarComponent;
 
@@ -124,8 +125,10 @@ void PatcherFrameComponent::layOut() {
     sliding->layOut();
     juce::Rectangle<int> above = inner.removeFromTop(heightAbove);
     for (const auto& bar : bars)
-        if (bar && bar->isVisible())
+        if (bar && bar->isVisible()) {
+            juce::Desktop::getInstance().getAnimator().cancelAnimation(bar.get(), true);
             bar->setBounds(above.removeFromTop(bar->getHeight()));
+        }
     if (sidebar)
         sidebar->setBounds(inner.removeFromRight(getDrawerWidth()));
     getInnermost().setBounds(inner);
@@ -271,6 +274,10 @@ void PatcherFrameComponent::setBar(Bar place, std::unique_ptr<juce::Component> b
         addChildComponent(*bar);
     // It may be what called.
     if (std::shared_ptr<juce::Component> former = std::exchange(bars[place], std::move(bar))) {
+        if (place == errorBar && !bars[place]) { // a picture of it stays for a moment
+            former->toFront(false);
+            juce::Desktop::getInstance().getAnimator().fadeOut(former.get(), fade_time);
+        }
         removeChildComponent(former.get());
         juce::MessageManager::callAsync([former] {});
     }
@@ -284,35 +291,51 @@ void PatcherFrameComponent::timerCallback() {
     }
     stopTimer();
     int height = 0;
+    const bool fadesIn = bars[errorBar] && !bars[errorBar]->isVisible() && isShowing();
     for (const auto& bar : bars)
         if (bar) {
             height += bar->getHeight();
             bar->setVisible(true);
         }
     keepPlaces([=, this] { heightAbove = height; });
+    if (!fadesIn)
+        return;
+    bars[errorBar]->setAlpha(0);
+    juce::Desktop::getInstance().getAnimator().fadeIn(bars[errorBar].get(), fade_time);
 }
 
-// The view scrolls by as much as its upper edge moves. There may be nothing to scroll over: then it
-// may scroll as far as it was seen.
+static void set_covered(_patcherview* view, int pixels) {
+    if (!view || !view->canvas || view->minimumviewspan.width > 0)
+        return;
+    view->minimumviewspan = {0, 0, 0, (double)pixels};
+    view->canvas->contentBoundsChanged();
+}
+
+// The view scrolls by as much as its upper edge moves, and what a bar covers stays within reach.
 template <class Change> void PatcherFrameComponent::keepPlaces(Change change) {
-    _patcherview* const shown = getActivePatcherview();
-    PatcherComponent& canvas = *shown->canvas;
-    const _rect seen = canvas.getVisibleCanvasRect();
-    const int before = getLocalPoint(&canvas, juce::Point<int>()).y;
+    const SafePointer<PatcherComponent> canvas(getActivePatcherview()->canvas);
+    const _rect seen = canvas ? canvas->getVisibleCanvasRect() : _rect{};
+    const int before = canvas ? getLocalPoint(canvas, juce::Point<int>()).y : 0;
     change();
     layOut();
-    const int distance = getLocalPoint(&canvas, juce::Point<int>()).y - before;
+    if (!canvas || !isParentOf(canvas)) { // it goes with its tab
+        scrolled = 0;
+        set_covered(view, 0);
+        return;
+    }
+    const int distance = getLocalPoint(canvas, juce::Point<int>()).y - before;
     if (distance == 0 || !isShowing())
         return;
-    if (scrolled == 0 && shown->minimumviewspan.width == 0)
-        shown->minimumviewspan = {seen.x, seen.y, 1, seen.height}; // a scroll bar takes some width
-    scrolled += distance;
-    canvas.contentBoundsChanged();
-    canvas.scrollTo(seen.x, seen.y + distance / canvas.getZoomFactor(), false);
-    if (scrolled == 0) {
-        shown->minimumviewspan = {};
-        canvas.contentBoundsChanged();
-    }
+    scrolled = std::max(0, scrolled + distance);
+    const double top = seen.y + distance / canvas->getZoomFactor();
+    if (distance > 0)
+        set_covered(canvas->getView(), scrolled);
+    canvas->scrollTo(seen.x, top, false);
+    if (distance > 0)
+        return;
+    set_covered(view, scrolled);
+    for (int i = tabs ? tabs->getNumTabs() : 0; --i >= 0;) // another one may have been in front
+        set_covered(tabs->getPatcherviewForTab(i), scrolled);
 }
 
 // --- Tabs

@@ -56,12 +56,14 @@ symbol* sidebar_tabname(SidebarTab tab) {
 
 // --- Attributes
 
+// A view can be in front and kept: it is left when no place holds it any more.
 static void follow(drawercontroller* x, object*& place, void* next) {
     if (place == next)
         return;
-    if (place)
-        object_detach_byptr(x, place);
-    place = (object*)next;
+    object* const former = std::exchange(place, (object*)next);
+    if (former && former != x->activeview &&
+        std::find(std::begin(x->views), std::end(x->views), former) == std::end(x->views))
+        object_detach_byptr(x, former);
     if (next)
         object_attach_byptr_register(x, next, "nobox"_sym);
 }

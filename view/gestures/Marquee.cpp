@@ -25,16 +25,10 @@ public:
     }
 };
 
-Marquee::Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press,
-                 PatchlineComponent* cord)
+Marquee::Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
     : Drag(patcherComponent, press),
       boxesBefore(patcherComponent.getBoxSelection().getItemArray()),
       cordsBefore(patcherComponent.getLineSelection().getItemArray()) {
-    const bool more = press.mods.isShiftDown();
-    if (cord)
-        canvas->selectCord(cord, more);
-    else if (!more)
-        canvas->deselectAll();
 }
 
 Marquee::~Marquee() {

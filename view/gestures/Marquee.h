@@ -8,9 +8,7 @@
 
 class Marquee : public Drag {
 public:
-    // The press was on the background or on a cord, which a click selects.
-    Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press,
-            PatchlineComponent* cord);
+    Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press);
     ~Marquee() override;
 
     void cancel() override;

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
@@ -15,6 +16,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/preferences.h"
 
 #include <cmath>
 
@@ -25,14 +27,20 @@ MoveBoxes::MoveBoxes(PatcherComponent& patcherComponent, const juce::MouseEvent&
     wasSelected = component->isSelected();
     wasAlone = wasSelected && patcherComponent.getBoxSelection().getNumSelected() == 1 &&
                patcherComponent.lineselectcount() == 0;
-    if (!wasSelected)
-        patcherComponent.selectBox(component, press.mods.isShiftDown());
+    // With this preference the first click does what else the second one does.
+    if (!wasSelected && pressed->textfield && !press.mods.isShiftDown() &&
+        !jboxgroup_boxisgrouped(pressed) && preferences_getlong("selecttextonclick_patching"))
+        wasSelected = wasAlone = true;
 }
 
 // --- A click
 
 void MoveBoxes::click(const juce::MouseEvent& event) {
     BoxComponent* const component = canvas ? canvas->boxComponentFromBox(box) : nullptr;
+    if (component && event.mods.isAltDown()) {
+        object_openhelp(jbox_get_object(box));
+        return;
+    }
     if (!component || !wasSelected || event.mods.isPopupMenu())
         return;
     if (event.mods.isShiftDown())
@@ -157,6 +165,7 @@ void MoveBoxes::cancel() {
     step.takeBack();
     if (canvas && !originals.empty())
         canvas->selectIds(originals);
+    box = nullptr; // nobody tells any more when it goes
 }
 
 void MoveBoxes::forget(const void* object) {

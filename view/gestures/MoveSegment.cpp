@@ -12,7 +12,6 @@ MoveSegment::MoveSegment(PatcherComponent& patcherComponent, const juce::MouseEv
     : Drag(patcherComponent, press), step(patcherComponent, "movelines"_sym),
       line((_jpatchline*)cord->getObject()), index(segment),
       last(std::round(start.x), std::round(start.y)) {
-    patcherComponent.selectCord(cord, press.mods.isShiftDown());
 }
 
 void MoveSegment::moveTo(juce::Point<double> place, const juce::MouseEvent&) {

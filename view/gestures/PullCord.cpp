@@ -173,6 +173,7 @@ void PullCord::connect() {
         return drop_pulled(); // where it was
     if (!old && !target.box)
         return drop_pulled();
+    const _jpatcher* const patcher = canvas->getPatcher();
     void* const controller = step.open();
     if (!controller)
         return;
@@ -182,7 +183,8 @@ void PullCord::connect() {
     } else if (!connect_loose_cord(controller, pulled, target.box, target.index)) {
         return;
     }
-    if (old && step.getController()) {
+    // Whoever heard of the new cord may have removed the old one.
+    if (old && step.getController() && linklist_objptr2index(patcher->lines, old) >= 0) {
         const bool wasSelected =
             canvas && canvas->lineComponentFromLine(old) && canvas->lineComponentFromLine(old)->isSelected();
         atom a;

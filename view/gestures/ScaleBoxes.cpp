@@ -1,5 +1,6 @@
 #include "view/gestures/ScaleBoxes.h"
 
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -10,6 +11,7 @@
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
 
@@ -24,7 +26,10 @@ ScaleBoxes::ScaleBoxes(PatcherComponent& patcherComponent, const juce::MouseEven
 ScaleBoxes::~ScaleBoxes() {
     if (!dragging)
         return;
-    jclue_clear();
+    if (bubble)
+        delete bubble.getComponent();
+    else
+        jclue_clear();
     if (overlay)
         overlay->setGrabbed(SIZE_NONE);
 }
@@ -114,7 +119,8 @@ void ScaleBoxes::scale(double left, double top, double right, double bottom, boo
     }
 }
 
-void ScaleBoxes::tell(bool sizes) const {
+// At the frame, or in the clue window.
+void ScaleBoxes::tell(bool sizes) {
     const _rect& now = overlay->getFrame();
     char values[200];
     if (mode == SIZE_MOVE)
@@ -123,6 +129,21 @@ void ScaleBoxes::tell(bool sizes) const {
         snprintf(values, sizeof values, "%s=%.1f%% %s=%.1f%%", str_tr("width"),
                  first.width > 0 ? now.width / first.width * 100 : 100, str_tr("height"),
                  first.height > 0 ? now.height / first.height * 100 : 100);
+    if (preferences_getlong("layoutbubbles") && overlay->isShowing()) {
+        const char* const what = mode == SIZE_MOVE ? "move" : sizes ? "scale" : "scale spacing";
+        const juce::Rectangle<int> target(
+            canvas->canvasToScreen(now.x, now.y),
+            canvas->canvasToScreen(now.x + now.width, now.y + now.height));
+        if (!bubble) {
+            bubble = new MyBubbleMessageComponent;
+            bubble->addToDesktop(juce::ComponentPeer::windowIsTemporary |
+                                 juce::ComponentPeer::windowIgnoresKeyPresses |
+                                 juce::ComponentPeer::windowIgnoresMouseClicks);
+        }
+        bubble->showAt(target.expanded(10),
+                       readable_text(str_tr(what)) + ": " + readable_text(values));
+        return;
+    }
     jclue_writetext(0,
                     str_tr(mode == SIZE_MOVE ? "Move Objects"
                            : sizes           ? "Scale Objects"

@@ -1,6 +1,7 @@
 // Drags the frame or a handle of a BoxScalingComponent.
 #pragma once
 
+#include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "view/BoxScalingComponent.h"
 #include "view/gestures/Drag.h"
 #include "view/gestures/MovedBoxes.h"
@@ -27,7 +28,7 @@ private:
     void moveTo(juce::Point<double> place, const juce::MouseEvent& event) override;
     void drop(const juce::MouseEvent& event) override;
     void scale(double left, double top, double right, double bottom, bool sizes);
-    void tell(bool sizes) const;
+    void tell(bool sizes);
 
     UndoStep step;
     const juce::Component::SafePointer<BoxScalingComponent> overlay;
@@ -35,4 +36,5 @@ private:
     _rect first{}; // the frame
     std::optional<MovedBoxes> moved;
     std::vector<Corners> cords;
+    juce::Component::SafePointer<MyBubbleMessageComponent> bubble;
 };

@@ -1,5 +1,6 @@
 // The Fonts window and the objects that it changes.
 #include "app/zubobject.h"
+#include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
@@ -10,6 +11,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
@@ -42,6 +44,17 @@ TEST_F(StringList, FindsRowsByTheirBeginning) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(after(c.selected, c.typed), c.row) << c.selected << c.typed;
+}
+
+// The index of the system has to agree with the framework, which opens the fonts.
+TEST_F(StringList, OfFamiliesHoldsWhatCanBeDrawn) {
+    juce::StringArray all, fixed;
+    FontNames::find(all, fixed);
+    EXPECT_EQ(all.joinIntoString("\n"), juce::Font::findAllTypefaceNames().joinIntoString("\n"));
+    for (const juce::String& name : fixed)
+        EXPECT_TRUE(jfont_isfixedwidth(name.toRawUTF8())) << name;
+    EXPECT_TRUE(fixed.contains(substitute("Courier")));
+    EXPECT_FALSE(fixed.contains(substitute("Arial")));
 }
 
 class FontPanel : public ViewTest {

@@ -209,7 +209,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
         "browser_images browser_objects browser_plugin browser_snippet browser_video "
         "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
-        "dupeproject exportkdev filepreferences forcestartuptour "
+        "dupeproject exportkdev forcestartuptour "
         "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
         "midisetup newtext openastext preferences projectsearchpaths reference "
         "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "

@@ -96,6 +96,34 @@ TEST_F(Cells, KeepTheEditorWhileTheirRowMoves) {
     EXPECT_EQ(table.heard(), "");
 }
 
+// What is typed is never stored in the row that comes to its place.
+TEST_F(Cells, GoOnWithAnEditWhereTheirRowGoes) {
+    const std::pair<const char*, std::function<void(Table&)>> changes[] = {
+        {"one row less above", [](Table& t) { jdataview_deleterow(t.data, t.row(1)); }},
+        {"one row more above", [](Table& t) { jdataview_insertrow(t.data, 0, t.row(9)); }},
+        {"sorted", [](Table& t) { jdataview_sortcolumn(t.data, "a"_sym, 0); }},
+    };
+    for (const auto& [what, change] : changes)
+        for (const long edited : {2, 3}) {
+            SCOPED_TRACE(what + std::to_string(edited));
+            Table table({"a"}, 4);
+            table.components["a"] = JCOLUMN_COMPONENT_TEXT;
+            DataViewComponent& shown = table.show(view);
+            cell_of(shown, "a", edited)->edit();
+            cell_of(shown, "a", edited)->getTextEditor()->setText("typed", true);
+            change(table);
+            handle_messages();
+            for (const long row : {2, 3, 4})
+                EXPECT_EQ(cell_of(shown, "a", row)->isEditing(), row == edited) << row;
+            juce::TextEditor* const editor = cell_of(shown, "a", edited)->getTextEditor();
+            ASSERT_TRUE(editor);
+            editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+            handle_messages();
+            const std::string cell = " a " + std::to_string(edited);
+            EXPECT_EQ(table.heard(), "begin" + cell + "\nvalue" + cell + ": styped\nend" + cell);
+        }
+}
+
 // As clients do that fill their table anew after each change.
 TEST_F(Cells, BearThatAClickElsewhereEndsAnEdit) {
     for (const long kind : {0, 1, 2, 3, 4, 5}) {

@@ -129,6 +129,14 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
          3}, // with the two that fit widths
         {"font", [](Table& t) { jdataview_setfontsize(t.data, 20); },
          [](View& v) { return v.getFont().getHeight(); }, 20},
+        {"font of texts to edit", [](Table& t) { jdataview_setfontsize(t.data, 20); },
+         [](View& v) {
+             v.createComponentSnapshot(v.getLocalBounds());
+             return ((juce::Label*)cell_of(v, "c", 2)->findChildWithID("text"))
+                 ->getFont()
+                 .getHeight();
+         },
+         20},
         {"border", [](Table& t) { jdataview_setborderthickness(t.data, 3); },
          [](View& v) { return v.getListBox()->getOutlineThickness(); }, 3},
         {"border colour", [&](Table& t) { jdataview_setbordercolor(t.data, &red); },

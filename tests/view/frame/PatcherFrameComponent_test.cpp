@@ -54,6 +54,45 @@ TEST_F(PatcherFrame, KeepsBoxesInPlaceWhenBarsComeAndGo) {
     EXPECT_EQ(view->minimumviewspan.width, 0);
 }
 
+// The boxes fit into the window as before, so there is nothing to scroll to.
+TEST_F(PatcherFrame, ShowsNoScrollBarsBecauseOfABar) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(R"({"rect": [100, 100, 600, 400], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p", "patching_rect": [535, 365, 50, 22]}}]})");
+    juce::Viewport* viewport = nullptr;
+    for (juce::Component* const child : view->canvas->getChildren())
+        if (auto* const found = dynamic_cast<juce::Viewport*>(child))
+            viewport = found;
+    ASSERT_NE(viewport, nullptr);
+    const auto bars = [viewport] {
+        return viewport->getVerticalScrollBar().isVisible() +
+               2 * viewport->getHorizontalScrollBar().isVisible();
+    };
+    const juce::Point<int> before = place_of_box(view);
+    EXPECT_EQ(bars(), 0);
+    view->frame->setBar(PatcherFrameComponent::findBar, bar_of(26));
+    EXPECT_EQ(bars(), 0);
+    EXPECT_EQ(place_of_box(view), before);
+    view->canvas->scrollTo(0, 0, false); // what the bar covers
+    EXPECT_EQ(place_of_box(view), before.translated(0, 26));
+    new_box(view->patcher, "viewbox", R"({"patching_rect": [20, 900, 40, 40]})");
+    EXPECT_TRUE(wait_until([&] { return bars() == 1 || bars() == 3; }));
+}
+
+TEST_F(PatcherFrame, IsSeenWholeWhenItIsNew) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    _patcherview* const view = open(R"({"rect": [0, 0, 500, 9000]})");
+    const juce::Rectangle<int> display =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
+    EXPECT_TRUE(display.contains(view->frame->getScreenBounds()))
+        << view->frame->getScreenBounds().toString();
+    EXPECT_GT(view->canvas->getHeight(), display.getHeight() / 2);
+    EXPECT_EQ(view->canvas->getWidth(), 500);
+}
+
 TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     if (!runs_on_display())
         return;

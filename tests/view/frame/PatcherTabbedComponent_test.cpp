@@ -101,6 +101,19 @@ TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
     EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), focused);
 }
 
+TEST_F(Tabs, GoWhileTheLastOneIsInFront) {
+    if (!runs_on_display())
+        return;
+    open();
+    tabs().setCurrentTabIndex(2);
+    for (const char* const id : {"b", "a"})
+        object_attr_setlong(inside(id), "showontab"_sym, 0);
+    settle();
+    EXPECT_EQ(view->frame->getTabs(), nullptr);
+    EXPECT_TRUE(view->canvas->isShowing());
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, 0);
+}
+
 TEST_F(Tabs, GoWithTheirPatchers) {
     if (!runs_on_display())
         return;

@@ -13,6 +13,8 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <utility>
+
 namespace {
 
 _patcherview* s_page;
@@ -148,6 +150,30 @@ TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {
     void* root = nullptr;
     object_method(other, "rootpatcherview"_sym, &root);
     EXPECT_EQ(root, other);
+}
+
+// Its maker frees a page that isn't in front.
+TEST_F(Sidebar, ForgetsPagesThatAreGone) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c = class_new(
+        "refbarwindow", (method) + []() -> void* { return object_alloc(c); }, nullptr,
+        sizeof(object), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](void*, long) { return s_page; }, "makepatcherview", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    _patcherview* const view = open();
+    s_page = show(new_patcher());
+    drawercontroller_reference(view->drawer);
+    EXPECT_EQ(view->frame->getSidebarPage(), s_page);
+    object_attr_setobj(view->drawer, "activeview"_sym, show(new_patcher()));
+    object_free(std::exchange(s_page, nullptr));
+    settle();
+    drawercontroller_reference(view->drawer);
+    EXPECT_EQ(view->frame->getSidebarPage(), nullptr);
+    s_page = show(new_patcher());
+    drawercontroller_reference(view->drawer);
+    EXPECT_EQ(view->frame->getSidebarPage(), s_page);
 }
 
 TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {

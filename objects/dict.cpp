@@ -1,0 +1,314 @@
+// dict: a dictionary that all dict boxes of one name share.
+#include "objects/dict.h"
+
+#include "kernel/containers/dictionary_files.h"
+#include "objects/object_class.h"
+#include "zub/atomarray.h"
+#include "zub/attr.h"
+#include "zub/commonsyms.h"
+#include "zub/json.h"
+#include "zub/obex.h"
+#include "zub/quit.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <string>
+
+zubclass* s_dictobj_class;
+
+static void dictobj_bang(dictobj* x) {
+    atom name = symbol_value(__atomic_load_n(&x->name, __ATOMIC_RELAXED));
+    outlet_anything(x->out, common_sym(dictionary), 1, &name);
+}
+
+static void dictobj_dict(dictobj* x, symbol* name) {
+    const bool sends = !proxy_getinlet(x);
+    Sender x_lives(x);
+    dictobj_clone(x, name);
+    if (sends && x_lives)
+        dictobj_bang(x);
+}
+
+// --- Answers
+
+static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
+    if (argc < 1)
+        return;
+    symbol* const key = argv->type == ATYPE_LONG
+                            ? gensym(std::to_string(argv->value.as_long).c_str())
+                            : atom_getsym(argv);
+    atom room[64];
+    atom* values = nullptr;
+    _dictionary* held = nullptr;
+    long count = 0;
+    char problem[2048] = "";
+    {
+        DictInUse dict(x);
+        atom* stored = nullptr;
+        dictionary_get_ex(dict.root, key, &count, &stored, problem);
+        if (count > 0 && stored && (values = atom_dynamic_start(room, std::size(room), count)))
+            for (long i = 0; i < count; ++i) {
+                if (stored[i].type == ATYPE_NOTHING)
+                    stored[i] = long_value(0);
+                values[i] = stored[i];
+                if (count == 1 && atomisdictionary(values)) {
+                    held = (_dictionary*)values->value.as_obj;
+                    object_retain(held);
+                } else {
+                    dictobj_atom_safety_flags(values + i, 1);
+                }
+            }
+    }
+    if (!values) {
+        if (*problem && !x->quiet)
+            object_error(x, "%s", problem);
+        if (!x->quiet)
+            object_error(x, "index out of range for key %s", key->name);
+        return;
+    }
+    dictobj_outlet_atoms_prefix(x->values, key, count, values);
+    atom_dynamic_end(room, values);
+    if (held)
+        dictobj_release(held);
+}
+
+static void send_answer(outlet* to, symbol* key, atom value) {
+    outlet_anything(to, key, 1, &value);
+}
+
+static void dictobj_getsize_box(dictobj* x, symbol* key) {
+    atom path = symbol_value(key);
+    long size;
+    if (!dictobj_getsize(x, &path, &size))
+        send_answer(x->values, key, long_value(size));
+}
+
+static void dictobj_gettype_box(dictobj* x, symbol* key) {
+    atom path = symbol_value(key);
+    if (symbol* const type = dictobj_gettype(x, &path))
+        send_answer(x->values, key, symbol_value(type));
+}
+
+static void dictobj_contains_box(dictobj* x, symbol* key) {
+    outlet_int(x->keys, dictobj_contains(x, key));
+}
+
+// Frees the list.
+static void outlet_atomarray(dictobj* x, outlet* to, _atomarray* list) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!list)
+        return object_error(x, "out of memory");
+    atomarray_getatoms(list, &count, &atoms);
+    if (count > INT16_MAX)
+        object_error(x, "message too long: %ld atoms", count);
+    else if (count > 0 && atoms->type == ATYPE_SYM)
+        outlet_anything(to, atoms->value.as_sym, (short)(count - 1), atoms + 1);
+    else
+        outlet_list(to, nullptr, (short)count, atoms);
+    object_free(list);
+}
+
+static void dictobj_getkeys(dictobj* x, long sorted) {
+    _atomarray* const keys = dictobj_keys(x, sorted);
+    if (keys && atomarray_getsize(keys) < 1)
+        return (void)object_free(keys);
+    outlet_atomarray(x, x->keys, keys);
+}
+
+static void dictobj_getnames(dictobj* x, long unique) {
+    outlet_atomarray(x, x->names, dictobj_names(unique));
+}
+
+static long dictobj_getvalueof(dictobj* x, long* argc, atom** argv) {
+    if (!*argc || !*argv)
+        *argv = (atom*)sysmem_newptr(sizeof(atom));
+    *argc = *argv != nullptr;
+    if (*argv)
+        atom_setobj(*argv, x->dictionary);
+    return *argv ? KERR_NONE : KERR_OUT_OF_MEMORY;
+}
+
+static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
+    if (argc < 1 || !atomisdictionary(argv))
+        return KERR_NONE;
+    auto* const given = (_dictionary*)argv->value.as_obj;
+    {
+        DictInUse dict(x);
+        if (given != dict.root)
+            dictionary_clone_to_existing(given, dict.root);
+    }
+    dictobj_bang(x);
+    return KERR_NONE;
+}
+
+// --- With the patcher
+
+static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
+    if (!x->embed)
+        return;
+    DictInUse dict(x);
+    if (_dictionary* const copy = dictionary_clone(dict.root))
+        dictionary_appenddictionary(box, "data"_sym, copy);
+}
+
+// --- The text editor
+
+static void open_editor(dictobj* x, symbol*, long, atom*) {
+    if (x->editor) {
+        object_attr_setchar(x->editor, "visible"_sym, 1);
+        object_method(x->editor, "openwindow"_sym);
+        return;
+    }
+    x->editor = object_new(common_sym(nobox), "jed"_sym, x, 1);
+    if (!x->editor)
+        return;
+    object_attr_setsym(x->editor, "title"_sym, "Dictionary Editor"_sym);
+    object_attr_setchar(x->editor, "scratch"_sym, 1);
+    char** json = nullptr;
+    {
+        DictInUse dict(x);
+        if (dictionary_serializeblob(dict.root, &json))
+            json = nullptr;
+    }
+    if (json) {
+        object_method(x->editor, "settext"_sym, *json, "utf-8"_sym);
+        sysmem_freehandle(json);
+    }
+    if (x->filename)
+        object_method(x->editor, "filename"_sym, x->filename->name, (long)x->folder);
+    object_method(x->editor, "openwindow"_sym);
+}
+
+static void dictobj_dblclick(dictobj* x) {
+    defer(x, (method)open_editor, nullptr, 0, nullptr);
+}
+
+static void dictobj_edclose(dictobj* x) {
+    x->editor = nullptr;
+    object_notify(x, "editor_closed"_sym, x->name);
+    dictobj_modify(x, nullptr);
+}
+
+static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
+    dictobj_remember(x, name, folder, true);
+}
+
+static void dictobj_okclose(dictobj* x, char*, short* answer) {
+    enum { close = 3, stay = 4 };
+    char* text = nullptr;
+    if (x->editor)
+        object_method(x->editor, "gettext"_sym, &text);
+    _dictionary* parsed = nullptr;
+    char message[256] = "";
+    if (text && *text) {
+        *answer = close;
+        if (!dictobj_dictionaryfromstring(&parsed, text, 1, message)) {
+            dictobj_replace(x, parsed);
+            object_free(parsed);
+        } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
+                                       "Cannot Parse JSON: Please Fix The Errors", message,
+                                       "Stop and Fix Problem", "Discard Changes and Continue",
+                                       nullptr) == ADVISE_FIRST) {
+            *answer = stay;
+        } else {
+            object_error(x, "unable to parse dictionary from the editor window");
+        }
+    }
+    if (text)
+        sysmem_freeptr(text);
+}
+
+static void dictobj_getsyntax(dictobj*, symbol** syntax) {
+    *syntax = ".js"_sym;
+}
+
+static void dictobj_dowclose(dictobj* x, symbol*, long, atom*) {
+    if (x->editor)
+        object_method(x->editor, "wclose"_sym);
+}
+
+static void dictobj_wclose(dictobj* x) {
+    defer(x, (method)dictobj_dowclose, nullptr, 0, nullptr);
+}
+
+// ---
+
+static void dictobj_assist(dictobj*, void*, long kind, long index, char* text) {
+    static const char* const inlets[] = {"dictionary input clones and sends, bang sends",
+                                         "dictionary input clones but does not send"};
+    static const char* const outlets[] = {
+        "dictionary", "value for an invidual key in response to the 'get' message",
+        "list of keys in response to 'getkeys' message",
+        "list of dictionaries in response to 'getnames' message"};
+    if (kind == ASSIST_INLET)
+        write_answer(text, "%s", inlets[std::clamp(index, 0L, 1L)]);
+    else
+        write_answer(text, "%s", outlets[std::clamp(index, 0L, 3L)]);
+}
+
+extern "C" void dictobj_initclass() {
+    zubclass* const c = class_new("dict", (method)dictobj_new, (method)dictobj_free,
+                                  sizeof(dictobj), nullptr, ATYPE_GIMME, 0);
+    s_dictobj_class = c;
+    class_addmethod(c, (method)dictobj_bang, "bang", 0);
+    class_addmethod(c, (method)dictobj_dict, "dictionary", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_clone, "clone", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_clear, "clear", 0);
+    class_addmethod(c, (method)dictobj_get, "get", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_set, "replace", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_append, "append", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_parse, "parse", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_setparse, "setparse", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)dictobj_remove, "remove", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_contains_box, "contains", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_getsize_box, "getsize", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_gettype_box, "gettype", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_getkeys, "getkeys", ATYPE_DEFLONG, 0);
+    class_addmethod(c, (method)dictobj_getnames, "getnames", ATYPE_DEFLONG, 0);
+    for (const char* name : {"read", "readany", "import"})
+        class_addmethod(c, (method)dictobj_import, name, ATYPE_GIMME, 0);
+    for (const char* name : {"write", "export"})
+        class_addmethod(c, (method)dictobj_export, name, ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)dictobj_writeagain, "writeagain", 0);
+    class_addmethod(c, (method)dictobj_readagain, "readagain", 0);
+    class_addmethod(c, (method)dictobj_pullcoll, "pull_from_coll", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_pushcoll, "push_to_coll", ATYPE_SYM, 0);
+    class_addmethod(c, (method)dictobj_dblclick, "edit", 0);
+    class_addmethod(c, (method)dictobj_wclose, "wclose", 0);
+    const struct {
+        const char* name;
+        method function;
+    } calls[] = {
+        {"filechanged", (method)dictobj_filechanged},
+        {"appendtodictionary", (method)dictobj_appendtodictionary},
+        {"dblclick", (method)dictobj_dblclick},
+        {"edclose", (method)dictobj_edclose},
+        {"eddidsave", (method)dictobj_eddidsave},
+        {"okclose", (method)dictobj_okclose},
+        {"getsyntax", (method)dictobj_getsyntax},
+        {"assist", (method)dictobj_assist},
+        {"inletinfo", (method)stdinletinfo},
+        {"getvalueof", (method)dictobj_getvalueof},
+        {"setvalueof", (method)dictobj_setvalueof},
+    };
+    for (const auto& each : calls)
+        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    atom version = symbol_value("7.0.0"_sym);
+    for (const char* name : {"gettype", "parse", "readany", "setparse", "wclose"})
+        object_addattr_atoms(class_getmethod_object(c, gensym(name)), "introduced", ps_symbol, 0, 1,
+                             &version);
+
+    dictobj_addnameattributes(c);
+    class_addattr(
+        c, attr_offset_new("embed", "char"_sym, 0, nullptr, nullptr, offsetof(dictobj, embed)));
+    class_attr_addattr_parse(c, "embed", "label", ps_symbol, 0, "Embed");
+    class_attr_addattr_parse(c, "embed", "category", ps_symbol, 0, "Storage");
+    class_attr_addattr_parse(c, "embed", "style", ps_symbol, 0, "onoff");
+    class_attr_addattr_parse(c, "embed", "basic", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "embed", "save", "long"_sym, 0, "1");
+    class_register(common_sym(box), c);
+    dictwrap_initclass();
+}

@@ -1,0 +1,81 @@
+// The dict box and the object that scripts get in its place: one record serves both.
+#pragma once
+
+#include "kernel/containers/dictobj.h"
+#include "zub/dictionary.h"
+#include "zub/filewatcher.h"
+#include "zub/outlet.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/zubstring.h"
+
+struct dictobj {
+    object ob;
+    outlet* out; // the dictionary; scripts' objects have no outlets
+    outlet* values;
+    outlet* keys;
+    outlet* names;
+    void* right; // inlet
+    symbol* name;
+    _dictionary* dictionary; // retained. Use a DictInUse
+    void* editor;
+    char embed;
+    char quiet;
+    _string* text;    // the last answer to "stringify"
+    symbol* filepath; // the last file, or null
+    t_pathid folder;
+    symbol* filename;
+    filewatcher* watcher;
+
+    qelem* changed;    // tells those who are attached to the box
+    int32_t users;     // messages that use the dictionary right now
+    _linklist* former; // dictionaries that had to wait for them
+};
+
+// Keeps the dictionary locked, and there while another thread gives the box another name. Send
+// nothing meanwhile.
+class DictInUse {
+public:
+    explicit DictInUse(dictobj* owner);
+    ~DictInUse();
+    DictInUse(const DictInUse&) = delete;
+    DictInUse& operator=(const DictInUse&) = delete;
+
+    _dictionary* const root;
+
+private:
+    dictobj* const x;
+};
+
+// What boxes and scripts have in common. A "key" may be a path. Nothing here sends anything through
+// outlets.
+void* dictobj_new(symbol* classname, long argc, atom* argv);
+void dictobj_free(dictobj* x);
+extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
+void dictobj_clone(dictobj* x, symbol* name);
+void dictobj_clear(dictobj* x);
+void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv);
+void dictobj_append(dictobj* x, symbol* selector, long argc, atom* argv);
+void dictobj_parse(dictobj* x, symbol* selector, long argc, atom* argv);
+void dictobj_setparse(dictobj* x, symbol* selector, long argc, atom* argv);
+void dictobj_remove(dictobj* x, symbol* key);
+bool dictobj_contains(dictobj* x, symbol* key);
+long dictobj_getsize(dictobj* x, atom* key, long* size); // 0 or -1
+symbol* dictobj_gettype(dictobj* x, atom* key);          // null: there is none
+_atomarray* dictobj_keys(dictobj* x, bool sorted);       // for the caller
+_atomarray* dictobj_names(bool unique);                  // for the caller
+void dictobj_replace(dictobj* x, _dictionary* contents); // copies them
+void dictobj_import(dictobj* x, symbol* selector, long argc, atom* argv);
+void dictobj_export(dictobj* x, symbol* name);
+void dictobj_readagain(dictobj* x);
+void dictobj_writeagain(dictobj* x);
+void dictobj_filechanged(dictobj* x, const char* name, short folder);
+void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
+void dictobj_pullcoll(dictobj* x, symbol* name);
+void dictobj_pushcoll(dictobj* x, symbol* name);
+
+void dictobj_addnameattributes(zubclass* c);
+void dictwrap_initclass();
+
+extern zubclass* s_dictobj_class;
+extern zubclass* s_dictwrap_class;

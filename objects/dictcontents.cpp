@@ -1,0 +1,653 @@
+// What dict boxes and scripts do with a named dictionary.
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/obex.h"
+#include "kernel/text/numbertext.h"
+#include "objects/dict.h"
+#include "objects/object_class.h"
+#include "zub/atomarray.h"
+#include "zub/attr.h"
+#include "zub/coll.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary_files.h"
+#include "zub/eventcontext.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+// --- Instances of one name
+
+namespace {
+struct Instances {
+    std::mutex lock; // guards the table, and the names and dictionaries of all instances
+    std::unordered_map<symbol*, std::vector<dictobj*>> by_name;
+};
+} // namespace
+
+// Never destroyed: objects are freed until the very end.
+static Instances& s_instances = *new Instances;
+
+static void leave_name(dictobj* x) {
+    const auto place = s_instances.by_name.find(x->name);
+    if (place == s_instances.by_name.end())
+        return;
+    std::erase(place->second, x);
+    if (place->second.empty())
+        s_instances.by_name.erase(place);
+}
+
+// Those that nobody uses any more.
+static void release_former(dictobj* x) {
+    std::vector<void*> free;
+    {
+        std::lock_guard hold(s_instances.lock);
+        if (__atomic_load_n(&x->users, __ATOMIC_SEQ_CST))
+            return;
+        free.resize((size_t)linklist_getsize(x->former));
+        linklist_makearray(x->former, free.data(), (long)free.size());
+        linklist_clear(x->former);
+    }
+    for (void* d : free)
+        object_release(d);
+}
+
+static _dictionary* begin_use(dictobj* x) {
+    __atomic_add_fetch(&x->users, 1, __ATOMIC_SEQ_CST); // before looking: see dictobj_setname
+    _dictionary* const d = __atomic_load_n(&x->dictionary, __ATOMIC_SEQ_CST);
+    dictionary_transaction_lock(d);
+    return d;
+}
+
+DictInUse::DictInUse(dictobj* owner) : root(begin_use(owner)), x(owner) {
+}
+
+DictInUse::~DictInUse() {
+    dictionary_transaction_unlock(root);
+    if (!__atomic_sub_fetch(&x->users, 1, __ATOMIC_SEQ_CST) && linklist_getsize(x->former))
+        release_former(x);
+}
+
+// An attribute's setter.
+static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
+    symbol* name = argc > 0 && argv[0].type == ATYPE_SYM ? argv[0].value.as_sym : nullptr;
+    if (!name || name == common_sym(empty))
+        name = symbol_unique();
+    if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
+        return KERR_NONE;
+    _dictionary* found = dictobj_findregistered_retain(name);
+    if (!found) {
+        _dictionary* const made = dictionary_new();
+        found = made ? dictobj_register(made, &name) : nullptr;
+        if (!found) {
+            if (made)
+                object_free(made);
+            return KERR_GENERIC;
+        }
+    }
+    _dictionary* old;
+    {
+        std::lock_guard hold(s_instances.lock);
+        leave_name(x);
+        __atomic_store_n(&x->name, name, __ATOMIC_RELAXED);
+        old = __atomic_exchange_n(&x->dictionary, found, __ATOMIC_SEQ_CST);
+        s_instances.by_name[name].push_back(x);
+        if (old)
+            linklist_append(x->former, old);
+    }
+    if (old)
+        release_former(x);
+    return KERR_NONE;
+}
+
+void dictobj_addnameattributes(zubclass* c) {
+    class_addattr(c, attr_offset_new("name", ps_symbol, 0, nullptr, (method)dictobj_setname,
+                                     offsetof(dictobj, name)));
+    class_attr_addattr_parse(c, "name", "label", ps_symbol, 0, "Name");
+    class_attr_addattr_parse(c, "name", "category", ps_symbol, 0, "Dictionary");
+    class_attr_addattr_parse(c, "name", "basic", "long"_sym, 0, "1");
+    class_addattr(
+        c, attr_offset_new("quiet", "char"_sym, 0, nullptr, nullptr, offsetof(dictobj, quiet)));
+    class_attr_addattr_parse(c, "quiet", "label", ps_symbol, 0, "Quiet");
+    class_attr_addattr_parse(c, "quiet", "style", ps_symbol, 0, "onoff");
+    class_attr_addattr_parse(c, "quiet", "introduced", ps_symbol, 0, "7.0.0");
+}
+
+// --- Telling about changes
+
+// On the main thread, soon after one or more changes.
+static void tell_change(dictobj* x) {
+    void* patcher = nullptr;
+    if (x->embed && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+        object_attr_setchar(patcher, common_sym(dirty), 1);
+    object_notify(x, common_sym(modified), nullptr);
+}
+
+static void tell_instances(dictobj* x) {
+    std::lock_guard hold(s_instances.lock);
+    if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
+        for (dictobj* each : place->second)
+            qelem_set(each->changed);
+}
+
+long dictobj_modify(dictobj* x, _dictionary* changed) {
+    _dictionary* own;
+    {
+        DictInUse dict(x);
+        own = dict.root;
+        object_retain(own);
+    }
+    if (changed && changed != own)
+        object_notify(changed, common_sym(modified), nullptr);
+    tell_instances(x);
+    object_notify(own, common_sym(modified), nullptr);
+    dictobj_release(own);
+    return KERR_NONE;
+}
+
+namespace {
+// The dictionaries of a change that somebody listens to. They are told after the lock is gone.
+class Change {
+public:
+    explicit Change(dictobj* owner) : x(owner) {}
+    ~Change() {
+        if (!changed)
+            return;
+        tell_instances(x); // first, as who is told may free the object
+        for (_dictionary* d : {inner, root})
+            if (d) {
+                object_notify(d, common_sym(modified), nullptr);
+                dictobj_release(d);
+            }
+    }
+    Change(const Change&) = delete;
+    Change& operator=(const Change&) = delete;
+
+    // While the dictionary is in use.
+    void note(const DictInUse& dict, _dictionary* where) {
+        changed = true;
+        root = keep(dict.root);
+        inner = where != dict.root ? keep(where) : nullptr;
+    }
+
+private:
+    static _dictionary* keep(_dictionary* d) {
+        if (!object_heard(d))
+            return nullptr;
+        object_retain(d);
+        return d;
+    }
+
+    dictobj* const x;
+    bool changed = false;
+    _dictionary* inner = nullptr;
+    _dictionary* root = nullptr;
+};
+
+constexpr int32_t no_index = INT32_MIN;
+
+struct Place {
+    _dictionary* dictionary = nullptr;
+    symbol* key = nullptr;
+    int32_t index = no_index;
+    bool found;
+
+    Place(dictobj* x, const DictInUse& dict, atom* path, bool create, bool with_index = true) {
+        const bool before = dictobj_setsilent(x->quiet || !with_index);
+        found = !dictobj_key_parse(x, dict.root, path, create, &dictionary, &key,
+                                   with_index ? &index : nullptr);
+        dictobj_setsilent(before);
+    }
+};
+
+// Atoms whose objects are ours until they are taken.
+class Converted {
+public:
+    Converted(long argc, atom* argv) : atoms((size_t)argc) {
+        dictobj_convertatoms(argc, argv, nullptr, atoms.data());
+        for (size_t i = 0; i < atoms.size(); ++i)
+            if (atoms[i].type == ATYPE_OBJ && argv[i].type == ATYPE_OBJ &&
+                atoms[i].value.as_obj == argv[i].value.as_obj)
+                foreign = true;
+    }
+    ~Converted() {
+        if (!foreign)
+            for (const atom& a : atoms)
+                if (a.type == ATYPE_OBJ && a.value.as_obj)
+                    object_free(a.value.as_obj);
+    }
+    Converted(const Converted&) = delete;
+    Converted& operator=(const Converted&) = delete;
+
+    void taken() { atoms.clear(); }
+
+    std::vector<atom> atoms;
+    bool foreign = false; // one of them belongs to somebody else, so a dictionary only refers to it
+};
+} // namespace
+
+// --- Storing
+
+void dictobj_replace(dictobj* x, _dictionary* contents) {
+    Change change(x);
+    DictInUse dict(x);
+    dictionary_clone_to_existing(contents, dict.root);
+    change.note(dict, dict.root);
+}
+
+void dictobj_clone(dictobj* x, symbol* name) {
+    if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
+        return object_warn(x, "cannot clone dictionary '%s' to itself.", name->name);
+    // A copy, as two that clone each other would wait for each other.
+    if (_dictionary* const found = dictobj_findregistered_clone(name)) {
+        dictobj_replace(x, found);
+        object_free(found);
+    }
+}
+
+void dictobj_clear(dictobj* x) {
+    Change change(x);
+    DictInUse dict(x);
+    dictionary_clear(dict.root);
+    change.note(dict, dict.root);
+}
+
+static bool set_one(dictobj* x, const Place& at, Converted& values) {
+    atom& value = values.atoms[0];
+    if (value.type < ATYPE_LONG || value.type > ATYPE_OBJ) {
+        object_error(x, "can't set key with this data type");
+        return false;
+    }
+    if (at.index == no_index)
+        return !dictionary_appendatom_flags(at.dictionary, at.key, &value,
+                                            values.foreign ? KFLAG_REF : KFLAG_OBJ);
+    long argc = 0;
+    atom* argv = nullptr;
+    dictionary_getatoms_ext(at.dictionary, at.key, 0, &argc, &argv);
+    if (argc < 1)
+        return false;
+    if (at.index < 0 || at.index >= argc) {
+        if (!x->quiet)
+            object_error(x, "index out of range for key %s", at.key->name);
+        return false;
+    }
+    const atom old = argv[at.index];
+    argv[at.index] = value;
+    if (old.type == ATYPE_OBJ && dictionary_ownsatoms(at.dictionary, at.key))
+        object_free(old.value.as_obj);
+    return true;
+}
+
+static void store(dictobj* x, atom* path, bool create, long argc, atom* argv) {
+    // Looking up other dictionaries comes first: no two are locked at the same time.
+    _dictionary* named = nullptr;
+    if (argc > 1 && argv[0].type == ATYPE_SYM && argv[0].value.as_sym == common_sym(dictionary) &&
+        argv[1].type == ATYPE_SYM)
+        named = dictobj_findregistered_clone(argv[1].value.as_sym);
+    atom only = {};
+    atom_setobj(&only, named);
+    if (!named)
+        atom_setsym(&only, common_sym(empty));
+    Converted values(named || !argc ? 0 : argc, argv);
+    if (named || !argc)
+        values.atoms.push_back(only);
+
+    Change change(x);
+    DictInUse dict(x);
+    const Place at(x, dict, path, create);
+    if (!at.found)
+        return;
+    if (at.index != no_index && argc != 1)
+        return object_error(x, "wrong number of values for setting array member %s", at.key->name);
+    const bool stored = values.atoms.size() == 1
+                            ? set_one(x, at, values)
+                            : !dictionary_appendatoms_flags(
+                                  at.dictionary, at.key, (long)values.atoms.size(),
+                                  values.atoms.data(), values.foreign ? KFLAG_REF : KFLAG_OBJ);
+    if (!stored)
+        return;
+    values.taken();
+    change.note(dict, at.dictionary);
+}
+
+void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv) {
+    if (argc > 0)
+        store(x, argv, selector == "replace"_sym, argc - 1, argv + 1);
+}
+
+// False when there is nothing yet to append to.
+static bool append(dictobj* x, atom* path, long argc, atom* argv) {
+    Converted values(argc, argv);
+    Change change(x);
+    DictInUse dict(x);
+    const Place at(x, dict, path, true);
+    if (!at.found)
+        return false;
+    void* list = nullptr;
+    if (!dictionary_getatomarray(at.dictionary, at.key, &list) && list) {
+        if (atomarray_getsize((_atomarray*)list) + (long)values.atoms.size() > INT16_MAX) {
+            object_error(x, "the list in %s can't become longer", at.key->name);
+            return true;
+        }
+        atomarray_appendatoms((_atomarray*)list, (long)values.atoms.size(), values.atoms.data());
+    } else {
+        atom old = {};
+        if (dictionary_getatom(at.dictionary, at.key, &old) || old.type == ATYPE_NOTHING)
+            return false;
+        atom kept = old;
+        dictobj_convertatoms(1, &old, nullptr, &kept); // the old value goes with its key
+        std::vector<atom> all = {kept};
+        all.insert(all.end(), values.atoms.begin(), values.atoms.end());
+        if (dictionary_appendatoms(at.dictionary, at.key, (long)all.size(), all.data()))
+            return true;
+    }
+    values.taken();
+    change.note(dict, at.dictionary);
+    return true;
+}
+
+void dictobj_append(dictobj* x, symbol*, long argc, atom* argv) {
+    if (argc < 1 || (argv[0].type != ATYPE_SYM && !atomisstring(argv)))
+        return;
+    if (!append(x, argv, argc - 1, argv + 1))
+        store(x, argv, false, argc - 1, argv + 1);
+}
+
+void dictobj_parse(dictobj* x, symbol*, long argc, atom* argv) {
+    _dictionary* parsed = nullptr;
+    if (dictobj_dictionaryfromatoms_extended(&parsed, nullptr, argc, argv))
+        return;
+    if (!parsed)
+        return (void)dictobj_modify(x, nullptr);
+    dictobj_replace(x, parsed);
+    object_free(parsed);
+}
+
+void dictobj_setparse(dictobj* x, symbol*, long argc, atom* argv) {
+    _dictionary* parsed = nullptr;
+    if (argc < 2 || dictobj_dictionaryfromatoms_extended(&parsed, nullptr, argc - 1, argv + 1) ||
+        !parsed)
+        return;
+    atom value = {};
+    atom_setobj(&value, parsed);
+    store(x, argv, false, 1, &value);
+    object_free(parsed);
+}
+
+void dictobj_remove(dictobj* x, symbol* key) {
+    atom path = symbol_value(key);
+    Change change(x);
+    DictInUse dict(x);
+    const Place at(x, dict, &path, false);
+    if (!at.found)
+        return;
+    if (!dictionary_deleteentry(at.dictionary, at.key) || x->quiet)
+        change.note(dict, at.dictionary);
+    else
+        object_error(x, "failed to remove key named '%s'", key->name);
+}
+
+// --- Reading
+
+bool dictobj_contains(dictobj* x, symbol* key) {
+    atom path = symbol_value(key);
+    DictInUse dict(x);
+    const Place at(x, dict, &path, false, false);
+    return at.found && dictionary_hasentry(at.dictionary, at.key);
+}
+
+long dictobj_getsize(dictobj* x, atom* key, long* size) {
+    DictInUse dict(x);
+    const Place at(x, dict, key, false);
+    *size = 0;
+    if (!at.found)
+        return KERR_GENERIC;
+    atom* argv = nullptr;
+    long argc = 0;
+    dictionary_getatoms(at.dictionary, at.key, &argc, &argv);
+    if (at.index == no_index)
+        *size = argc;
+    else if (at.index >= 0 && at.index < argc && atomisdictionary(argv + at.index))
+        *size = dictionary_getentrycount((_dictionary*)argv[at.index].value.as_obj);
+    return KERR_NONE;
+}
+
+symbol* dictobj_gettype(dictobj* x, atom* key) {
+    DictInUse dict(x);
+    const Place at(x, dict, key, false);
+    atom* argv = nullptr;
+    long argc = 0;
+    if (!at.found || dictionary_getatoms(at.dictionary, at.key, &argc, &argv) || argc < 1)
+        return nullptr;
+    if (at.index != no_index)
+        return at.index >= 0 && at.index < argc ? dictobj_atomtotype(argv + at.index) : nullptr;
+    return argc == 1 ? dictobj_atomtotype(argv) : "array"_sym;
+}
+
+static _atomarray* names_to_list(long count, symbol** names) {
+    _atomarray* const list = atomarray_new(0, nullptr);
+    std::vector<atom> atoms;
+    std::transform(names, names + count, std::back_inserter(atoms), symbol_value);
+    if (list && count)
+        atomarray_setatoms(list, count, atoms.data());
+    return list;
+}
+
+_atomarray* dictobj_keys(dictobj* x, bool sorted) {
+    DictInUse dict(x);
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(dict.root, &count, &keys);
+    if (sorted && count)
+        symbolarray_sort(count, keys);
+    _atomarray* const list = names_to_list(count, keys);
+    if (keys)
+        dictionary_freekeys(dict.root, count, keys);
+    return list;
+}
+
+static bool is_unique_name(const symbol* name) {
+    const std::string_view text = name->name;
+    return text.size() == 10 && text[0] == 'u' &&
+           text.find_first_not_of("0123456789", 1) == text.npos;
+}
+
+_atomarray* dictobj_names(bool unique) {
+    long count = 0;
+    symbol** names = nullptr;
+    if (object_register_getnames(common_sym(dictionary), &count, &names))
+        count = 0;
+    if (!unique && count)
+        count = std::remove_if(names, names + count, is_unique_name) - names;
+    if (count)
+        symbolarray_sort(count, names);
+    _atomarray* const list = names_to_list(count, names);
+    if (names)
+        sysmem_freeptr(names);
+    return list;
+}
+
+// --- Lists of a coll
+
+// Null after an error.
+static colldata* find_coll(dictobj* x, symbol* name) {
+    auto* const data = (colldata*)bound_object(name, "colldata"_sym);
+    if (data && data->name == name)
+        return data;
+    if (name->thing)
+        object_error(x, "%s is not a valid coll reference", name->name);
+    else
+        object_error(x, "%s is not an object reference", name->name);
+    return nullptr;
+}
+
+static void pull(dictobj* x, symbol* name, long, atom*) {
+    colldata* const data = find_coll(x, name);
+    if (!data)
+        return;
+    std::vector<std::pair<symbol*, std::vector<atom>>> rows;
+    systhread_mutex_lock(data->lock);
+    for (const linklistelem* e = data->rows->head; e; e = e->next) {
+        auto* const row = (const collrow*)e->thing;
+        if (row && (row->kind == COLLROW_SYMBOL || row->kind == COLLROW_LONG))
+            rows.push_back({row->kind == COLLROW_SYMBOL
+                                ? row->key
+                                : gensym(std::to_string(row->index).c_str()),
+                            {row->atoms, row->atoms + row->count}});
+    }
+    systhread_mutex_unlock(data->lock);
+
+    Change change(x);
+    DictInUse dict(x);
+    for (auto& [key, atoms] : rows) {
+        dictionary_deleteentry(dict.root, key);
+        if (atoms.size() == 1)
+            dictionary_appendatom(dict.root, key, atoms.data());
+        else
+            dictionary_appendatoms(dict.root, key, (long)atoms.size(), atoms.data());
+    }
+    change.note(dict, dict.root);
+}
+
+void dictobj_pullcoll(dictobj* x, symbol* name) {
+    defer(x, (method)pull, name, 0, nullptr);
+}
+
+static void push(dictobj* x, symbol* name, long, atom*) {
+    atom arguments[] = {symbol_value(name), long_value(1)};
+    void* const coll = object_new_typed(common_sym(box), "coll"_sym, 2, arguments);
+    if (!coll)
+        return;
+    std::vector<std::vector<atom>> messages;
+    {
+        DictInUse dict(x);
+        long count = 0;
+        symbol** keys = nullptr;
+        dictionary_getkeys_ordered(dict.root, &count, &keys);
+        for (long i = 0; i < count; ++i) {
+            long argc = 0;
+            atom* argv = nullptr;
+            dictionary_getatoms(dict.root, keys[i], &argc, &argv);
+            if (argc < 1)
+                continue;
+            std::vector<atom> message = {symbol_value(keys[i])};
+            for (long n = 0; n < argc; ++n) {
+                if (!atomisdictionary(argv + n)) {
+                    message.push_back(argv[n]);
+                    dictobj_atom_safety(&message.back());
+                    continue;
+                }
+                message.push_back(symbol_value(common_sym(dictionary)));
+                if (symbol* own = dictobj_namefromptr((_dictionary*)argv[n].value.as_obj))
+                    message.push_back(symbol_value(own));
+            }
+            messages.push_back(std::move(message));
+        }
+        if (keys)
+            dictionary_freekeys(dict.root, count, keys);
+    }
+    for (auto& message : messages)
+        object_method_typed(coll, "store"_sym, (long)message.size(), message.data(), nullptr);
+    object_free(coll);
+}
+
+void dictobj_pushcoll(dictobj* x, symbol* name) {
+    defer(x, (method)push, name, 0, nullptr);
+}
+
+// --- Life
+
+// What the patcher kept of this box, or of the one whose text was typed over. Null: nothing.
+static _dictionary* kept_contents() {
+    void* d = common_sym(hash_D)->thing;
+    if (void* old = "__newobj_old_object__"_sym->thing) {
+        symbol* name = nullptr;
+        dictionary_getsym((_dictionary*)old, "newobj_old_object_classname"_sym, &name);
+        d = nullptr;
+        if (name == "dict"_sym)
+            dictionary_getdictionary((_dictionary*)old, "newobj_old_object_dictionary"_sym, &d);
+    }
+    void* data = nullptr;
+    return d && !dictionary_getdictionary((_dictionary*)d, "data"_sym, &data) ? (_dictionary*)data
+                                                                              : nullptr;
+}
+
+void* dictobj_new(symbol* classname, long argc, atom* argv) {
+    const bool box = classname != "dictwrap"_sym;
+    auto* const x = (dictobj*)object_alloc(box ? s_dictobj_class : s_dictwrap_class);
+    if (!x)
+        return nullptr;
+    if (box) {
+        x->names = outlet_new(x, nullptr);
+        x->keys = outlet_new(x, nullptr);
+        x->values = outlet_new(x, nullptr);
+        x->out = outlet_new(x, "dictionary");
+        x->right = proxy_new(x, 1, nullptr);
+    }
+    x->changed = qelem_new(x, (method)tell_change);
+    x->former = linklist_new();
+    if (!x->changed || !x->former) {
+        object_free(x);
+        return nullptr;
+    }
+    linklist_flags(x->former, KFLAG_DATA);
+
+    const long plain = attr_args_offset((short)argc, argv);
+    symbol* name = nullptr;
+    symbol* file = nullptr;
+    const bool given = plain > 0 && atomisdictionary(argv);
+    if (given) {
+        name = dictobj_namefromptr((_dictionary*)argv[0].value.as_obj);
+    } else if (plain > 0 && (argv[0].type == ATYPE_SYM || atomisstring(argv))) {
+        name = atom_getsym(argv);
+        if (plain > 1)
+            file = atom_getsym(argv + 1);
+    }
+    attr_args_process(x, (short)argc, argv);
+    if (!x->name) {
+        atom value = symbol_value(name ? name : common_sym(empty));
+        dictobj_setname(x, nullptr, 1, &value);
+    }
+    if (!x->dictionary) {
+        object_free(x);
+        return nullptr;
+    }
+    if (_dictionary* const kept = box && !given ? kept_contents() : nullptr) {
+        DictInUse dict(x);
+        dictionary_clone_to_existing(kept, dict.root);
+    }
+    if (file && file != common_sym(empty)) {
+        atom value = symbol_value(file);
+        dictobj_import(x, "read"_sym, 1, &value);
+    }
+    return x;
+}
+
+void dictobj_free(dictobj* x) {
+    if (x->watcher)
+        object_free(x->watcher);
+    {
+        std::lock_guard hold(s_instances.lock);
+        leave_name(x);
+    }
+    if (x->text)
+        object_free(x->text);
+    if (x->former) {
+        release_former(x);
+        object_free(x->former);
+    }
+    if (x->dictionary)
+        dictobj_release(x->dictionary);
+    if (x->changed)
+        qelem_free(x->changed);
+    if (void* const editor = std::exchange(x->editor, nullptr))
+        object_free(editor);
+    if (x->right)
+        object_free(x->right);
+}

@@ -1,0 +1,165 @@
+// The files that dict boxes read, write and watch.
+#include "kernel/codecs/yaml.h"
+#include "objects/dict.h"
+#include "objects/object_class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary_files.h"
+#include "zub/eventcontext.h"
+#include "zub/filedialog.h"
+#include "zub/stringutil.h"
+
+#include <cstring>
+#include <string_view>
+#include <utility>
+
+static constexpr uint32_t type_json = 0x4A534F4E, // four characters each
+    type_yaml = 0x59414D4C, type_dict = 0x44494354;
+
+static bool ends_with(const char* name, std::string_view suffix) {
+    return std::string_view(name).ends_with(suffix);
+}
+
+// Gives the name the suffix of its type, or finds out the type. A name that would become too long
+// stays.
+static void enforce_suffix(char* name, size_t size, uint32_t* type) {
+    const bool json = ends_with(name, ".json");
+    const bool yaml = ends_with(name, ".yaml") || ends_with(name, ".yml");
+    const char* suffix = nullptr;
+    if (!*type)
+        *type = yaml ? type_yaml : type_json;
+    if (*type == type_json && !json)
+        suffix = ".json";
+    else if (*type == type_yaml && !yaml)
+        suffix = ".yaml";
+    if (suffix && strlen(name) + strlen(suffix) < size)
+        strcat(name, suffix);
+}
+
+void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch) {
+    char path[PATH_NAME_SIZE];
+    const bool there = name && !path_toabsolutesystempath(folder, name, path);
+    x->filepath = there ? gensym(path) : nullptr;
+    x->filename = there ? gensym(name) : nullptr;
+    x->folder = there ? folder : (t_pathid)0;
+    if (!watch && there)
+        return;
+    if (auto* const old = std::exchange(x->watcher, nullptr))
+        object_free(old);
+    if (there && (x->watcher = filewatcher_new(x, folder, name)))
+        filewatcher_start(x->watcher);
+}
+
+static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t type, bool watch) {
+    const bool yaml = type == type_yaml || ends_with(name, ".yaml") || ends_with(name, ".yml");
+    _dictionary* read = nullptr;
+    const long code =
+        yaml ? dictionary_read_yaml(name, folder, &read) : dictionary_read(name, folder, &read);
+    if (code || !read)
+        return object_error(x, "cannot read dictionary: %ld", code);
+    dictobj_remember(x, name, folder, watch); // before those who are told may free the box
+    dictobj_replace(x, read);
+    object_free(read);
+}
+
+static void import(dictobj* x, symbol* selector, long argc, atom* argv) {
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (argc > 0) {
+        strncpy_zero(name, atom_getsym(argv)->name, sizeof name);
+        if (selector != "readany"_sym)
+            enforce_suffix(name, sizeof name, &type);
+        if (locatefile_extended(name, &folder, &type, nullptr, 0))
+            return object_error(x, "file not found: %s", name);
+    } else {
+        eventcontext_watch(x);
+        const short cancelled = open_dialog(name, &folder, &type, nullptr, 0);
+        if (!eventcontext_unwatch() || cancelled)
+            return;
+    }
+    read_file(x, name, folder, type, true);
+}
+
+void dictobj_import(dictobj* x, symbol* selector, long argc, atom* argv) {
+    defer(x, (method)import, selector, argc, argv);
+}
+
+static void read_again(dictobj* x, symbol*, long, atom*) {
+    if (x->filename)
+        read_file(x, x->filename->name, x->folder, 0, true);
+    else
+        import(x, "read"_sym, 0, nullptr);
+}
+
+void dictobj_readagain(dictobj* x) {
+    defer(x, (method)read_again, nullptr, 0, nullptr);
+}
+
+// The watcher goes on as it is.
+static void read_changed(dictobj* x, symbol*, long, atom*) {
+    if (x->filename)
+        read_file(x, x->filename->name, x->folder, 0, false);
+}
+
+void dictobj_filechanged(dictobj* x, const char* name, short folder) {
+    if (!x->filename)
+        dictobj_remember(x, name, folder, false);
+    defer(x, (method)read_changed, nullptr, 0, nullptr);
+}
+
+static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t type) {
+    // From a copy, as a disk may be slow.
+    _dictionary* copy;
+    {
+        DictInUse dict(x);
+        copy = dictionary_clone(dict.root);
+    }
+    if (!copy)
+        return object_error(x, "out of memory");
+    const long code = type == type_yaml ? dictionary_write_yaml(copy, name, folder)
+                                        : dictionary_write(copy, name, folder);
+    object_free(copy);
+    if (code && type == type_yaml)
+        object_error(x, "cannot write dictionary: %ld", code);
+    dictobj_remember(x, code ? nullptr : name, folder, true);
+}
+
+static void export_to(dictobj* x, symbol* given, long, atom*) {
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (given && *given->name) {
+        if (!path_namehasseparators(given->name, nullptr) ||
+            path_frompotentialpathname(given->name, &folder, name)) {
+            strncpy_zero(name, given->name, sizeof name);
+            folder = path_getdefault();
+        }
+    } else {
+        const uint32_t types[] = {type_dict, type_json, type_yaml};
+        saveas_promptset("Export as file...");
+        eventcontext_watch(x);
+        const short cancelled = saveasdialog_extended(name, &folder, &type, types, 3);
+        if (!eventcontext_unwatch() || cancelled)
+            return;
+    }
+    enforce_suffix(name, sizeof name, &type);
+    write_file(x, name, folder, type);
+}
+
+void dictobj_export(dictobj* x, symbol* name) {
+    defer(x, (method)export_to, name, 0, nullptr);
+}
+
+static void write_again(dictobj* x, symbol*, long, atom*) {
+    if (!x->filename)
+        return export_to(x, nullptr, 0, nullptr);
+    uint32_t type = 0;
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, x->filename->name, sizeof name);
+    enforce_suffix(name, sizeof name, &type);
+    write_file(x, name, x->folder, type);
+}
+
+void dictobj_writeagain(dictobj* x) {
+    defer(x, (method)write_again, nullptr, 0, nullptr);
+}

@@ -1,0 +1,100 @@
+// YAML files, and what a dict box takes from a coll and gives it.
+#include "kernel/codecs/yaml.h"
+#include "kernel/containers/dictobj.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/dictionary.h"
+#include "zub/json.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+class Yaml : public ObjectTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ObjectTest::SetUp();
+        load_external("yaml");
+        load_external("coll");
+    }
+
+    // The JSON text without blanks, "(none)" when the file can't be read.
+    std::string read_as_json(const std::string& name) {
+        _dictionary* d = nullptr;
+        const long code = dictionary_read_yaml(name.c_str(), id(), &d);
+        EXPECT_EQ(code == 0, d != nullptr);
+        if (!d)
+            return "(none)";
+        char** text = nullptr;
+        jsonwriter* const writer = jsonwriter_new();
+        jsonwriter_writedictionary(writer, d);
+        jsonwriter_getoutput(writer, &text);
+        std::string result = *text;
+        object_free(writer);
+        object_free(d);
+        std::erase_if(result, [](char c) { return isspace((unsigned char)c); });
+        return result;
+    }
+};
+
+TEST_F(Yaml, ReadsFiles) {
+    const struct {
+        const char* yaml;
+        const char* json;
+    } cases[] = {
+        {"a: 1\nb: -2.5\nc: word\nd: '3'\ne: true\nf: ~\n",
+         R"({"a":1,"b":-2.5,"c":"word","d":"3","e":1,"f":null})"},
+        {"list: [1, x, [2, 3], {y: 4}]\nempty: {}\n",
+         R"({"list":[1,"x",[2,3],{"y":4}],"empty":{}})"},
+        {"base: &b {x: 1}\ncopy: *b\n", R"({"base":{"x":1},"copy":{"x":1}})"},
+        {"- 1\n- 2\n", "(none)"},
+        {"a: [1, 2\n", "(none)"},
+        {"a: &a [*a]\n", "(none)"}, // a list inside itself
+        {"", "(none)"},
+    };
+    for (const auto& c : cases) {
+        write("given.yaml", c.yaml);
+        EXPECT_EQ(read_as_json("given.yaml"), c.json) << c.yaml;
+    }
+    std::string bomb = "a0: &a0 [x,x,x,x,x,x,x,x,x,x]\n";
+    for (int i = 1; i < 12; ++i) {
+        const std::string before = "*a" + std::to_string(i - 1);
+        bomb += "a" + std::to_string(i) + ": &a" + std::to_string(i) + " [";
+        for (int n = 0; n < 10; ++n)
+            bomb += before + (n < 9 ? ", " : "]\n");
+    }
+    write("bomb.yaml", bomb);
+    EXPECT_EQ(read_as_json("bomb.yaml"), "(none)");
+    posted();
+}
+
+TEST_F(Yaml, WritesWhatItReadsBack) {
+    _dictionary* d = nullptr;
+    const std::string json =
+        R"({"a":1,"b":2.0,"c":"3","d":"true","e":[1],"f":[[],{"g":"x: y"}],"h":"","i":"#1"})";
+    char message[256];
+    ASSERT_EQ(dictobj_dictionaryfromstring(&d, json.c_str(), 1, message), 0);
+    EXPECT_EQ(dictionary_write_yaml(d, "out.yaml", id()), 0);
+    const std::string first = read_as_json("out.yaml");
+    EXPECT_EQ(first, R"({"a":1,"b":2.0,"c":"3","d":"true","e":[1],"f":[[],{"g":"x:y"}],)"
+                     R"("h":"","i":"#1"})");
+    object_free(d);
+}
+
+TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
+    Network net("rows: coll shelf 1\n"
+                "dict: dict\n");
+    net.listen("rows");
+    net.listen("dict");
+    net.send("rows", "store 5 1 2");
+    net.send("rows", "store name x");
+    net.send("dict", "pull_from_coll shelf");
+    net.send("dict", "getkeys");
+    net.send("dict", "get 5");
+    EXPECT_EQ(heard(), "dict 2: 5 name\ndict 1: 5 1 2");
+    net.send("dict", "set new 7 8");
+    net.send("dict", "push_to_coll shelf");
+    net.send("rows", "new");
+    EXPECT_EQ(heard(), "rows 1: new\nrows 0: list 7 8");
+    net.send("dict", "pull_from_coll nothing");
+    EXPECT_EQ(posted(), "nothing is not an object reference");
+}

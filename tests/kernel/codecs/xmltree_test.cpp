@@ -1,0 +1,230 @@
+#include "kernel/codecs/xmltext.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "zub/atom.h"
+#include "zub/commonsyms.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+#include <memory>
+
+namespace {
+struct Free {
+    void operator()(xmltree_document* x) const { object_free(x); }
+};
+using Document = std::unique_ptr<xmltree_document, Free>;
+
+Document make_document() {
+    return Document((xmltree_document*)object_new(common_sym(nobox), gensym("xmltree_document")));
+}
+
+std::string names(const xmltree_node* parent) {
+    std::string forward, backward;
+    for (const xmltree_node* x = parent->firstchild; x; x = x->nextsibling)
+        forward += x->nodename->name;
+    for (const xmltree_node* x = parent->lastchild; x; x = x->previoussibling)
+        backward.insert(0, x->nodename->name);
+    return forward == backward ? forward : forward + " but " + backward;
+}
+
+std::string value(xmltree_node* x) {
+    long size = 0;
+    char* text = nullptr;
+    xmltree_node_getnodevalasstring(x, &size, &text);
+    std::string result = text;
+    sysmem_freeptr(text);
+    return result;
+}
+} // namespace
+
+class XmlTree : public FolderTest {
+protected:
+    // What a text becomes when it is read and written.
+    std::string rewritten(const std::string& text, long result = 0) {
+        const Document x = make_document();
+        EXPECT_EQ(xmltree_document_read_frombuffer(x.get(), text.data(), (long)text.size()),
+                  result);
+        const std::string name = (folder / "out.xml").string();
+        atom argument = symbol_atom(name.c_str());
+        EXPECT_EQ(xmltree_document_write(x.get(), nullptr, 1, &argument), 0);
+        return read("out.xml");
+    }
+};
+
+TEST_F(XmlTree, KeepsChildrenInOrder) {
+    const Document x = make_document();
+    xmltree_node* const root = &x->node;
+    auto make = [&](const char* name) {
+        return (xmltree_node*)xmltree_document_createelement(x.get(), gensym(name));
+    };
+    xmltree_node *b = make("b"), *d = make("d"), *a = make("a"), *c = make("c");
+    xmltree_node_appendchild(root, b);
+    xmltree_node_appendchild(root, d);
+    xmltree_node_insertbefore(root, a, nullptr);
+    xmltree_node_insertbefore(root, c, d);
+    EXPECT_EQ(names(root), "abcd");
+    EXPECT_EQ(xmltree_node_appendchild(c, root), -1); // a ring
+    xmltree_node_removechild(root, b);
+    EXPECT_EQ(names(root), "acd");
+    xmltree_node_replacechild(root, make("x"), c);
+    EXPECT_EQ(names(root), "axd");
+    xmltree_node_sortchildlist(
+        root, (method)(long (*)(xmltree_node*, xmltree_node*))[](xmltree_node * p, xmltree_node * q)
+                  ->long { return *p->nodename->name > *q->nodename->name; });
+    EXPECT_EQ(names(root), "xda");
+    for (xmltree_node* each : {d, a, root->firstchild})
+        xmltree_node_removechild(root, each);
+    EXPECT_EQ(root->firstchild, nullptr);
+    EXPECT_EQ(root->lastchild, nullptr);
+}
+
+TEST_F(XmlTree, ConvertsValuesBothWays) {
+    const Document x = make_document();
+    auto* const e = (xmltree_node*)xmltree_document_createelement(x.get(), gensym("e"));
+    xmltree_node_appendchild(&x->node, e);
+    symbol* const name = gensym("v");
+    atom atoms[] = {long_atom(1), float_atom(2.5), symbol_atom("foo")};
+    EXPECT_EQ(xmltree_element_setattribute(e, name, 3, atoms), 0);
+    auto* const v = (xmltree_node*)xmltree_element_getattributenode(e, name);
+    EXPECT_EQ(value(v), "1 2.5 foo");
+    xmltree_node_setnodevalasstring(v, "3 x 4.5");
+    long count = 0;
+    atom* read = nullptr;
+    xmltree_element_getattribute(e, name, &count, &read);
+    EXPECT_EQ(describe(count, read), "l3 sx f4.5");
+    sysmem_freeptr(read);
+    EXPECT_EQ(xmltree_element_getattribute_long(e, name), 3);
+
+    atom comma[] = {symbol_atom("a"), typed_atom(ATYPE_COMMA, 0), symbol_atom("b"),
+                    float_atom(1e300)};
+    xmltree_node_nodevalue(v, nullptr, 3, comma);
+    EXPECT_EQ(value(v), "a, b");
+    xmltree_node_nodevalue(v, nullptr, 4, comma);
+    EXPECT_GT(value(v).size(), 300u);
+
+    // One attribute of each name.
+    auto* const other = (xmltree_attribute*)xmltree_document_createattribute(x.get(), name);
+    xmltree_element_setattributenode(e, other);
+    EXPECT_EQ(xmltree_element_getattributenode(e, name), other);
+    EXPECT_EQ(linklist_getsize(e->attributes), 1);
+    EXPECT_EQ(xmltree_element_removeattribute(e, name), 0);
+    EXPECT_EQ(xmltree_element_removeattribute(e, name), -1);
+}
+
+TEST_F(XmlTree, EditsCharacterData) {
+    const Document x = make_document();
+    auto* const t = (xmltree_charnode*)xmltree_document_createtextnode(x.get(), "abcdefg");
+    const struct {
+        long offset, count;
+        const char* text;
+    } cases[] = {{2, 3, "cde"}, {2, 100, "cdefg"}, {-5, 2, "ab"}, {100, 5, "g"}, {2, 0, ""}};
+    for (const auto& c : cases) {
+        char* const part = xmltree_charnode_substringdata(t, c.offset, c.count);
+        EXPECT_STREQ(part, c.text);
+        sysmem_freeptr(part);
+    }
+    xmltree_charnode_deletedata(t, 2, 3);
+    EXPECT_STREQ(t->data, "abfg");
+    xmltree_charnode_insertdata(t, 4, "!");
+    xmltree_charnode_insertdata(t, 6, "lost");
+    xmltree_charnode_replacedata(t, 0, 100, "new");
+    EXPECT_STREQ(t->data, "new");
+    EXPECT_EQ(t->length, 3);
+    object_free(t);
+}
+
+TEST_F(XmlTree, WritesWhatItRead) {
+    const std::string long_line(20000, 'x');
+    const struct {
+        std::string text, written;
+    } cases[] = {
+        {"<a>hello</a>", "<a>\n\thello\n</a>\n"},
+        {"<a>  </a>", "<a>\n</a>\n"},
+        {"<a/>", "<a />\n"},
+        {"<a>  one\n\n   two</a>", "<a>\n\tone\n\ttwo\n</a>\n"},
+        {"<a b=\"&lt;&quot;&amp;\">&lt;</a>", "<a b=\"&lt;&quot;&amp;\">\n\t&lt;\n</a>\n"},
+        {"<a><![CDATA[<&]]><!--<--></a>", "<a>\n\t<![CDATA[<&]]>\n\t<!--<-->\n</a>\n"},
+        {"<a b='" + long_line + "'>" + long_line + "</a>",
+         "<a b=\"" + long_line + "\">\n\t" + long_line + "\n</a>\n"},
+        {"<?xml version='1.0' encoding='macintosh'?><a/>", ""},
+        {"<?xml version='1.0'?><a/>", "<a />\n"},
+        {"<?xml version='1.0' encoding='UTF-8'?><?go now?><a/>",
+         "<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>\n\n<?go now?>\n\n<a />\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text.substr(0, 60));
+        EXPECT_EQ(rewritten(c.text, c.written.empty() ? -1 : 0), c.written);
+    }
+    posted();
+}
+
+TEST_F(XmlTree, KeepsLettersInEveryEncoding) {
+    const std::string letters = "é\u20AC\U0001F3B5";
+    for (const char* encoding : {"utf-8", "utf-16", "iso-8859-1", "us-ascii"}) {
+        SCOPED_TRACE(encoding);
+        const Document x = make_document();
+        xmltree_document_createheader(x.get(), gensym(encoding));
+        auto* const e = (xmltree_node*)xmltree_document_createelement(x.get(), gensym("e"));
+        xmltree_node_appendchild(&x->node, e);
+        xmltree_node_appendchild(
+            e, (xmltree_node*)xmltree_document_createtextnode(x.get(), letters.c_str()));
+        xmltree_element_setattribute_sym(e, gensym("a"), gensym(letters.c_str()));
+        const std::string name = (folder / "letters.xml").string();
+        atom argument = symbol_atom(name.c_str());
+        ASSERT_EQ(xmltree_document_write(x.get(), nullptr, 1, &argument), 0);
+        for (int time = 0; time < 2; ++time) { // once more into the same document
+            ASSERT_EQ(xmltree_document_read(x.get(), nullptr, 1, &argument), 0);
+            EXPECT_EQ(x->encoding, gensym(encoding));
+            const xmltree_node* const back = x->node.firstchild;
+            EXPECT_EQ(value((xmltree_node*)back->attributes->head->thing), letters);
+            EXPECT_NE(std::string(((xmltree_charnode*)back->firstchild)->data).find(letters),
+                      std::string::npos);
+        }
+    }
+}
+
+TEST_F(XmlTree, TellsWhereATextIsWrong) {
+    rewritten("<a>\n<b>\n<c></b>\n</a>", -1);
+    EXPECT_EQ(posted(),
+              "xmltree_document: error reading buffer at byte offset 13 / mismatched tag\n"
+              "line (3): b>");
+}
+
+TEST_F(XmlTree, BearsHostileTexts) {
+    std::string deep, bomb = "<!DOCTYPE a [<!ENTITY e0 \"xxxxxxxxxx\">";
+    for (int i = 0; i < 100000; ++i)
+        deep += "<a>";
+    for (int i = 1; i < 12; ++i) {
+        bomb += "<!ENTITY e" + std::to_string(i) + " \"";
+        for (int n = 0; n < 10; ++n)
+            bomb += "&e" + std::to_string(i - 1) + ";";
+        bomb += "\">";
+    }
+    write("secret", "secret");
+    const std::string outside =
+        "<!DOCTYPE a [<!ENTITY e SYSTEM \"file://" + (folder / "secret").string() + "\">]>";
+    rewritten(deep, -1);
+    rewritten(bomb + "]><a b=\"&e11;\"/>", -1);
+    EXPECT_EQ(rewritten(bomb + "]><a>&e11;</a>"), "<a />\n");
+    EXPECT_EQ(rewritten(outside + "<a>&e;</a>"), "<a />\n");
+    const std::string whole = "<?xml version='1.0' encoding='utf-8'?><a b='c'>d<![CDATA[e]]></a>";
+    for (size_t i = 0; i < whole.size(); ++i)
+        rewritten(whole.substr(0, i), -1);
+    posted();
+}
+
+TEST_F(XmlTree, CollectsText) {
+    const Document x = make_document();
+    const std::string text = "<a>  alpha \n\t x<b>\"beta\"</b><c>see TEXT_HERE</c><d> </d></a>";
+    xmltree_document_read_frombuffer(x.get(), text.data(), (long)text.size());
+    _linklist* const texts = xmltree_document_getelementsbytagname(x.get(), gensym("text"));
+    for (const auto& [size, expected] :
+         {std::pair(100, "alpha x 'beta'"), std::pair(8, "alpha x")}) {
+        char buffer[100];
+        xml_textslurp_context to = {buffer, size, 0};
+        linklist_funall(texts, (method)xml_textslurp, &to);
+        EXPECT_STREQ(buffer, expected);
+    }
+    linklist_chuck(texts);
+}

@@ -1,0 +1,175 @@
+#include "kernel/containers/dictobj.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <cstring>
+#include <sstream>
+#include <thread>
+
+using Dict = ObjectTest;
+
+TEST_F(Dict, AnswersByKeyAndPath) {
+    const struct {
+        const char* messages;
+        const char* heard;
+        const char* posted;
+    } cases[] = {
+        {"set a 1; get a; set a 1 2.5 x; get a; getsize a; gettype a",
+         "1: a 1, 1: a 1 2.5 x, 1: a 3, 1: a array", ""},
+        {"set list 1 2 3; set list[1] 7; get list; get list[1]", "1: list 1 7 3, 1: list[1] 7", ""},
+        {"set list 1 2 3; set list[5] 7; get list", "1: list 1 2 3",
+         "index out of range for key list"},
+        {"set a::b 1", "", "no dictionary named a, cannot access values"},
+        {"replace a::b 1; get a::b; getkeys; remove a::b; contains a::b; contains a",
+         "1: a::b 1, 2: a, 2: int 0, 2: int 1", ""},
+        {"set a 3; append a 4; append a 5 6; get a", "1: a 3 4 5 6", ""},
+        {"append new 1; get new", "1: new 1", ""},
+        {"parse b : 1 a : 2; getkeys; getkeys 1", "2: b a, 2: a b", ""},
+        {"parse \"{\\\"n\\\":null}\"; get n; gettype n", "1: n 0, 1: n int", ""},
+        {"setparse s x : 1; get s::x; gettype s", "1: s::x 1, 1: s dictionary", ""},
+        {"set 5 1; get 5", "1: 5 1", ""},
+        {"get nothing", "", "index out of range for key nothing"},
+        {"remove nothing", "", "failed to remove key named 'nothing'"},
+        {"set a 1 2; set a[0] 1 2", "", "wrong number of values for setting array member a"},
+        {"quiet 1; get nothing; remove nothing; set a::b 1; set a 1; clear; getkeys", "", ""},
+    };
+    for (const auto& c : cases) {
+        Network net("dict: dict\n");
+        net.listen("dict");
+        std::istringstream messages(c.messages);
+        for (std::string message; std::getline(messages >> std::ws, message, ';');)
+            net.send("dict", message);
+        std::string answers;
+        std::istringstream lines(heard());
+        for (std::string line; std::getline(lines, line);)
+            answers += (answers.empty() ? "" : ", ") + line.substr(strlen("dict "));
+        EXPECT_EQ(answers, c.heard) << c.messages;
+        EXPECT_EQ(posted(), c.posted) << c.messages;
+    }
+}
+
+TEST_F(Dict, SharesItsContentsByName) {
+    Network net("one: dict shared\n"
+                "two: dict shared\n"
+                "other: dict elsewhere\n");
+    for (const char* name : {"one", "two", "other"})
+        net.listen(name);
+    net.send("one", "set a 1");
+    net.send("two", "get a");
+    EXPECT_EQ(heard(), "two 1: a 1");
+
+    net.send("other", "dictionary shared", 1);
+    EXPECT_EQ(heard(), "");
+    net.send("other", "dictionary shared");
+    net.send("one", "set a 2");
+    net.send("other", "get a");
+    EXPECT_EQ(heard(), "other 0: dictionary elsewhere\nother 1: a 1"); // a copy
+    net.send("other", "clone elsewhere");
+    EXPECT_EQ(posted(), "cannot clone dictionary 'elsewhere' to itself.");
+
+    // A new name lets go of the old one.
+    net.send("other", "name shared");
+    net.send("other", "get a");
+    EXPECT_EQ(heard(), "other 1: a 2");
+    EXPECT_EQ(dictobj_findregistered_retain(gensym("elsewhere")), nullptr);
+    for (const char* name : {"one", "two", "other"})
+        net.free(name);
+    EXPECT_EQ(dictobj_findregistered_retain(gensym("shared")), nullptr);
+}
+
+TEST_F(Dict, SurvivesNewNamesWhileOtherThreadsUseIt) {
+    Network net("one: dict first\n"
+                "two: dict first\n");
+    std::atomic<bool> done = false;
+    std::thread other([&] {
+        atom message[] = {{ATYPE_SYM, {.as_sym = gensym("k")}}, {ATYPE_LONG, {.as_long = 1}}};
+        while (!done) {
+            typedmess(net["one"], gensym("set"), 2, message);
+            typedmess(net["two"], gensym("get"), 1, message);
+        }
+    });
+    for (int i = 0; i < 1000; ++i)
+        object_attr_setsym(net["one"], gensym("name"), gensym(i & 1 ? "first" : "second"));
+    done = true;
+    other.join();
+    posted();
+}
+
+TEST_F(Dict, SendsDictionariesInsideIt) {
+    Network net("outer: dict\n"
+                "inner: dict\n"
+                "outer 1 -> inner 0\n"); // as "sub dictionary NAME", which it doesn't understand
+    net.listen("outer");
+    net.send("outer", "parse sub : { x : 1 }");
+    net.send("outer", "get sub");
+    EXPECT_EQ(heard().substr(0, 24), "outer 1: sub dictionary ");
+    posted();
+}
+
+TEST_F(Dict, ReadsWritesAndRemembersFiles) {
+    TestFolder files;
+    files.write("given.json", "{\"a\":5}");
+    const std::string folder = files.folder.string();
+    Network net("dict: dict\n");
+    net.listen("dict");
+    net.send("dict", "read \"" + folder + "/given\"");
+    net.send("dict", "get a");
+    EXPECT_EQ(heard(), "dict 1: a 5");
+    net.send("dict", "set a 6");
+    net.send("dict", "writeagain");
+    EXPECT_NE(files.read("given.json").find("6"), std::string::npos);
+    files.write("given.json", "{\"a\":7}");
+    object_method(net["dict"], gensym("filechanged"), "given.json", (long)files.id());
+    net.send("dict", "get a");
+    EXPECT_EQ(heard(), "dict 1: a 7");
+    net.send("dict", "write \"" + folder + "/new\"");
+    EXPECT_NE(files.read("new.json").find("7"), std::string::npos);
+    files.write("new.json", "{\"a\":");
+    net.send("dict", "readagain");
+    net.send("dict", "get a"); // what was there stays
+    EXPECT_EQ(heard(), "dict 1: a 7");
+    posted();
+}
+
+TEST_F(Dict, IsKeptWithItsPatcher) {
+    Network net("dict: dict kept @embed 1\n");
+    net.send("dict", "parse a : 1");
+    _dictionary* const saved = dictionary_new();
+    object_method(net["dict"], gensym("appendtodictionary"), saved);
+    net.send("dict", "set a 2");
+    common_sym(hash_D)->thing = saved;
+    Network restored("dict: dict restored\n");
+    common_sym(hash_D)->thing = nullptr;
+    restored.listen("dict");
+    restored.send("dict", "get a");
+    EXPECT_EQ(heard(), "dict 1: a 1");
+    object_free(saved);
+}
+
+TEST_F(Dict, AnswersScripts) {
+    atom name = {ATYPE_SYM, {.as_sym = gensym("scripted")}};
+    void* const x = object_new_typed(common_sym(nobox), gensym("dictwrap"), 1, &name);
+    auto ask = [&](const char* selector, std::vector<atom> arguments) {
+        atom result = {};
+        object_method_typed(x, gensym(selector), (long)arguments.size(), arguments.data(), &result);
+        return result;
+    };
+    const atom key = {ATYPE_SYM, {.as_sym = gensym("a::b")}};
+    ask("replace", {key, {ATYPE_LONG, {.as_long = 4}}});
+    EXPECT_EQ(atom_getlong(&(const atom&)ask("get", {key})), 4);
+    EXPECT_EQ(atom_getlong(&(const atom&)ask("contains", {key})), 1);
+    const atom inner = ask("get", {{ATYPE_SYM, {.as_sym = gensym("a")}}});
+    ASSERT_EQ(inner.type, ATYPE_OBJ);
+    EXPECT_EQ(object_classname(inner.value.as_obj), gensym("dictwrap"));
+    object_free(inner.value.as_obj); // a copy: the original stays
+    EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {key})), 1);
+    object_free(x);
+}

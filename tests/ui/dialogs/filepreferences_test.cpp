@@ -1,0 +1,191 @@
+// The File Preferences window, for the search path and for an owner of folders.
+#include "ui/dialogs/filepreferences.h"
+
+#include "files/pathslots.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/tables/support/table.h"
+#include "ui/dialogs/fpviewer.h"
+#include "ui/userinterface.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+namespace {
+
+// Folders that an owner keeps, the first of which nobody may change.
+struct folderowner {
+    object ob;
+    std::vector<std::string>* names;
+};
+
+long isreadonly(folderowner*, long slot) {
+    return slot == 1;
+}
+long getprefsize(folderowner* x) {
+    return (long)x->names->size();
+}
+void getname(folderowner* x, long slot, symbol** name) {
+    *name = gensym((*x->names)[(size_t)slot - 1].c_str());
+}
+void setname(folderowner* x, long slot, symbol* name) {
+    (*x->names)[(size_t)slot - 1] = name->name;
+}
+void addslot(folderowner* x, long slot, symbol*, long, symbol*, long) {
+    x->names->resize((size_t)slot, "new");
+}
+void removeslot(folderowner* x, long slot) {
+    x->names->erase(x->names->begin() + slot - 1);
+}
+
+folderowner* new_owner(std::vector<std::string>* names) {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("folderowner", nullptr, nullptr, sizeof(folderowner), nullptr, 0);
+        const std::pair<const char*, method> messages[] = {
+            {"pathslot_isreadonly", (method)isreadonly},
+            {"pathslot_getprefsize", (method)getprefsize},
+            {"pathslot_getname", (method)getname},
+            {"pathslot_setname", (method)setname},
+            {"pathslot_addslot", (method)addslot},
+            {"pathslot_removeslot", (method)removeslot},
+        };
+        for (const auto& [name, function] : messages)
+            class_addmethod(made, function, name, ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const x = (folderowner*)object_alloc(c);
+    x->names = names;
+    return x;
+}
+
+class FilePreferences : public TableTest {
+protected:
+    void SetUp() override {
+        TableTest::SetUp();
+        jwind_initclass();
+        if (!class_findbyname("nobox"_sym, "filepreferences"_sym))
+            filepreferences_initclass();
+    }
+
+    // The table in the window of an object.
+    static fpviewer* viewer_of(void* preferences) {
+        const auto windows = [] {
+            std::vector<DataViewComponent*> found;
+            for (int i = 0; i < juce::Desktop::getInstance().getNumComponents(); ++i)
+                collect(juce::Desktop::getInstance().getComponent(i), found);
+            return found;
+        }();
+        for (DataViewComponent* const each : windows) {
+            auto* const viewer = (fpviewer*)jdataview_getclient(each->getModel());
+            if (viewer->owner == preferences)
+                return viewer;
+        }
+        return nullptr;
+    }
+
+    static bool run(void* preferences, const char* command) {
+        atom result;
+        const bool enabled = object_commandenabled(preferences, gensym(command));
+        if (enabled)
+            object_handlecommand(preferences, gensym(command), 0, nullptr, &result);
+        return enabled;
+    }
+
+private:
+    static void collect(juce::Component* component, std::vector<DataViewComponent*>& found) {
+        if (auto* const table = dynamic_cast<DataViewComponent*>(component))
+            found.push_back(table);
+        for (juce::Component* const child : component->getChildren())
+            collect(child, found);
+    }
+};
+
+} // namespace
+
+TEST_F(FilePreferences, RemoveTheSelectedFoldersOfAnOwner) {
+    if (!runs_on_display())
+        return;
+    std::vector<std::string> names{"own", "a", "b", "c", "d"};
+    folderowner* const owner = new_owner(&names);
+    void* const x = object_new("nobox"_sym, "filepreferences"_sym, owner);
+    filepreferences_doshow(x);
+    handle_messages();
+    fpviewer* const viewer = viewer_of(x);
+    ASSERT_NE(viewer, nullptr);
+    EXPECT_EQ(jdataview_getnumrows(viewer->table), 5);
+    EXPECT_FALSE(run(x, "removepath")); // nothing is selected
+
+    DataViewComponent* const table = jdataview_firstview(viewer->table);
+    table->getListBox()->selectRangeOfRows(1, 2); // they are numbered by place
+    ASSERT_EQ(jdataview_selectedrowcount(viewer->table), 2);
+    EXPECT_TRUE(run(x, "removepath"));
+    EXPECT_EQ(names, (std::vector<std::string>{"own", "c", "d"}));
+    EXPECT_EQ(jdataview_getnumrows(viewer->table), 3);
+
+    jdataview_selectcell(viewer->table, "name"_sym, (void*)1);
+    EXPECT_FALSE(run(x, "removepath")) << "the first folder stays";
+    EXPECT_TRUE(run(x, "addpath"));
+    EXPECT_EQ(names.size(), 4u);
+    EXPECT_EQ(jdataview_getnumrows(viewer->table), 4);
+
+    atom text;
+    atom_setsym(&text, "two words"_sym);
+    jdataview_setcellvalue(viewer->table, "name"_sym, (void*)4, 1, &text);
+    jdataview_setcellvalue(viewer->table, "name"_sym, (void*)1, 1, &text);
+    EXPECT_EQ(names, (std::vector<std::string>{"own", "c", "d", "two words"}));
+    object_free(x); // with its window
+    handle_messages();
+    EXPECT_EQ(viewer_of(x), nullptr);
+    object_free(owner);
+}
+
+TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
+    if (!runs_on_display())
+        return;
+    const TestFolder files;
+    files.id("sounds/more");
+    const auto searched = [&files](const char* name) {
+        char pathname[PATH_NAME_SIZE];
+        path_topathname(files.id(name), nullptr, pathname);
+        const sysmem_handle list = pathslot_listpaths(nullptr);
+        const bool found = strstr(*list, (std::string(pathname) + "\n").c_str()) != nullptr;
+        sysmem_freehandle(list);
+        return found;
+    };
+    char pathname[PATH_NAME_SIZE];
+    ASSERT_EQ(path_topathname(files.id("sounds"), nullptr, pathname), 0);
+
+    void* const x = object_new("nobox"_sym, "filepreferences"_sym, nullptr);
+    filepreferences_doshow(x);
+    handle_messages();
+    fpviewer* const viewer = viewer_of(x);
+    ASSERT_NE(viewer, nullptr);
+    EXPECT_TRUE(run(x, "addpath"));
+    void* const row = (void*)pathslot_getprefsize(nullptr);
+    ASSERT_FALSE(pathslot_isreadonly(nullptr, (long)row));
+    EXPECT_FALSE(searched("sounds"));
+
+    atom value;
+    atom_setsym(&value, gensym(pathname));
+    jdataview_setcellvalue(viewer->table, "path"_sym, row, 1, &value);
+    EXPECT_STREQ(pathslot_getpath(nullptr, (long)row)->name, pathname);
+    EXPECT_TRUE(searched("sounds"));
+    EXPECT_TRUE(searched("sounds/more"));
+    atom_setlong(&value, 0);
+    jdataview_setcellvalue(viewer->table, "recursive"_sym, row, 1, &value);
+    EXPECT_TRUE(searched("sounds"));
+    EXPECT_FALSE(searched("sounds/more"));
+
+    jdataview_selectcell(viewer->table, "name"_sym, row);
+    EXPECT_TRUE(run(x, "removepath"));
+    EXPECT_FALSE(searched("sounds"));
+    object_free(x);
+}

@@ -1,0 +1,292 @@
+#include "ui/dialogs/fpviewer.h"
+
+#include "files/pathslots.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+static zubclass* s_class;
+
+static void* row_of(long slot) {
+    return (void*)slot;
+}
+
+// --- Rows
+
+// The application keeps its first places for folders of its own: they show when there is one.
+static bool is_shown(void* slots, long slot) {
+    return slots || !pathslot_isreadonly(slots, slot) ||
+           pathslot_getpath(slots, slot) != "<none>"_sym;
+}
+
+static void enable_row(fpviewer* x, long slot) {
+    jdataview_enablerow(x->table, row_of(slot), !pathslot_isreadonly(x->slots, slot));
+    if (x->slots && !pathslot_isreadonly(x->slots, slot))
+        jdataview_enablecell(x->table, "recursive"_sym, row_of(slot),
+                             !(pathslot_getflags(x->slots, slot) & PATHSLOT_EMBEDDED));
+}
+
+void fpviewer_update(fpviewer* x) {
+    std::vector<long> shown, before;
+    for (long slot = 1, size = pathslot_getprefsize(x->slots); slot <= size; ++slot)
+        if (is_shown(x->slots, slot))
+            shown.push_back(slot);
+    _jdvsection* const section = jdataview_getnthsection(x->table, 0);
+    for (long i = 0, rows = jdataview_getnumrows(x->table); i < rows; ++i)
+        before.push_back((long)jdataview_id2row(x->table, section, i));
+    if (shown != before) {
+        const size_t old = before.size();
+        jdataview_clear(x->table);
+        for (const long slot : shown)
+            jdataview_addrow(x->table, row_of(slot));
+        if (shown.size() > old)
+            jdataview_showrow(x->table, row_of(shown.back()));
+    }
+    for (const long slot : shown)
+        enable_row(x, slot);
+    jdataview_redrawrow(x->table, nullptr);
+}
+
+// --- What the table asks
+
+static void getcelltext(fpviewer* x, symbol* column, void* row, char* text, long size) {
+    const long slot = (long)row;
+    if (column == "slot"_sym)
+        snprintf(text, (size_t)size, "%ld", slot);
+    else if (column == "name"_sym)
+        strncpy_zero(text, pathslot_getname(x->slots, slot)->name, size);
+    else if (column == "path"_sym)
+        strncpy_zero(text, pathslot_getpath(x->slots, slot)->name, size);
+    else
+        *text = 0;
+}
+
+static void getcellvalue(fpviewer* x, symbol* column, void* row, long* count, atom* value) {
+    const long slot = (long)row;
+    *count = 1;
+    if (column == "slot"_sym)
+        atom_setlong(value, slot);
+    else if (column == "name"_sym)
+        atom_setsym(value, pathslot_getname(x->slots, slot));
+    else if (column == "path"_sym)
+        atom_setsym(value, pathslot_getpath(x->slots, slot));
+    else
+        atom_setlong(value, (pathslot_getflags(x->slots, slot) &
+                             (column == "recursive"_sym ? PATHSLOT_SUBFOLDERS
+                                                        : PATHSLOT_EMBEDDED)) != 0);
+}
+
+static void getcellfiletypes(fpviewer*, symbol*, void*, long* count, uint32_t** types,
+                             char* allocated) {
+    static uint32_t folder = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+    *types = &folder;
+    *count = 1;
+    *allocated = 0;
+}
+
+template <long component, long componentoptions>
+static void edited_as(fpviewer* x, symbol*, void* row, long* kind, long* options, symbol**) {
+    if (component == JCOLUMN_COMPONENT_TEXT && pathslot_isreadonly(x->slots, (long)row))
+        return; // plain text
+    *kind = component;
+    *options = componentoptions;
+}
+
+static void cellclue(fpviewer*, symbol* column, void*, const char** title, const char** text,
+                     long* ismessage, long*) {
+    *title = "filepreferenceswindow"_sym->name;
+    *text = column->name;
+    *ismessage = 1;
+}
+
+static void columnclue(fpviewer* x, _jcolumn* column, void*, const char** title, const char** text,
+                       long* ismessage) {
+    long kind;
+    cellclue(x, jcolumn_getname(column), nullptr, title, text, ismessage, &kind);
+}
+
+// --- What the user changes
+
+// As one text, also when a blank has parted it.
+static symbol* text_of(long count, atom* atoms) {
+    if (count == 1 && atoms->type == ATYPE_SYM)
+        return atom_getsym(atoms);
+    long size = 0;
+    char* text = nullptr;
+    symbol* whole = ps_;
+    if (count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text) {
+        whole = gensym(text);
+        sysmem_freeptr(text);
+    }
+    return whole;
+}
+
+template <void (*set)(void*, long, symbol*)>
+static void set_text(fpviewer* x, symbol*, void* row, long count, atom* atoms) {
+    if (pathslot_isreadonly(x->slots, (long)row))
+        return;
+    symbol* const text = text_of(count, atoms);
+    set(x->slots, (long)row, set == pathslot_setpath && !*text->name ? "<none>"_sym : text);
+    fpviewer_update(x);
+}
+
+template <long flag>
+static void set_flag(fpviewer* x, symbol*, void* row, long count, atom* atoms) {
+    const long slot = (long)row;
+    if (count < 1 || pathslot_isreadonly(x->slots, slot))
+        return;
+    const long flags = pathslot_getflags(x->slots, slot);
+    pathslot_setflags(x->slots, slot, atom_getlong(atoms) ? flags | flag : flags & ~flag);
+    fpviewer_update(x);
+}
+
+static void selection_changed(fpviewer* x) {
+    if (x->owner)
+        object_method(x->owner, "refreshcommands"_sym);
+}
+
+// --- Columns and views
+
+void fpviewer_build(fpviewer* x, void* slots, bool embedded) {
+    x->slots = slots;
+    const struct {
+        symbol* name;
+        const char* label;
+        long width, narrowest, widest;
+        symbol *component, *value;
+        bool numeric;
+    } columns[] = {
+        {"slot"_sym, "#", 35, 20, 100, nullptr, nullptr, true},
+        {"name"_sym, "Name", 120, 35, 250, "name_rowcomponent"_sym, "name_setvalue"_sym, false},
+        {"path"_sym, "Path", 320, 35, 1000, "path_rowcomponent"_sym, "path_setvalue"_sym, false},
+        {"recursive"_sym, "Subfolders", 90, 20, 100, "recursive_rowcomponent"_sym,
+         "recursive_setvalue"_sym, true},
+        {"includeincollective"_sym, "Embedded", 90, 20, 100, "includeincollective_rowcomponent"_sym,
+         "includeincollective_setvalue"_sym, true},
+    };
+    for (const auto& each : columns) {
+        if (each.name == "includeincollective"_sym && !embedded)
+            continue;
+        _jcolumn* const c = jdataview_addcolumn(x->table, each.name, nullptr);
+        jcolumn_setlabel(c, gensym(str_tr(each.label)));
+        jcolumn_setmaxwidth(c, each.widest);
+        jcolumn_setwidth(c, each.width);
+        jcolumn_setminwidth(c, each.narrowest);
+        jcolumn_setnumeric(c, each.numeric);
+        jcolumn_sethideable(c, each.name == "name"_sym);
+        jcolumn_setcellcluemsg(c, "cellclue"_sym);
+        if (each.component) {
+            jcolumn_setrowcomponentmsg(c, each.component);
+            jcolumn_setvaluemsg(c, each.value, nullptr, nullptr);
+        }
+    }
+    jdataview_setcolumnheadercluemsg(x->table, "columnclue"_sym);
+    jdataview_setcanselectmultiple(x->table, 1);
+    jdataview_setdragenabled(x->table, 0);
+    jdataview_setautosizeright(x->table, 1);
+    jdataview_setautosizebottom(x->table, 1);
+    jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setheight(x->table, (long)x->rowheight);
+    jdataview_setfontname(x->table, x->box.fontname);
+    jdataview_setfontsize(x->table, x->box.fontsize);
+}
+
+static void newpatcherview(fpviewer* x, void* view) {
+    jdataview_patchervis(x->table, view, x);
+}
+
+static void freepatcherview(fpviewer* x, void* view) {
+    jdataview_patcherinvis(x->table, view);
+}
+
+// --- Life
+
+static void fpviewer_free(fpviewer* x) {
+    jbox_free(&x->box);
+    if (x->table)
+        object_free(std::exchange(x->table, nullptr));
+}
+
+static void* fpviewer_new(symbol*, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (fpviewer*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
+                 atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->table = jdataview_new();
+    jdataview_setclient(x->table, x);
+    attr_dictionary_process(x, d);
+    jbox_ready(&x->box);
+    return x;
+}
+
+void fpviewer_initclass() {
+    if (s_class)
+        return;
+    zubclass* const c = class_new("fpviewer", (method)fpviewer_new, (method)fpviewer_free,
+                                  sizeof(fpviewer), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    const attributerow rows[] = {
+        {.name = "rowheight",
+         .type = "float64",
+         .offset = offsetof(fpviewer, rowheight),
+         .standard = "14"},
+        {.name = "dv",
+         .type = "object",
+         .flags = ATTR_FLAG_NOSET,
+         .offset = offsetof(fpviewer, table)},
+        {.name = "owner",
+         .type = "object",
+         .flags = ATTR_FLAG_USER_NOSET,
+         .offset = offsetof(fpviewer, owner)},
+    };
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    constexpr long text = JCOLUMN_COMPONENT_TEXT, checkbox = JCOLUMN_COMPONENT_CHECKBOX;
+    constexpr long choosing = JCELL_TEXT_ONESYMBOL | JCELL_TEXT_BUTTON | JCELL_TEXT_BUTTON_CHOOSE;
+    const std::pair<const char*, method> messages[] = {
+        {"getcelltext", (method)getcelltext},
+        {"getcellvalue", (method)getcellvalue},
+        {"getcellfiletypes", (method)getcellfiletypes},
+        {"name_rowcomponent", (method)edited_as<text, JCELL_TEXT_ONESYMBOL>},
+        {"path_rowcomponent", (method)edited_as<text, choosing>},
+        {"recursive_rowcomponent", (method)edited_as<checkbox, 0>},
+        {"includeincollective_rowcomponent", (method)edited_as<checkbox, 0>},
+        {"name_setvalue", (method)set_text<pathslot_setname>},
+        {"path_setvalue", (method)set_text<pathslot_setpath>},
+        {"recursive_setvalue", (method)set_flag<PATHSLOT_SUBFOLDERS>},
+        {"includeincollective_setvalue", (method)set_flag<PATHSLOT_EMBEDDED>},
+        {"cellclue", (method)cellclue},
+        {"columnclue", (method)columnclue},
+        {"selected", (method)selection_changed},
+        {"unselected", (method)selection_changed},
+        {"newpatcherview", (method)newpatcherview},
+        {"freepatcherview", (method)freepatcherview},
+        {"containersizechange", (method)jdataview_containersizechange},
+        {"notify", (method)jbox_notify},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_register("box"_sym, c);
+    s_class = c;
+}

@@ -1,6 +1,0 @@
-#include "kernel/codecs/syscrypto.h"
-
-extern "C" {
-void syscrypto_init() {
-}
-}

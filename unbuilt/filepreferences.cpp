@@ -1,6 +1,0 @@
-#include "ui/dialogs/filepreferences.h"
-
-extern "C" {
-void filepreferences_initclass() {
-}
-}

@@ -1,6 +1,0 @@
-#include "objects/zubpcre.h"
-
-extern "C" {
-void zubpcre_init() {
-}
-}

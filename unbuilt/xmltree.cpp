@@ -1,6 +1,0 @@
-#include "kernel/codecs/xmltree.h"
-
-extern "C" {
-void xmltree_init() {
-}
-}
