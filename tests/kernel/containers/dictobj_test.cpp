@@ -1,5 +1,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictobj.h"
+#include "kernel/containers/heldpath.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "tests/support/receiver.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <thread>
 
@@ -159,6 +161,37 @@ TEST_F(DictionaryNames, PathsReachAnyDepth) {
             EXPECT_EQ(json(found), c.where);
         }
     }
+}
+
+TEST_F(DictionaryNames, PathsStayLockedWhileTheyAreHeld) {
+    const Dictionary d = parsed(R"({"a":{"b":{"c":7}}})", true);
+    atom path = symbol_atom("a::b::c");
+    _dictionary* inner = nullptr;
+    symbol* key = nullptr;
+    ASSERT_EQ(dictobj_key_parse(nullptr, d.get(), &path, 0, &inner, &key, nullptr), 0);
+    for (const bool reads : {false, true}) {
+        std::atomic<bool> changed = false;
+        std::thread other;
+        {
+            HeldPath held;
+            long count = 0;
+            atom* atoms = nullptr;
+            if (reads)
+                dictionary_get_held(held, d.get(), gensym("a::b::c"), &count, &atoms, nullptr);
+            else
+                dictobj_key_parse_held(held, nullptr, d.get(), &path, 0, &inner, &key, nullptr);
+            other = std::thread([&] {
+                dictionary_transaction_lock(inner);
+                dictionary_appendlong(inner, gensym("c"), 8);
+                changed = true;
+                dictionary_transaction_unlock(inner);
+            });
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_FALSE(changed);
+        }
+        other.join();
+    }
+    EXPECT_EQ(json(d.get()), R"({"a":{"b":{"c":8}}})");
 }
 
 TEST_F(DictionaryNames, ValidateByTypeAndValue) {
