@@ -12,7 +12,7 @@ typedef struct filldemo {
     _jbox box;
     outlet* out;
     _fillspec fill;
-    _dictionary* value; // what "bgcolor" answers
+    _dictionary* value; // what "bgcolor" answers, on the main thread only
     char editmode;
     int grabbed; // 1 or -1: which end
 } filldemo;
@@ -26,6 +26,8 @@ static const double radians = 3.14159265358979323846 / 180;
 // --- The fill
 
 static long filldemo_getfill(filldemo* x, void* attribute, long* count, atom** atoms) {
+    if (!systhread_ismainthread())
+        return KERR_GENERIC;
     char allocated;
     long result = atom_alloc_array(1, count, atoms, &allocated);
     if (result)
@@ -47,12 +49,16 @@ static long filldemo_setfill(filldemo* x, void* attribute, long count, atom* ato
     return KERR_NONE;
 }
 
-static void filldemo_bang(filldemo* x) {
+static void filldemo_send(filldemo* x, symbol* selector, long argc, atom* argv) {
     atom value;
     dictionary_clear(x->value);
     fillspec_setdictionary(&x->fill, x->value);
     atom_setobj(&value, x->value);
     outlet_anything(x->out, gensym("bgcolor"), 1, &value);
+}
+
+static void filldemo_bang(filldemo* x) {
+    defer(x, (method)filldemo_send, NULL, 0, NULL);
 }
 
 // --- Its ends
@@ -196,6 +202,7 @@ void ext_main(void* bundle) {
                                    (method)filldemo_setfill));
     class_attr_setfill(c, "bgcolor");
     class_attr_addattr_parse(c, "bgcolor", "label", gensym("symbol"), 0, "Fill");
+    class_attr_addattr_parse(c, "bgcolor", "category", gensym("symbol"), 0, "Color");
     const struct {
         const char *name, *type, *label;
         long offset;
@@ -209,6 +216,7 @@ void ext_main(void* bundle) {
         class_addattr(c, attr_offset_new(name, gensym(attributes[i].type), 0, NULL, NULL,
                                          attributes[i].offset));
         class_attr_addattr_parse(c, name, "label", gensym("symbol"), 0, attributes[i].label);
+        class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
         class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
     }
     class_attr_addattr_parse(c, "editmode", "style", gensym("symbol"), 0, "onoff");

@@ -129,7 +129,7 @@ void ScaleBoxes::tell(bool sizes) {
         snprintf(values, sizeof values, "%s=%.1f%% %s=%.1f%%", str_tr("width"),
                  first.width > 0 ? now.width / first.width * 100 : 100, str_tr("height"),
                  first.height > 0 ? now.height / first.height * 100 : 100);
-    if (preferences_getlong("layoutbubbles") && overlay->isShowing()) {
+    if (preferences_getlong("layoutbubbles") && canvas->isShowing()) {
         const char* const what = mode == SIZE_MOVE ? "move" : sizes ? "scale" : "scale spacing";
         const juce::Rectangle<int> target(
             canvas->canvasToScreen(now.x, now.y),

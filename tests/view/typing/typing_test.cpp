@@ -314,8 +314,9 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
         };
         kept->keyPressed(Key('A', 0, 'a'));
         s_vanish = nullptr;
-        if (what == 1) // nobody edits it any more
+        if (what == 1) { // nobody edits it any more
             EXPECT_EQ(object_attr_getobj(box->textfield, "editview"_sym), nullptr);
+        }
         juce::MessageManager::getInstance()->runDispatchLoopUntil(60); // the editor goes later
     }
     view = nullptr;
