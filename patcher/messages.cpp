@@ -93,8 +93,7 @@ void jpatcher_imbed(void* patcher, void* box) {
     x->noedit = x->noedit ? x->noedit : around->noedit;
     x->abstraction = x->abstraction ? x->abstraction : around->abstraction;
     x->editedabstraction = x->editedabstraction ? x->editedabstraction : around->editedabstraction;
-    if (x->tabimpl)
-        patchertabimpl_addtab(x->tabimpl, around);
+    jpatcher_imbedtabs(x);
 }
 
 // The collective and the signal chain.

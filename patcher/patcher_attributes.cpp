@@ -275,16 +275,7 @@ static long show_on_tab(_jpatcher* x) {
 }
 
 static long jpatcher_attrset_showontab(_jpatcher* x, void*, long count, atom* atoms) {
-    const long mode = count > 0 ? atom_getlong(atoms) : 0;
-    void* host = nullptr;
-    if (x->box || x->owner)
-        host = mode == 2 ? top_patcher(x) : jpatcher_getparentpatcher(x);
-    if (x->tabimpl)
-        patchertabimpl_setshowontab(x->tabimpl, mode);
-    else
-        x->tabimpl = (object*)patchertabimpl_new(x, mode);
-    if (host && x->tabimpl)
-        patchertabimpl_addtab(x->tabimpl, host);
+    jpatcher_set_showontab(x, count > 0 ? atom_getlong(atoms) : 0);
     return KERR_NONE;
 }
 

@@ -14,6 +14,8 @@
 
 #include <cstddef>
 #include <string>
+#include <utility>
+#include <vector>
 
 static zubclass* s_class;
 
@@ -48,8 +50,13 @@ static void jpatcher_removetab(_jpatcher* host, patchertabimpl* entry) {
     if (entry != root && others <= 0 && !host->freeing) { // nothing but the window's own patcher
         linklist_chuck(host->tabpatchers);
         host->tabpatchers = nullptr;
-        if (root) {
+        object_attr_setdisabled(host, "showontab"_sym, 0);
+        if (root && root->host == host)
             root->host = nullptr;
+        if (root && root->ownmode) { // it can be a tab itself again
+            root->showontab = std::exchange(root->ownmode, SHOWONTAB_NOT);
+            patchertabimpl_findhost(root);
+        } else if (root) {
             host->tabimpl = nullptr;
             object_free(root);
         }
@@ -60,6 +67,8 @@ static void jpatcher_removetab(_jpatcher* host, patchertabimpl* entry) {
 static void jpatcher_addtab(_jpatcher* host, patchertabimpl* entry) {
     if (!host->tabpatchers) {
         host->tabpatchers = linklist_new();
+        if (patchertabimpl* const own = own_entry(host))
+            own->ownmode = own->showontab;
         jpatcher_set_showrootpatcherontab(host, host->showrootpatcherontab);
         object_attr_setdisabled(host, "showontab"_sym, 1); // it can't be a tab itself
     }
@@ -78,6 +87,35 @@ void jpatcher_set_showrootpatcherontab(void* patcher, long on) {
         host->tabimpl = (object*)patchertabimpl_new(host, on != 0);
     if (host->tabimpl && own_entry(host)->host != host)
         patchertabimpl_addtab(host->tabimpl, host);
+}
+
+void jpatcher_set_showontab(void* patcher, long mode) {
+    auto* const x = (_jpatcher*)patcher;
+    if (x->tabpatchers) {
+        if (patchertabimpl* const root = own_entry(x))
+            root->ownmode = mode;
+        return;
+    }
+    if (x->tabimpl)
+        patchertabimpl_setshowontab(x->tabimpl, mode);
+    else
+        x->tabimpl = (object*)patchertabimpl_new(x, mode);
+    if (x->tabimpl && (x->box || x->owner))
+        patchertabimpl_findhost(x->tabimpl);
+}
+
+// What it listed as the outermost patcher moves out to the one that is outermost now.
+void jpatcher_imbedtabs(void* patcher) {
+    auto* const x = (_jpatcher*)patcher;
+    std::vector<patchertabimpl*> outwards;
+    for (const linklistelem* e = x->tabpatchers ? x->tabpatchers->head : nullptr; e; e = e->next)
+        if (auto* const entry = (patchertabimpl*)e->thing;
+            entry != own_entry(x) && entry->showontab == SHOWONTAB_TOP)
+            outwards.push_back(entry);
+    for (patchertabimpl* const entry : outwards)
+        patchertabimpl_findhost(entry);
+    if (x->tabimpl)
+        patchertabimpl_findhost(x->tabimpl);
 }
 
 void jpatcher_resorttabs(void* patcher) {
@@ -143,10 +181,26 @@ void patchertabimpl_addtab(void* tab, void* host) {
         jpatcher_removetab(x->host, x);
     if (x->showontab == SHOWONTAB_NOT)
         return;
-    if (!x->tabbox && x->tabpatcher != host && (x->tabbox = patchertabimpl_getbox(x)))
+    if (x->tabpatcher == host) { // the root entry has no place among the others
+        if (x->tabbox)
+            object_detach_byptr(x, std::exchange(x->tabbox, nullptr));
+    } else if (!x->tabbox && (x->tabbox = patchertabimpl_getbox(x))) {
         object_attach_byptr_register(x, x->tabbox, "nobox"_sym);
+    }
     x->host = (_jpatcher*)host;
     jpatcher_addtab(x->host, x);
+}
+
+void patchertabimpl_findhost(void* tab) {
+    auto* const x = (patchertabimpl*)tab;
+    if (x->tabpatcher->tabpatchers)
+        return;
+    _jpatcher* host = jpatcher_getparentpatcher(x->tabpatcher);
+    while (_jpatcher* const around =
+               x->showontab == SHOWONTAB_TOP ? jpatcher_getparentpatcher(host) : nullptr)
+        host = around;
+    if (host && host != x->host)
+        patchertabimpl_addtab(x, host);
 }
 
 void patchertabimpl_setshowontab(void* tab, long mode) {

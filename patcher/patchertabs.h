@@ -17,6 +17,7 @@ struct patchertabimpl {
     object header;
     void* obex;
     int64_t showontab; // of a root entry: whether it is listed
+    int64_t ownmode;   // of a root entry: what "showontab" is again once there are no tabs
     _jpatcher* host;   // null while no list has it
     _jpatcher* tabpatcher;
     _jbox* tabbox; // that holds the patcher; gives the place among the others
@@ -28,9 +29,12 @@ void* patchertabimpl_new(void* patcher, long mode);
 void patchertabimpl_setshowontab(void* tab, long mode);
 long patchertabimpl_getshowontab(void* tab);
 void patchertabimpl_addtab(void* tab, void* host);
+void patchertabimpl_findhost(void* tab); // for its mode, unless its patcher hosts tabs itself
 void patchertabimpl_updatename(void* tab);
 
 void jpatcher_set_showrootpatcherontab(void* host, long on);
+void jpatcher_set_showontab(void* patcher, long mode);
+void jpatcher_imbedtabs(void* patcher); // that got a box
 void jpatcher_resorttabs(void* host);
 // The patcher of a tab, or null.
 void* jpatcher_gettabpatcherbyname(void* host, symbol* name);

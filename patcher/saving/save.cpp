@@ -231,7 +231,7 @@ static void append_settings(_jpatcher* x, _dictionary* d) {
             "description"_sym, "digest"_sym, "tags"_sym, "style"_sym, "subpatcher_template"_sym});
     if (!x->showrootpatcherontab)
         append(x, d, {"showrootpatcherontab"_sym});
-    if (x->tabimpl && patchertabimpl_getshowontab(x->tabimpl))
+    if (x->tabimpl && !x->tabpatchers && patchertabimpl_getshowontab(x->tabimpl))
         append(x, d, {"showontab"_sym});
     const struct {
         symbol* name;

@@ -74,6 +74,7 @@ void take_exporter(_krevtargetmenu* x) {
     object* const owner = owner_of(x);
     const bool exports = owner && object_classname(owner) == "krevpatcher"_sym;
     toolbarcontrol_follow(x, x->exporter, exports ? owner : nullptr);
+    show_target(x);
 }
 
 void take_view(_krevtargetmenu* x) {

@@ -36,9 +36,11 @@ public:
     }
 
     void clicked(const juce::ModifierKeys& keys) override {
+        if (keys.isPopupMenu())
+            return; // the bar has a menu of its own
         if (seeAlso)
             owner.showSeeAlsoMenu(*this, getButtonText());
-        else if (!keys.isPopupMenu())
+        else
             TabBarButton::clicked(keys);
     }
 
@@ -217,7 +219,8 @@ void PatcherTabbedComponent::updateTabs() {
     for (const linklistelem* e = entries ? entries->head : nullptr; e; e = e->next) {
         auto* const entry = (patchertabimpl*)e->thing;
         auto found = std::find_if(data.begin(), data.end(), [=](const auto& each) {
-            return each->entry == entry && each->content;
+            const _patcherview* const shows = each->getView();
+            return each->entry == entry && shows && shows->patcher == entry->tabpatcher;
         });
         if (found == data.end())
             found = data.insert(data.end(), std::make_unique<TabData>(view, entry));
