@@ -91,8 +91,11 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
 
     std::vector<t_pathid> folders = package_folders("clippings", 1);
     t_pathid own = 0;
-    if (!path_getpath(path_userzubfolder(), "snippets", &own) && own)
+    const t_pathid home = path_userzubfolder();
+    if (!path_getpath(home, "snippets", &own) && own)
         folders.push_back(own);
+    else if (home && !jcommand_iswatchingpath(command, home))
+        jcommand_watchpath(command, home, 0); // until the first snippet is saved there
     const std::vector<t_pathid> snippets = package_folders("snippets", 0);
     folders.insert(folders.end(), snippets.begin(), snippets.end());
     for (const t_pathid folder : folders)

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <string>
 #include <utility>
 #include <vector>
@@ -218,6 +219,16 @@ static long obfile_readstring(obfile* x, symbol*, long argc, atom* argv, atom* r
     return 0;
 }
 
+// More than there is memory for: nothing is read.
+template <long (*read)(obfile*, symbol*, long, atom*, atom*)>
+static long careful(obfile* x, symbol* selector, long argc, atom* argv, atom* result) {
+    try {
+        return read(x, selector, argc, argv, result);
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+}
+
 static long obfile_writeline(obfile* x, symbol*, long argc, atom* argv, atom* result) {
     const std::string text = argc > 0 ? atom_getsym(argv)->name : "";
     const uint64_t written = write_bytes(x, text + (x->linebreak == gensym("dos")   ? "\r\n"
@@ -390,21 +401,21 @@ void obfile_init() {
         {"open", (method)obfile_doopen},
         {"close", (method)obfile_doclose},
         {"writebytes", (method)write_numbers<uint8_t>},
-        {"readbytes", (method)read_numbers<uint8_t>},
+        {"readbytes", (method)careful<read_numbers<uint8_t>>},
         {"writechars", (method)obfile_writechars},
-        {"readchars", (method)obfile_readchars},
+        {"readchars", (method)careful<obfile_readchars>},
         {"writestring", (method)obfile_writestring},
-        {"readstring", (method)obfile_readstring},
+        {"readstring", (method)careful<obfile_readstring>},
         {"writeint16", (method)write_numbers<int16_t>},
-        {"readint16", (method)read_numbers<int16_t>},
+        {"readint16", (method)careful<read_numbers<int16_t>>},
         {"writeint32", (method)write_numbers<int32_t>},
-        {"readint32", (method)read_numbers<int32_t>},
+        {"readint32", (method)careful<read_numbers<int32_t>>},
         {"writefloat32", (method)write_numbers<float>},
-        {"readfloat32", (method)read_numbers<float>},
+        {"readfloat32", (method)careful<read_numbers<float>>},
         {"writefloat64", (method)write_numbers<double>},
-        {"readfloat64", (method)read_numbers<double>},
+        {"readfloat64", (method)careful<read_numbers<double>>},
         {"writeline", (method)obfile_writeline},
-        {"readline", (method)obfile_readline},
+        {"readline", (method)careful<obfile_readline>},
         {"readtext", (method)obfile_readtext},
     };
     for (const auto& each : methods)

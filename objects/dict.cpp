@@ -2,6 +2,7 @@
 #include "objects/dict.h"
 
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/heldpath.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -45,8 +46,9 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
     char problem[2048] = "";
     {
         DictInUse dict(x);
+        HeldPath path;
         atom* stored = nullptr;
-        dictionary_get_ex(dict.root, key, &count, &stored, problem);
+        dictionary_get_held(path, dict.root, key, &count, &stored, problem);
         if (count > 0 && stored && (values = atom_dynamic_start(room, std::size(room), count)))
             for (long i = 0; i < count; ++i) {
                 if (stored[i].type == ATYPE_NOTHING)
@@ -134,10 +136,16 @@ static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
     if (argc < 1 || !atomisdictionary(argv))
         return KERR_NONE;
     auto* const given = (_dictionary*)argv->value.as_obj;
-    {
-        DictInUse dict(x);
-        if (given != dict.root)
-            dictionary_clone_to_existing(given, dict.root);
+    if (given != __atomic_load_n(&x->dictionary, __ATOMIC_SEQ_CST)) {
+        // A copy, as two that are given each other's would wait for each other.
+        _dictionary* const copy = dictionary_clone(given);
+        if (!copy)
+            return KERR_OUT_OF_MEMORY;
+        {
+            DictInUse dict(x);
+            dictionary_clone_to_existing(copy, dict.root);
+        }
+        object_free(copy);
     }
     dictobj_bang(x);
     return KERR_NONE;

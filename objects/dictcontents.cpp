@@ -1,5 +1,6 @@
 // What dict boxes and scripts do with a named dictionary.
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
@@ -192,7 +193,9 @@ private:
 
 constexpr int32_t no_index = INT32_MIN;
 
+// Goes before the DictInUse that it was found in.
 struct Place {
+    HeldPath held;
     _dictionary* dictionary = nullptr;
     symbol* key = nullptr;
     int32_t index = no_index;
@@ -200,27 +203,55 @@ struct Place {
 
     Place(dictobj* x, const DictInUse& dict, atom* path, bool create, bool with_index = true) {
         const bool before = dictobj_setsilent(x->quiet || !with_index);
-        found = !dictobj_key_parse(x, dict.root, path, create, &dictionary, &key,
-                                   with_index ? &index : nullptr);
+        found = !dictobj_key_parse_held(held, x, dict.root, path, create, &dictionary, &key,
+                                        with_index ? &index : nullptr);
         dictobj_setsilent(before);
     }
 };
 
+bool is_same_object(const atom& a, const atom& b) {
+    return a.type == ATYPE_OBJ && b.type == ATYPE_OBJ && a.value.as_obj == b.value.as_obj;
+}
+
+// With copies of what is in it. Null when memory runs out.
+_atomarray* copy_list(_atomarray* list) {
+    long count = 0;
+    atom* atoms = nullptr;
+    atomarray_getatoms(list, &count, &atoms);
+    std::vector<atom> copies((size_t)count);
+    dictobj_convertatoms(count, atoms, nullptr, copies.data());
+    for (long i = 0; i < count; ++i)
+        if (is_same_object(copies[(size_t)i], atoms[i])) {
+            void* const copy = object_clone(atoms[i].value.as_obj);
+            copies[(size_t)i] = copy ? atom{ATYPE_OBJ, {.as_obj = copy}} : atom{};
+        }
+    _atomarray* const made = atomarray_new(count, copies.data());
+    if (made)
+        atomarray_flags(made, ATOMARRAY_FLAG_FREECHILDREN);
+    return made;
+}
+
 // Atoms whose objects are ours until they are taken.
 class Converted {
 public:
-    Converted(long argc, atom* argv) : atoms((size_t)argc) {
+    Converted(long argc, atom* argv) : atoms((size_t)argc), count((size_t)argc), given(argv) {
         dictobj_convertatoms(argc, argv, nullptr, atoms.data());
-        for (size_t i = 0; i < atoms.size(); ++i)
-            if (atoms[i].type == ATYPE_OBJ && argv[i].type == ATYPE_OBJ &&
-                atoms[i].value.as_obj == argv[i].value.as_obj)
+        for (size_t i = 0; i < atoms.size(); ++i) {
+            if (!is_same_object(atoms[i], argv[i]))
+                continue;
+            _atomarray* const copy =
+                atomisatomarray(argv + i) ? copy_list((_atomarray*)argv[i].value.as_obj) : nullptr;
+            if (copy)
+                atom_setobj(&atoms[i], copy);
+            else
                 foreign = true;
+        }
     }
     ~Converted() {
-        if (!foreign)
-            for (const atom& a : atoms)
-                if (a.type == ATYPE_OBJ && a.value.as_obj)
-                    object_free(a.value.as_obj);
+        for (size_t i = 0; i < atoms.size(); ++i)
+            if (atoms[i].type == ATYPE_OBJ && atoms[i].value.as_obj &&
+                (i >= count || !is_same_object(atoms[i], given[i])))
+                object_free(atoms[i].value.as_obj);
     }
     Converted(const Converted&) = delete;
     Converted& operator=(const Converted&) = delete;
@@ -229,6 +260,10 @@ public:
 
     std::vector<atom> atoms;
     bool foreign = false; // one of them belongs to somebody else, so a dictionary only refers to it
+
+private:
+    const size_t count;
+    const atom* const given;
 };
 } // namespace
 
@@ -260,7 +295,9 @@ void dictobj_clear(dictobj* x) {
 
 static bool set_one(dictobj* x, const Place& at, Converted& values) {
     atom& value = values.atoms[0];
-    if (value.type < ATYPE_LONG || value.type > ATYPE_OBJ) {
+    // The list would free what belongs to somebody else.
+    const bool refused = values.foreign && at.index != no_index;
+    if (refused || value.type < ATYPE_LONG || value.type > ATYPE_OBJ) {
         object_error(x, "can't set key with this data type");
         return false;
     }
@@ -324,6 +361,10 @@ void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv) {
 // False when there is nothing yet to append to.
 static bool append(dictobj* x, atom* path, long argc, atom* argv) {
     Converted values(argc, argv);
+    if (values.foreign) { // the list would free it
+        object_error(x, "can't set key with this data type");
+        return true;
+    }
     Change change(x);
     DictInUse dict(x);
     const Place at(x, dict, path, true);
@@ -342,6 +383,10 @@ static bool append(dictobj* x, atom* path, long argc, atom* argv) {
             return false;
         atom kept = old;
         dictobj_convertatoms(1, &old, nullptr, &kept); // the old value goes with its key
+        if (is_same_object(kept, old)) {
+            object_error(x, "can't set key with this data type");
+            return true;
+        }
         std::vector<atom> all = {kept};
         all.insert(all.end(), values.atoms.begin(), values.atoms.end());
         if (dictionary_appendatoms(at.dictionary, at.key, (long)all.size(), all.data()))
@@ -630,6 +675,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
 }
 
 void dictobj_free(dictobj* x) {
+    if (void* const editor = std::exchange(x->editor, nullptr))
+        object_free(editor); // first, as it may still tell the box something
     if (x->watcher)
         object_free(x->watcher);
     {
@@ -646,8 +693,6 @@ void dictobj_free(dictobj* x) {
         dictobj_release(x->dictionary);
     if (x->changed)
         qelem_free(x->changed);
-    if (void* const editor = std::exchange(x->editor, nullptr))
-        object_free(editor);
     if (x->right)
         object_free(x->right);
 }

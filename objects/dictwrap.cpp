@@ -1,5 +1,6 @@
 // The object that scripts get for a dictionary: the dict box without inlets and outlets, whose
 // methods answer.
+#include "kernel/containers/heldpath.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
@@ -70,12 +71,13 @@ static long dictwrap_get(dictobj* x, symbol*, long argc, atom* argv, atom* resul
     if (argc < 1)
         return -1;
     DictInUse dict(x);
+    HeldPath path;
     _dictionary* where;
     symbol* key;
     constexpr int32_t none = INT32_MIN;
     int32_t index = none;
     const bool before = dictobj_setsilent(x->quiet);
-    const long missing = dictobj_key_parse(x, dict.root, argv, 0, &where, &key, &index);
+    const long missing = dictobj_key_parse_held(path, x, dict.root, argv, 0, &where, &key, &index);
     dictobj_setsilent(before);
     long count = 0;
     atom* atoms = nullptr;

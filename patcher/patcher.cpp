@@ -580,6 +580,7 @@ void jpatcher_setproject(void* patcher, void* project) {
     if (x->project)
         object_detach_byptr(x, x->project);
     x->project = (object*)project;
+    x->ownsproject = 0; // whoever gives it away says so afterwards
     if (project)
         object_attach_byptr_register(x, project, "nobox"_sym);
 }

@@ -110,6 +110,11 @@ static void attrui_patchlineupdate(attrui* x, void* cord, long type, void* from,
         attrui_settarget(x, attrui_searchtarget(x, cord));
 }
 
+// An open colour popup follows the value.
+static void attrui_tellcolor(attrui* x, symbol* selector, long argc, atom* argv) {
+    object_notify(x, gensym("colorchanged"), NULL);
+}
+
 static void* attrui_notify(attrui* x, symbol* name, symbol* message, void* sender, void* data) {
     if (message == gensym("popuphiding"))
         x->popupclosetime = systimer_gettime();
@@ -119,6 +124,8 @@ static void* attrui_notify(attrui* x, symbol* name, symbol* message, void* sende
             attrui_findsetting(x);
         } else if (message == common_sym(attr_modified)) {
             jbox_redraw(&x->box);
+            if (data && object_method(data, gensym("getname")) == x->setting)
+                defer(x, (method)attrui_tellcolor, NULL, 0, NULL);
         }
     }
     return jbox_notify(&x->box, name, message, sender, data);
@@ -335,9 +342,11 @@ static void attrui_choosecolor(attrui* x, void* view) {
     enum { REST = 500 };
     if (x->popupclosetime && systimer_gettime() - x->popupclosetime < REST)
         return;
-    void* popup = object_new(gensym("nobox"), gensym("colorpopup"), x, 0, 0);
     _rect r;
-    if (!popup || jbox_get_rect_for_view(x, view, &r))
+    if (jbox_get_rect_for_view(x, view, &r))
+        return;
+    void* popup = object_new(gensym("nobox"), gensym("colorpopup"), x, 0, 0);
+    if (!popup)
         return;
     long left, top, right, bottom;
     patcherview_canvas_to_screen(view, r.x, r.y, &left, &top);

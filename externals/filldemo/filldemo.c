@@ -12,7 +12,7 @@ typedef struct filldemo {
     _jbox box;
     outlet* out;
     _fillspec fill;
-    _dictionary* value; // what "bgcolor" answers
+    _dictionary* value; // what "bgcolor" answers, on the main thread only
     char editmode;
     int grabbed; // 1 or -1: which end
 } filldemo;
@@ -26,6 +26,8 @@ static const double radians = 3.14159265358979323846 / 180;
 // --- The fill
 
 static long filldemo_getfill(filldemo* x, void* attribute, long* count, atom** atoms) {
+    if (!systhread_ismainthread())
+        return KERR_GENERIC;
     char allocated;
     long result = atom_alloc_array(1, count, atoms, &allocated);
     if (result)
@@ -47,12 +49,16 @@ static long filldemo_setfill(filldemo* x, void* attribute, long count, atom* ato
     return KERR_NONE;
 }
 
-static void filldemo_bang(filldemo* x) {
+static void filldemo_send(filldemo* x, symbol* selector, long argc, atom* argv) {
     atom value;
     dictionary_clear(x->value);
     fillspec_setdictionary(&x->fill, x->value);
     atom_setobj(&value, x->value);
     outlet_anything(x->out, gensym("bgcolor"), 1, &value);
+}
+
+static void filldemo_bang(filldemo* x) {
+    defer(x, (method)filldemo_send, NULL, 0, NULL);
 }
 
 // --- Its ends

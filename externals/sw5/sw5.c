@@ -229,12 +229,17 @@ static void sw5_assist(sw5* x, void* box, long kind, long index, char* text) {
 
 // --- Life
 
+// On the main thread, which alone reads the swatches.
+static void sw5_fit(sw5* x, symbol* selector, long argc, atom* argv) {
+    sw5_setcount(x, x->rows * x->columns);
+}
+
 static long sw5_setsize(sw5* x, void* attribute, long count, atom* atoms) {
     symbol* name = object_method(attribute, gensym("getname"));
     long size = count > 0 ? atom_getlong(atoms) : 1;
     size = size < 1 ? 1 : size > 100 ? 100 : size;
     *(name == gensym("rows") ? &x->rows : &x->columns) = size;
-    sw5_setcount(x, x->rows * x->columns);
+    defer(x, (method)sw5_fit, NULL, 0, NULL);
     return KERR_NONE;
 }
 

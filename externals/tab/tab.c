@@ -12,6 +12,7 @@ typedef struct tab {
     _jbox box;
     outlet* indexes;
     outlet* names;
+    systhread_mutex* lock; // guards the tabs
     long count;
     symbol** tabs;
     long active;
@@ -25,7 +26,28 @@ typedef struct tab {
 static zubclass* tab_class;
 
 static symbol* tab_name(tab* x, long index) {
-    return index >= 0 && index < x->count ? x->tabs[index] : gensym("");
+    systhread_mutex_lock(x->lock);
+    symbol* name = index >= 0 && index < x->count ? x->tabs[index] : gensym("");
+    systhread_mutex_unlock(x->lock);
+    return name;
+}
+
+static long tab_getcount(tab* x) {
+    systhread_mutex_lock(x->lock);
+    long count = x->count;
+    systhread_mutex_unlock(x->lock);
+    return count;
+}
+
+// -1 without a tab of that name.
+static long tab_find(tab* x, symbol* name) {
+    long found = -1;
+    systhread_mutex_lock(x->lock);
+    for (long i = 0; i < x->count && found < 0; ++i)
+        if (x->tabs[i] == name)
+            found = i;
+    systhread_mutex_unlock(x->lock);
+    return found;
 }
 
 // --- Choosing
@@ -43,7 +65,7 @@ static void tab_send(tab* x) {
 
 static void tab_dochoose(tab* x, symbol* selector, long argc, atom* argv) {
     long index = atom_getlong(argv);
-    if (index < 0 || index >= x->count)
+    if (index < 0 || index >= tab_getcount(x))
         return;
     object_attr_setlong(x, gensym("activetab"), index);
     tab_send(x);
@@ -56,11 +78,9 @@ static void tab_int(tab* x, long index) {
 }
 
 static void tab_dosymbol(tab* x, symbol* name, long argc, atom* argv) {
-    for (long i = 0; i < x->count; ++i)
-        if (x->tabs[i] == name) {
-            tab_int(x, i);
-            return;
-        }
+    long index = tab_find(x, name);
+    if (index >= 0)
+        tab_int(x, index);
 }
 
 static void tab_symbol(tab* x, symbol* name) {
@@ -84,24 +104,29 @@ static long tab_settabs(tab* x, void* attribute, long count, atom* atoms) {
         if (text)
             sysmem_freeptr(text);
     }
-    if (x->tabs)
-        sysmem_freeptr(x->tabs);
+    systhread_mutex_lock(x->lock);
+    symbol** before = x->tabs;
     x->tabs = names;
     x->count = names ? count : 0;
     if (x->active >= x->count)
         x->active = 0;
+    systhread_mutex_unlock(x->lock);
+    if (before)
+        sysmem_freeptr(before);
     return KERR_NONE;
 }
 
 static long tab_gettabs(tab* x, void* attribute, long* count, atom** atoms) {
     char allocated;
+    systhread_mutex_lock(x->lock);
     long result = atom_alloc_array(x->count ? x->count : 1, count, atoms, &allocated);
-    if (result)
-        return result;
-    *count = x->count < *count ? x->count : *count;
-    for (long i = 0; i < *count; ++i)
-        atom_setsym(*atoms + i, x->tabs[i]);
-    return KERR_NONE;
+    if (!result) {
+        *count = x->count < *count ? x->count : *count;
+        for (long i = 0; i < *count; ++i)
+            atom_setsym(*atoms + i, x->tabs[i]);
+    }
+    systhread_mutex_unlock(x->lock);
+    return result;
 }
 
 static long tab_getactivename(tab* x, void* attribute, long* count, atom** atoms) {
@@ -111,10 +136,8 @@ static long tab_getactivename(tab* x, void* attribute, long* count, atom** atoms
 }
 
 static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) {
-    for (long i = 0; i < x->count; ++i)
-        if (count > 0 && x->tabs[i] == atom_getsym(atoms))
-            return object_attr_setlong(x, gensym("activetab"), i);
-    return KERR_NONE;
+    long index = count > 0 ? tab_find(x, atom_getsym(atoms)) : -1;
+    return index < 0 ? KERR_NONE : object_attr_setlong(x, gensym("activetab"), index);
 }
 
 // Another name of the text's colour.
@@ -135,14 +158,15 @@ static void tab_setdragcallback(tab* x, dragcallback function, object* receiver)
 
 static void tab_mousedown(tab* x, void* view, _pt point, long modifiers) {
     _rect r;
-    if (!x->count || jbox_get_rect_for_view(x, view, &r))
+    long count = tab_getcount(x);
+    if (!count || jbox_get_rect_for_view(x, view, &r))
         return;
-    double width = r.width / (double)x->count;
+    double width = r.width / (double)count;
     long index = (long)(point.x / width);
-    index = index < 0 ? 0 : index >= x->count ? x->count - 1 : index;
+    index = index < 0 ? 0 : index >= count ? count - 1 : index;
     _rect place = {r.x + (double)index * width, r.y, width, r.height};
     if (x->drag)
-        x->drag(x->dragobject, view, index == x->active ? x->tabs[index] : NULL, &place, 0.);
+        x->drag(x->dragobject, view, index == x->active ? tab_name(x, index) : NULL, &place, 0.);
     tab_int(x, index);
 }
 
@@ -155,12 +179,13 @@ static void tab_paint(tab* x, void* view) {
         return;
     enum { CENTRED = 4 | 32, LINE = 2, MARGIN = 4 };
     t_jfont* font = jbox_createfont(x);
-    double width = r.width / (double)(x->count ? x->count : 1);
-    for (long i = 0; i < x->count; ++i) {
+    long count = tab_getcount(x);
+    double width = r.width / (double)(count ? count : 1);
+    for (long i = 0; i < count; ++i) {
         const _jrgba* color = i == x->active ? &x->htabcolor : &x->tabcolor;
         double left = (double)i * width;
         t_jtextlayout* layout = jtextlayout_create();
-        jtextlayout_set(layout, x->tabs[i]->name, font, left + MARGIN, 0, width - 2 * MARGIN,
+        jtextlayout_set(layout, tab_name(x, i)->name, font, left + MARGIN, 0, width - 2 * MARGIN,
                         r.height - LINE, CENTRED, TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
         jtextlayout_settextcolor(layout, color);
         jtextlayout_draw(layout, g);
@@ -185,12 +210,15 @@ static void tab_free(tab* x) {
     jbox_free(&x->box);
     if (x->tabs)
         sysmem_freeptr(x->tabs);
+    if (x->lock)
+        systhread_mutex_free(x->lock);
 }
 
 static void* tab_new(symbol* name, long argc, atom* argv) {
     tab* x = box_create(tab_class, boxflag_growboth, argc, argv);
     if (!x)
         return NULL;
+    systhread_mutex_new(&x->lock, 0);
     x->names = outlet_new(x, NULL);
     x->indexes = intout(x);
     atom names[3];

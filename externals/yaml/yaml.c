@@ -1,6 +1,7 @@
 // yaml: reads dictionaries from YAML files and writes them there. dict boxes ask for it.
 #include "zub.h"
 
+#include <errno.h>
 #include <locale.h>
 #include <math.h>
 #include <stdbool.h>
@@ -16,10 +17,10 @@ enum { DEEPEST = 1000 }; // maps and lists in each other
 // --- Reading
 
 // A small file can name one list a thousand times, in lists that it names a thousand times. So
-// there is an end to what is made.
+// there is an end to what is made. The same goes for long texts.
 typedef struct reading {
     yaml_document_t document;
-    long left; // values that may still be made
+    long left; // values and bytes of texts that may still be made
 } reading;
 
 static bool read_node(reading* r, int index, long depth, atom* value);
@@ -42,12 +43,24 @@ static bool read_plain(const char* text, atom* value) {
         atom_setlong(value, is_one_of(text, yes));
         return true;
     }
+    static const char* const infinite[] = {".inf", ".Inf", ".INF", "+.inf", "+.Inf", "+.INF", NULL};
+    static const char* const negative[] = {"-.inf", "-.Inf", "-.INF", NULL};
+    static const char* const none[] = {".nan", ".NaN", ".NAN", NULL};
+    if (is_one_of(text, infinite) || is_one_of(text, negative) || is_one_of(text, none)) {
+        atom_setfloat(value, is_one_of(text, none)       ? NAN
+                             : is_one_of(text, infinite) ? INFINITY
+                                                         : -INFINITY);
+        return true;
+    }
     if (!strpbrk(text, "0123456789") || text[strspn(text, "+-.0123456789eE")])
         return false;
     bool whole = !text[strspn(text, "+-0123456789")];
     char* end;
     if (whole) {
+        errno = 0;
         long number = strtol(text, &end, 10);
+        if (errno == ERANGE)
+            return false; // as a text it keeps all of its digits
         atom_setlong(value, number);
     } else {
         locale_t c = newlocale(LC_ALL_MASK, "C", NULL), before = uselocale(c); // for the point
@@ -120,8 +133,12 @@ static bool read_node(reading* r, int index, long depth, atom* value) {
         return false;
     if (node->type == YAML_SCALAR_NODE) {
         const char* text = (const char*)node->data.scalar.value;
-        if (node->data.scalar.style != YAML_PLAIN_SCALAR_STYLE || !read_plain(text, value))
-            atom_setobj(value, string_new(text));
+        if (node->data.scalar.style == YAML_PLAIN_SCALAR_STYLE && read_plain(text, value))
+            return true;
+        r->left -= (long)node->data.scalar.length;
+        if (r->left < 0)
+            return false;
+        atom_setobj(value, string_new(text));
         return true;
     }
     if (node->type == YAML_MAPPING_NODE) {
@@ -202,8 +219,10 @@ static bool write_atom(yaml_emitter_t* to, const atom* a, long depth) {
         atom* atoms = NULL;
         if (atomisdictionary(a))
             return write_map(to, a->value.as_obj, depth + 1);
-        if (atomisstring(a))
-            return write_scalar(to, string_getptr(a->value.as_obj), true);
+        if (atomisstring(a)) {
+            const char* text = string_getptr(a->value.as_obj);
+            return write_scalar(to, text ? text : "", true);
+        }
         if (!atomisatomarray(a))
             return write_scalar(to, "null", false);
         atomarray_getatoms(a->value.as_obj, &count, &atoms);
@@ -213,6 +232,12 @@ static bool write_atom(yaml_emitter_t* to, const atom* a, long depth) {
         return write_scalar(to, a->value.as_sym->name, true);
     if (a->type == ATYPE_NOTHING)
         return write_scalar(to, "null", false);
+    if (a->type == ATYPE_FLOAT && !isfinite(a->value.as_float))
+        return write_scalar(to,
+                            isnan(a->value.as_float)  ? ".nan"
+                            : a->value.as_float > 0.0 ? ".inf"
+                                                      : "-.inf",
+                            false);
     if (a->type == ATYPE_FLOAT) {
         char number[64];
         locale_t c = newlocale(LC_ALL_MASK, "C", NULL), before = uselocale(c);
@@ -225,7 +250,7 @@ static bool write_atom(yaml_emitter_t* to, const atom* a, long depth) {
         }
         uselocale(before);
         freelocale(c);
-        if (isfinite(a->value.as_float) && !strpbrk(number, ".e"))
+        if (!strpbrk(number, ".e"))
             strcat(number, ".0"); // or it would be read as an integer
         return write_scalar(to, number, false);
     }

@@ -31,6 +31,7 @@ typedef struct xmltree_node {
     _linklist* attributes; // null until the first one
     struct xmltree_document* ownerdocument;
     uint8_t value_form; // 0 none, 1 atoms, 2 text
+    uint16_t level;     // how many nodes it is in
 } xmltree_node;
 
 typedef struct xmltree_charnode {

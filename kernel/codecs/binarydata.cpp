@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -123,4 +124,21 @@ long atomarray_decodebinarydata(_atomarray* x, void** bytes, uint64_t* count, sy
     *count = size;
     *type = atom_getsym(argv + 1);
     return KERR_NONE;
+}
+
+uint32_t getBitRange(const uint8_t* bytes, uint64_t size, uint64_t firstbit, long count) {
+    uint32_t value = 0;
+    for (long i = 0; i < std::min(count, 32L); ++i)
+        if (const uint64_t bit = firstbit + (uint64_t)i; bit / 8 < size)
+            value |= (uint32_t)(bytes[bit / 8] >> bit % 8 & 1) << i;
+    return value;
+}
+
+void setBitRange(uint8_t* bytes, uint64_t size, uint64_t firstbit, long count, uint32_t value) {
+    for (long i = 0; i < std::min(count, 32L); ++i)
+        if (const uint64_t bit = firstbit + (uint64_t)i; bit / 8 < size) {
+            const auto mask = (uint8_t)(1 << bit % 8);
+            bytes[bit / 8] =
+                (uint8_t)(value >> i & 1 ? bytes[bit / 8] | mask : bytes[bit / 8] & ~mask);
+        }
 }

@@ -37,38 +37,49 @@ static xmltree_document* document(void* x) {
 
 // --- Reading
 
-static void append(xmltree_document* x, void* node) {
-    if (node && xmltree_node_appendchild(x->cursor, (xmltree_node*)node))
-        object_free(node);
+// Whether the parse is in a node that was too deep or found no memory. What is in it is left out.
+static bool is_left_out(const xmltree_document* x) {
+    return x->depth > x->cursor->level;
 }
 
-static void enter(xmltree_document* x, void* node) {
+static bool append(xmltree_document* x, void* node) {
     if (!node)
-        return;
-    if (xmltree_node_appendchild(x->cursor, (xmltree_node*)node))
-        return (void)object_free(node);
-    x->cursor = (xmltree_node*)node;
+        return false;
+    if (!is_left_out(x) && !xmltree_node_appendchild(x->cursor, (xmltree_node*)node))
+        return true;
+    object_free(node);
+    return false;
+}
+
+static bool enter(xmltree_document* x, void* node) {
+    const bool there = append(x, node);
+    if (there)
+        x->cursor = (xmltree_node*)node;
     ++x->depth;
+    return there;
 }
 
 static void leave(xmltree_document* x) {
-    if (x->depth > 0 && x->cursor->parentnode) {
-        --x->depth;
+    if (x->depth < 1)
+        return;
+    const bool was_left_out = is_left_out(x);
+    --x->depth;
+    if (!was_left_out && x->cursor->parentnode)
         x->cursor = x->cursor->parentnode;
-    }
 }
 
 void xmltree_document_xmlparse_element_start(void* data, const char* name, const char** pairs) {
     xmltree_document* const x = document(data);
-    enter(x, xmltree_document_createelement(x, gensym(name)));
-    for (; *pairs; pairs += 2) {
+    if (!enter(x, xmltree_document_createelement(x, gensym(name))))
+        return;
+    for (; *pairs; pairs += 2) { // the parser refuses a name that comes twice
         auto* const attribute =
             (xmltree_attribute*)xmltree_document_createattribute(x, gensym(pairs[0]));
         if (!attribute)
             return;
         attribute->specified = 1;
         if (xmltree_node_setnodevalasstring(&attribute->node, pairs[1]) ||
-            xmltree_element_setattributenode(x->cursor, attribute))
+            xmltree_element_addattribute(x->cursor, attribute))
             object_free(attribute);
     }
 }
@@ -80,12 +91,13 @@ void xmltree_document_xmlparse_element_end(void* data, const char*) {
 static void add_text(xmltree_document* x, std::string_view text) {
     static symbol* const s_text = gensym("text");
     static symbol* const s_cdata = gensym("cdata");
+    if (is_left_out(x))
+        return;
     xmltree_node* const cursor = x->cursor;
     xmltree_node* at = cursor->nodetype == s_cdata ? cursor : cursor->lastchild;
     if (!at || (at != cursor && at->nodetype != s_text)) {
         at = (xmltree_node*)xmltree_document_createtextnode(x, nullptr);
-        append(x, at);
-        if (!at || cursor->lastchild != at)
+        if (!append(x, at))
             return; // out of memory
     }
     xmltree_charnode_addtext((xmltree_charnode*)at, text);
@@ -390,6 +402,16 @@ static void write_textnode(Output& out, std::string_view text, long depth) {
     }
 }
 
+// The end mark in the data itself is split between two sections.
+static std::string cdata_text(std::string_view data) {
+    std::string result;
+    for (size_t mark; (mark = data.find("]]>")) != data.npos; data.remove_prefix(mark + 2)) {
+        result += data.substr(0, mark + 2);
+        result += "]]><![CDATA[";
+    }
+    return result += data;
+}
+
 static void write_node(Output& out, const xmltree_node* x, long depth) {
     const std::string_view type = x->nodetype->name;
     const std::string tabs((size_t)std::max(depth, 0L), '\t');
@@ -400,7 +422,7 @@ static void write_node(Output& out, const xmltree_node* x, long depth) {
             return write_textnode(out, data, depth);
         out.add(tabs);
         out.add(type == "cdata" ? "<![CDATA[" : "<!--");
-        out.add(data);
+        out.add(type == "cdata" ? cdata_text(data) : std::string(data));
         out.add(type == "cdata" ? "]]>\n" : "-->\n");
         return;
     }

@@ -9,6 +9,8 @@
 
 std::string xmltree_valuetext(const xmltree_node* x); // of an attribute or a node
 long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text);
+// The element has none of that name yet.
+long xmltree_element_addattribute(xmltree_node* x, xmltree_attribute* attribute);
 
 // Where the text of a list of nodes is collected.
 struct xml_textslurp_context {

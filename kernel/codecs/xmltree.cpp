@@ -27,6 +27,7 @@
 #include <vector>
 
 static constexpr long most_values = 2048;
+static constexpr int deepest_level = json_max_nesting + 1; // they are freed recursively
 
 // Held while children change.
 namespace {
@@ -104,10 +105,22 @@ static void link_siblings(xmltree_node* a, xmltree_node* b) {
         b->previoussibling = a;
 }
 
+// In document order, without calling itself: trees may be deep.
+static xmltree_node* next_in_document(xmltree_node* x, const xmltree_node* root) {
+    if (x->firstchild)
+        return x->firstchild;
+    while (x != root && !x->nextsibling)
+        x = x->parentnode;
+    return x == root ? nullptr : x->nextsibling;
+}
+
 static void adopt(xmltree_node* parent, xmltree_node* child) {
     child->parentnode = parent;
     child->ownerdocument =
         parent->ownerdocument ? parent->ownerdocument : (xmltree_document*)parent;
+    const int rise = parent->level + 1 - child->level;
+    for (xmltree_node* x = child; x; x = next_in_document(x, child))
+        x->level = (uint16_t)(x->level + rise);
 }
 
 static bool contains(const xmltree_node* child, const xmltree_node* parent) {
@@ -118,7 +131,16 @@ static bool contains(const xmltree_node* child, const xmltree_node* parent) {
 
 // A node inside itself could never be freed.
 static bool can_adopt(xmltree_node* parent, xmltree_node* child) {
-    if (!parent || !child || contains(child, parent))
+    if (!parent || !child || parent == child)
+        return false;
+    int below = 0;
+    if (child->firstchild) { // new nodes are quicker
+        if (contains(child, parent))
+            return false;
+        for (xmltree_node* x = child; x; x = next_in_document(x, child))
+            below = std::max(below, x->level - child->level);
+    }
+    if (parent->level + 1 + below > deepest_level)
         return false;
     if (!parent->childnodes)
         parent->childnodes = linklist_new();
@@ -214,15 +236,6 @@ long xmltree_node_sortchildlist(xmltree_node* x, method compare) {
 
 long xmltree_node_clonenode(xmltree_node*) {
     return 0;
-}
-
-// In document order, without calling itself: trees may be deep.
-static xmltree_node* next_in_document(xmltree_node* x, const xmltree_node* root) {
-    if (x->firstchild)
-        return x->firstchild;
-    while (x != root && !x->nextsibling)
-        x = x->parentnode;
-    return x == root ? nullptr : x->nextsibling;
 }
 
 _linklist* xmltree_element_getelementsbytagname(xmltree_node* root, symbol* tag) {
@@ -373,16 +386,20 @@ long xmltree_element_getattribute(xmltree_node* x, symbol* name, long* argc, ato
                      : (long)KERR_GENERIC;
 }
 
+long xmltree_element_addattribute(xmltree_node* x, xmltree_attribute* attribute) {
+    if (!x->attributes && !(x->attributes = linklist_new()))
+        return KERR_OUT_OF_MEMORY;
+    return linklist_append(x->attributes, attribute) < 0 ? (long)KERR_OUT_OF_MEMORY : 0;
+}
+
 long xmltree_element_setattributenode(xmltree_node* x, xmltree_attribute* attribute) {
     if (!x || !attribute)
         return KERR_GENERIC;
-    if (!x->attributes && !(x->attributes = linklist_new()))
-        return KERR_OUT_OF_MEMORY;
     void* const old = xmltree_element_getattributenode(x, attribute->node.nodename);
     if (old == attribute)
         return 0;
-    if (linklist_append(x->attributes, attribute) < 0)
-        return KERR_OUT_OF_MEMORY;
+    if (const long code = xmltree_element_addattribute(x, attribute))
+        return code;
     if (old)
         linklist_deleteobject(x->attributes, old);
     return 0;

@@ -87,10 +87,10 @@ bool only_digits(std::string_view text) {
     return std::all_of(text.begin(), text.end(), [](unsigned char c) { return isdigit(c); });
 }
 
-// Digits and at most one point, behind an optional sign.
+// Digits and at most one point, behind an optional sign. Quotes don't make a number a text.
 bool is_number(const Token& token) {
     std::string_view text = token.text;
-    if (token.quoted || text.empty())
+    if (text.empty())
         return false;
     if (text.size() > 1 && text[0] == '-')
         text.remove_prefix(1);
@@ -309,8 +309,10 @@ long dictobj_dictionaryfromatoms_extended(_dictionary** d, void*, long argc, con
     const bool string = atomisstring(argv);
     if (argv[0].type != ATYPE_SYM && !string)
         return KERR_GENERIC;
-    const char* const first =
+    const char* first =
         string ? string_getptr((_string*)argv[0].value.as_obj) : argv[0].value.as_sym->name;
+    if (!first)
+        first = "";
 
     const char* text = first;
     sysmem_handle unpacked = nullptr;

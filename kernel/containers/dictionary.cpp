@@ -4,6 +4,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/hashtab.h"
+#include "kernel/containers/heldpath.h"
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
 #include "kernel/object/class.h"
@@ -754,15 +755,20 @@ static _dictionary* step_down(_dictionary* d, std::string_view component, char* 
     return nullptr;
 }
 
-long dictionary_get_ex(_dictionary* d, symbol* key, long* argc, atom** argv, char* errstr) {
+static long get_by_path(HeldPath* held, _dictionary* d, symbol* key, long* argc, atom** argv,
+                        char* errstr) {
     if (!d || !key || !argc || !argv)
         return KERR_GENERIC;
     std::string_view path = key->name;
     if (path.find("::") != std::string_view::npos && path.size() > 2047)
         path = path.substr(0, whole_characters(key->name, 2047));
-    for (size_t end; (end = path.find("::")) != std::string_view::npos; path = path.substr(end + 2))
+    for (size_t end; (end = path.find("::")) != std::string_view::npos;
+         path = path.substr(end + 2)) {
         if (!(d = step_down(d, path.substr(0, end), errstr)))
             return KERR_GENERIC;
+        if (held)
+            held->hold(d);
+    }
     const long index = cut_index(path, path.find('['));
     dictionary_getatoms(d, symbol_of(path), argc, argv);
     if (index >= 0 && *argc) {
@@ -771,6 +777,15 @@ long dictionary_get_ex(_dictionary* d, symbol* key, long* argc, atom** argv, cha
         *argc = there;
     }
     return KERR_NONE;
+}
+
+long dictionary_get_ex(_dictionary* d, symbol* key, long* argc, atom** argv, char* errstr) {
+    return get_by_path(nullptr, d, key, argc, argv, errstr);
+}
+
+long dictionary_get_held(HeldPath& path, _dictionary* d, symbol* key, long* argc, atom** argv,
+                         char* errstr) {
+    return get_by_path(&path, d, key, argc, argv, errstr);
 }
 
 long dictionary_getdeflong(_dictionary* d, symbol* key, long* value, long def) {

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/registry_private.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/heldpath.h"
 #include "kernel/object/header.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -286,6 +287,11 @@ static bool step_to_index(_dictionary* d, std::string_view component, _dictionar
     return true;
 }
 
+static const char* text_of(_string* x) {
+    const char* const text = string_getptr(x);
+    return text ? text : "";
+}
+
 static _dictionary* step(void* owner, _dictionary* d, std::string_view component, bool create) {
     symbol* const name = symbol_of(component);
     void* held = nullptr;
@@ -304,8 +310,8 @@ static _dictionary* step(void* owner, _dictionary* d, std::string_view component
     return next;
 }
 
-long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dictionary** found,
-                       symbol** foundkey, int32_t* index) {
+static long parse_key(HeldPath* path, void* owner, _dictionary* d, atom* key, char create,
+                      _dictionary** found, symbol** foundkey, int32_t* index) {
     std::string text;
     if (!d || !key)
         return KERR_GENERIC;
@@ -319,16 +325,19 @@ long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dic
     else if (key->type == ATYPE_LONG)
         text = std::to_string(key->value.as_long);
     else if (key->type == ATYPE_OBJ && is_class(key->value.as_obj, common_sym(string)))
-        text = string_getptr((_string*)key->value.as_obj);
+        text = text_of((_string*)key->value.as_obj);
     else
         return KERR_GENERIC;
 
     std::string_view rest = text;
     if (rest.find("::") != rest.npos)
         rest = rest.substr(0, 2047);
-    for (size_t colon; (colon = rest.find("::")) != rest.npos; rest.remove_prefix(colon + 2))
+    for (size_t colon; (colon = rest.find("::")) != rest.npos; rest.remove_prefix(colon + 2)) {
         if (!(d = step(owner, d, rest.substr(0, colon), create)))
             return KERR_GENERIC;
+        if (path)
+            path->hold(d);
+    }
 
     if (const size_t open = rest.rfind('[');
         index && !rest.empty() && rest.back() == ']' && open != rest.npos) {
@@ -339,4 +348,14 @@ long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dic
     *found = d;
     *foundkey = symbol_of(rest);
     return KERR_NONE;
+}
+
+long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dictionary** found,
+                       symbol** foundkey, int32_t* index) {
+    return parse_key(nullptr, owner, d, key, create, found, foundkey, index);
+}
+
+long dictobj_key_parse_held(HeldPath& path, void* owner, _dictionary* d, atom* key, char create,
+                            _dictionary** found, symbol** foundkey, int32_t* index) {
+    return parse_key(&path, owner, d, key, create, found, foundkey, index);
 }

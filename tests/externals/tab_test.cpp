@@ -6,8 +6,12 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -66,4 +70,30 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
     object_method_typed(box, "symbol"_sym, 1, &name, nullptr);
     EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 2);
     object_free(client);
+}
+
+// The scheduler names them while the window paints them.
+TEST_F(Tab, TakesNamesFromOtherThreadsWhileItIsPainted) {
+    load_external("tab");
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "tab", R"({"patching_rect": [10, 10, 90, 30]})");
+    _patcherview* const view = show(patcher);
+    std::atomic<bool> done = false;
+    std::thread thread([&] {
+        atom names[40];
+        for (atom& a : names)
+            atom_setsym(&a, "Name"_sym);
+        for (long i = 0; i < 3000; ++i)
+            object_attr_setvalueof(box, "tabs"_sym, 1 + i * 7 % 40, names);
+        done = true;
+    });
+    while (!done) {
+        object_attr_getsym(box, "activetabname"_sym);
+        press(view, 95, 20);
+        release(view, 95, 20);
+        view->canvas->createComponentSnapshot({0, 0, 120, 60});
+    }
+    thread.join();
+    object_attr_setlong(box, "activetab"_sym, 0);
+    EXPECT_EQ(object_attr_getsym(box, "activetabname"_sym), "Name"_sym);
 }

@@ -8,6 +8,9 @@
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/zubstring.h"
+
+#include <cmath>
 
 class Yaml : public ObjectTest, public TestFolder {
 protected:
@@ -46,6 +49,8 @@ TEST_F(Yaml, ReadsFiles) {
         {"list: [1, x, [2, 3], {y: 4}]\nempty: {}\n",
          R"({"list":[1,"x",[2,3],{"y":4}],"empty":{}})"},
         {"base: &b {x: 1}\ncopy: *b\n", R"({"base":{"x":1},"copy":{"x":1}})"},
+        {"a: 9223372036854775807\nb: 9223372036854775808\n",
+         R"({"a":9223372036854775807,"b":"9223372036854775808"})"},
         {"- 1\n- 2\n", "(none)"},
         {"a: [1, 2\n", "(none)"},
         {"a: &a [*a]\n", "(none)"}, // a list inside itself
@@ -64,6 +69,11 @@ TEST_F(Yaml, ReadsFiles) {
     }
     write("bomb.yaml", bomb);
     EXPECT_EQ(read_as_json("bomb.yaml"), "(none)");
+    bomb = "text: &t " + std::string(10000, 'x') + "\nall: [*t";
+    for (int i = 0; i < 1000; ++i)
+        bomb += ", *t";
+    write("bomb.yaml", bomb + "]\n");
+    EXPECT_EQ(read_as_json("bomb.yaml"), "(none)");
     posted();
 }
 
@@ -77,6 +87,28 @@ TEST_F(Yaml, WritesWhatItReadsBack) {
     const std::string first = read_as_json("out.yaml");
     EXPECT_EQ(first, R"({"a":1,"b":2.0,"c":"3","d":"true","e":[1],"f":[[],{"g":"x:y"}],)"
                      R"("h":"","i":"#1"})");
+
+    dictionary_clear(d);
+    dictionary_appendfloat(d, gensym("a"), INFINITY);
+    dictionary_appendfloat(d, gensym("b"), -INFINITY);
+    dictionary_appendfloat(d, gensym("c"), NAN);
+    dictionary_appendstring(d, gensym("d"), ".inf");
+    dictionary_appendobject(d, gensym("e"), string_new(nullptr));
+    EXPECT_EQ(dictionary_write_yaml(d, "out.yaml", id()), 0);
+    object_free(d);
+    ASSERT_EQ(dictionary_read_yaml("out.yaml", id(), &d), 0);
+    double a = 0, b = 0, c = 0;
+    dictionary_getfloat(d, gensym("a"), &a);
+    dictionary_getfloat(d, gensym("b"), &b);
+    dictionary_getfloat(d, gensym("c"), &c);
+    EXPECT_EQ(a, INFINITY);
+    EXPECT_EQ(b, -INFINITY);
+    EXPECT_TRUE(std::isnan(c));
+    for (const auto& [key, text] : {std::pair("d", ".inf"), std::pair("e", "")}) {
+        const char* read = nullptr;
+        dictionary_getstring(d, gensym(key), &read);
+        EXPECT_STREQ(read, text);
+    }
     object_free(d);
 }
 

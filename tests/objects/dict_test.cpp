@@ -2,12 +2,16 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <atomic>
 #include <cstring>
@@ -103,6 +107,59 @@ TEST_F(Dict, SurvivesNewNamesWhileOtherThreadsUseIt) {
     posted();
 }
 
+TEST_F(Dict, SharesWhatIsInsideItWithOtherThreads) {
+    Network net("outer: dict holder\n"
+                "inner: dict\n");
+    net.send("outer", "parse sub : { x : 1 2 3 }");
+    _dictionary* const root = dictobj_findregistered_retain(gensym("holder"));
+    void* sub = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(root, gensym("sub"), &sub), 0);
+    symbol* name = nullptr;
+    object_retain(sub);
+    dictobj_register((_dictionary*)sub, &name);
+    object_attr_setsym(net["inner"], gensym("name"), name);
+    dictobj_release((_dictionary*)sub);
+    dictobj_release(root);
+
+    std::atomic<bool> done = false;
+    std::thread other([&] {
+        std::vector<atom> message(50, {ATYPE_SYM, {.as_sym = gensym("x")}});
+        while (!done)
+            typedmess(net["inner"], gensym("set"), (long)message.size(), message.data());
+    });
+    atom path = {ATYPE_SYM, {.as_sym = gensym("sub::x")}};
+    atom change[] = {{ATYPE_SYM, {.as_sym = gensym("sub::x[1]")}}, {ATYPE_LONG, {.as_long = 1}}};
+    for (int i = 0; i < 5000; ++i) {
+        typedmess(net["outer"], gensym("get"), 1, &path);
+        typedmess(net["outer"], gensym("gettype"), 1, &path);
+        typedmess(net["outer"], gensym("set"), 2, change);
+    }
+    done = true;
+    other.join();
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Dict, TakesValuesFromEachOther) {
+    Network net("one: dict first\n"
+                "two: dict second\n");
+    net.send("one", "set a 1");
+    net.send("two", "set a 1");
+    auto give = [&](const char* from, const char* to) {
+        _dictionary* const given = dictobj_findregistered_retain(gensym(from));
+        atom value = {};
+        atom_setobj(&value, given);
+        for (int i = 0; i < 2000; ++i)
+            object_method(net[to], gensym("setvalueof"), 1L, &value);
+        dictobj_release(given);
+    };
+    std::thread other(give, "first", "two");
+    give("second", "one");
+    other.join();
+    net.listen("one");
+    net.send("one", "get a");
+    EXPECT_EQ(heard(), "one 1: a 1");
+}
+
 TEST_F(Dict, SendsDictionariesInsideIt) {
     Network net("outer: dict\n"
                 "inner: dict\n"
@@ -171,5 +228,25 @@ TEST_F(Dict, AnswersScripts) {
     EXPECT_EQ(object_classname(inner.value.as_obj), gensym("dictwrap"));
     object_free(inner.value.as_obj); // a copy: the original stays
     EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {key})), 1);
+
+    // Objects of the script stay its own.
+    atom text = {}, list = {}, other = {};
+    atom_setobj(&text, string_new("text"));
+    atom_setobj(&list, atomarray_new(1, &text));
+    atom_setobj(&other, linklist_new());
+    const atom numbers = {ATYPE_SYM, {.as_sym = gensym("n")}};
+    const atom first = {ATYPE_SYM, {.as_sym = gensym("n[0]")}};
+    const atom one = {ATYPE_LONG, {.as_long = 1}};
+    ask("set", {numbers, one, one});
+    ask("set", {first, list});
+    ask("append", {numbers, list});
+    EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {numbers})), 3);
+    EXPECT_EQ(posted(), "");
+    ask("set", {first, other});
+    ask("append", {numbers, other});
+    EXPECT_EQ(posted(), "can't set key with this data type\ncan't set key with this data type");
     object_free(x);
+    EXPECT_STREQ(string_getptr((_string*)text.value.as_obj), "text");
+    for (const atom& each : {list, text, other})
+        object_free(each.value.as_obj);
 }

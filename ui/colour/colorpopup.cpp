@@ -9,6 +9,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -36,11 +37,18 @@ static bool edits_direction(const colorpopup* x) {
 
 // --- The owner
 
-// Owners answer what they need.
+// An owner that learns of a change may go, and the popup with it. False: the popup is gone.
+template <class Call> static bool there_after(colorpopup* x, Call call) {
+    eventcontext_watch(x);
+    call();
+    return eventcontext_unwatch() != 0;
+}
+
+// Owners answer what they need. False: the popup is gone.
 template <class... Arguments>
-static void tell_owner(const colorpopup* x, symbol* message, Arguments... arguments) {
-    if (const method hear = x->owner ? zgetfn(x->owner, message) : nullptr)
-        hear(x->owner, arguments...);
+static bool tell_owner(colorpopup* x, symbol* message, Arguments... arguments) {
+    const method hear = x->owner ? zgetfn(x->owner, message) : nullptr;
+    return !hear || there_after(x, [&] { hear(x->owner, arguments...); });
 }
 
 static void read_owner(colorpopup* x) {
@@ -52,11 +60,13 @@ static void read_owner(colorpopup* x) {
     }
 }
 
-static void write_owner(colorpopup* x, symbol* name, const _jrgba* color) {
+static bool write_owner(colorpopup* x, symbol* name, const _jrgba* color) {
     const int8_t before = std::exchange(x->updating, 1);
-    object_attr_setjrgba(x->owner, name, color);
-    tell_owner(x, "updatecolor"_sym, color);
+    if (!there_after(x, [&] { object_attr_setjrgba(x->owner, name, color); }) ||
+        !tell_owner(x, "updatecolor"_sym, color))
+        return false;
     x->updating = before;
+    return true;
 }
 
 bool colorpopup_getedited(colorpopup* x, _jrgba* color) {
@@ -220,7 +230,8 @@ static void edit_target(colorpopup* x, int target) {
 void colorpopup_setfilltype(colorpopup* x, long filltype) {
     x->filltype = filltype != 0;
     const int8_t before = std::exchange(x->updating, 1);
-    object_attr_setlong(x->owner, "filltype"_sym, x->filltype);
+    if (!there_after(x, [&] { object_attr_setlong(x->owner, "filltype"_sym, x->filltype); }))
+        return;
     x->updating = before;
     update_all(x);
     _jrgba color = x->color;
@@ -236,29 +247,34 @@ static void gradient_changed(colorpopup* x) {
     _fillspec fill{};
     tell_owner(x, "get"_sym, &fill);
     fillspec_fromdictionary(&fill, d);
-    tell_owner(x, "set"_sym, &fill, 1L, 0L);
+    if (!tell_owner(x, "set"_sym, &fill, 1L, 0L))
+        return;
     _jrgba color = x->color;
-    tell_owner(x, "updatecolor"_sym, &color);
+    if (!tell_owner(x, "updatecolor"_sym, &color))
+        return;
     update_directiontexts(x);
     x->fillupdating = 0;
 }
 
 // --- A colour was chosen
 
-void colorpopup_choosecolor(colorpopup* x, const _jrgba* color) {
+bool colorpopup_choosecolor(colorpopup* x, const _jrgba* color) {
     if (x->updating)
-        return;
+        return true;
     colorpopup_updatevariationname(x);
     if (!is_fill(x) || !x->filltype) {
         x->color = *color;
-        write_owner(x, "color"_sym, color);
+        if (!write_owner(x, "color"_sym, color))
+            return false;
     } else if (x->target < 2) {
         (x->target ? x->color2 : x->color1) = *color;
-        write_owner(x, x->target ? "color2"_sym : "color1"_sym, color);
+        if (!write_owner(x, x->target ? "color2"_sym : "color1"_sym, color))
+            return false;
         recolor(x->boxes[x->target ? BOX_COLOR2 : BOX_COLOR1], *color,
                 theme_color("toolbar_active_unique"_sym));
     }
     show_opacity(x, color->alpha);
+    return true;
 }
 
 static void store_swatch(colorpopup* x, long index) {
@@ -304,8 +320,8 @@ static void hear_owner(colorpopup* x, symbol* message, void* data) {
     auto* const name = (symbol*)object_method(data, "getname"_sym);
     _jrgba color;
     if (name == "pickercolor"_sym && !object_attr_getjrgba(x->owner, name, &color)) {
-        colorpopup_choosecolor(x, &color);
-        colorpopup_showcolor(x, &color);
+        if (colorpopup_choosecolor(x, &color))
+            colorpopup_showcolor(x, &color);
     } else if (name == "color"_sym && colorpopup_getedited(x, &color)) {
         show_opacity(x, color.alpha);
     }
@@ -449,8 +465,9 @@ static _patcherview* new_view(colorpopup* x) {
     const int autodismiss = !find_clickedview(x);
     // Nothing else parts it from a patcher of its own colour.
     const _jrgba edge = theme_color("inspector_headerline"_sym);
+    // Keys stay with the owner's window: an undo works meanwhile.
     _dictionary* const settings = dictionary_sprintf(
-        "@autodismiss %d @followownerview 1 @borderthickness 1. "
+        "@autodismiss %d @followownerview 1 @ignorekeypresses 1 @borderthickness 1. "
         "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @candragbackground 0",
         autodismiss);
     dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);

@@ -83,7 +83,7 @@ void colorpopup_fillmodemenu(colorpopup* x);
 // What is edited. False while the direction of a gradient is.
 bool colorpopup_getedited(colorpopup* x, _jrgba* color);
 void colorpopup_showcolor(colorpopup* x, const _jrgba* color);
-void colorpopup_choosecolor(colorpopup* x, const _jrgba* color);
+bool colorpopup_choosecolor(colorpopup* x, const _jrgba* color); // false: the popup is gone
 void colorpopup_updatevariationname(colorpopup* x);
 void colorpopup_showpalette(colorpopup* x, long index); // makes it the current one
 void colorpopup_setfilltype(colorpopup* x, long filltype);

@@ -124,10 +124,9 @@ void colorpopup_hexmenu(colorpopup* x) {
         return;
     const sysmem_handle pasted = sysmem_newhandle(0);
     long length = 0;
-    if (!systemclip_gettext(&length, pasted) && color_from_text(*pasted, &color)) {
-        colorpopup_choosecolor(x, &color);
+    if (!systemclip_gettext(&length, pasted) && color_from_text(*pasted, &color) &&
+        colorpopup_choosecolor(x, &color))
         colorpopup_showcolor(x, &color);
-    }
     sysmem_freehandle(pasted);
 }
 

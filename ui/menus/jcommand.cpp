@@ -226,7 +226,8 @@ long jmenu_command_enableall_fortarget(symbol* target, long on) {
     for (const auto& [name, command] : by_name())
         if (command->target == target)
             for (t_jmenuitem* const item : *command->items)
-                jmenuitem_enable(item, on);
+                if (!item->parent || !(item->parent->flags & MENU_GENERATED)) // as their holder is
+                    jmenuitem_enable(item, on);
     return KERR_NONE;
 }
 

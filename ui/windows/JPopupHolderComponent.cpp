@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static juce::Rectangle<int> around(const _rect& r) {
     return juce::Rectangle<double>(r.x, r.y, r.width, r.height).getSmallestIntegerContainer();
@@ -65,15 +66,17 @@ void JPopupHolderComponent::setPatcherComponentBounds(juce::Rectangle<int> bound
 }
 
 void JPopupHolderComponent::setrect(const _rect* rect) {
+    endAnimation();
     setPatcherComponentBounds(around(*rect));
     if (windowFollower)
         windowFollower->takeDistance();
 }
 
-void JPopupHolderComponent::getrect(_rect* rect) const {
+void JPopupHolderComponent::getrect(_rect* rect) {
     if (!canvas)
         return;
-    const juce::Rectangle<int> r = canvas->getBounds() + getPosition();
+    const juce::Rectangle<int> r = isCollapsed() ? getBorderSize().subtractedFrom(wholeBounds)
+                                                 : canvas->getBounds() + getPosition();
     *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
 }
 
@@ -92,6 +95,7 @@ void JPopupHolderComponent::setBorderThickness(float thickness) {
     const float change = settings.borderthickness - thickness;
     if (change == 0)
         return;
+    endAnimation();
     settings.borderthickness = thickness;
     setBounds(getBounds().reduced((int)change));
     resized();
@@ -226,12 +230,12 @@ void JPopupHolderComponent::followedEdgesChanged() {
 // --- Appearing
 
 void JPopupHolderComponent::vis(bool isModal) {
+    endAnimation();
     adjustBoundsToKeepOnScreen();
     addWindowFollower();
     juce::Component* const window = windowFollower ? windowFollower->getTarget() : nullptr;
-    // What belongs to a window leaves the keys to it. The window manager has to know all this
-    // before the panel appears.
-    const bool ignoresKeys = window || settings.ignorekeypresses;
+    // The window manager has to know all this before the panel appears.
+    const bool ignoresKeys = settings.ignorekeypresses;
     addToDesktop(ignoresKeys ? juce::ComponentPeer::windowIgnoresKeyPresses : 0);
     if (juce::ComponentPeer* const peer = getPeer())
         peer->setInhibitBecomeFirstResponder(ignoresKeys);
@@ -252,6 +256,7 @@ void JPopupHolderComponent::invis() {
         return;
     windowFollower.reset();
     exitModalState(0);
+    endAnimation();
     if (settings.animationtime > 0 && isVisible())
         animateInvisible();
     setVisible(false);
@@ -285,16 +290,33 @@ juce::Rectangle<int> JPopupHolderComponent::getAnimationBounds() const {
 }
 
 void JPopupHolderComponent::animateVisible() {
-    const juce::Rectangle<int> bounds = getBounds();
+    wholeBounds = getBounds();
     setBounds(getAnimationBounds());
     setVisible(true);
     juce::Desktop::getInstance().getAnimator().animateComponent(
-        this, bounds, 1, settings.animationtime, false, 3, 0);
+        this, wholeBounds, 1, settings.animationtime, false, 3, 0);
 }
 
+// A picture of the panel shrinks. At its end the animator gives the panel the last bounds, too, and
+// makes it visible.
 void JPopupHolderComponent::animateInvisible() {
+    wholeBounds = getBounds();
+    shrunk = true;
     juce::Desktop::getInstance().getAnimator().animateComponent(this, getAnimationBounds(), 1,
                                                                 settings.animationtime, true, 3, 0);
+}
+
+bool JPopupHolderComponent::isCollapsed() {
+    return shrunk || juce::Desktop::getInstance().getAnimator().isAnimating(this);
+}
+
+void JPopupHolderComponent::endAnimation() {
+    if (!isCollapsed())
+        return;
+    juce::Desktop::getInstance().getAnimator().cancelAnimation(this, false);
+    if (std::exchange(shrunk, false))
+        setVisible(false);
+    setBounds(wholeBounds);
 }
 
 // --- Looks

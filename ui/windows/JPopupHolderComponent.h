@@ -39,7 +39,7 @@ public:
 
     // Of the canvas, on the screen.
     void setrect(const _rect* rect);
-    void getrect(_rect* rect) const;
+    void getrect(_rect* rect);                             // also while it grows or shrinks
     void setPatcherComponent(PatcherComponent* component); // null: it shows none
 
     void positionNearToolbarButton();
@@ -72,6 +72,8 @@ private:
     juce::Colour getBackgroundColor() const;
     void animateVisible();
     void animateInvisible();
+    void endAnimation();
+    bool isCollapsed();
 
     static constexpr int arrowSize = 16;
 
@@ -80,6 +82,8 @@ private:
     juce::WeakReference<juce::Component> content; // what it scrolls: we hear its mouse
     std::unique_ptr<WindowFollower> windowFollower;
     std::unique_ptr<juce::Component> clickScreen; // swallows what is meant for the patcher
+    juce::Rectangle<int> wholeBounds;             // while an animation has others
+    bool shrunk = false;                          // an animation has hidden it
     juce::Point<int> dragStart;                   // where the panel lay
     juce::Point<int> arrowTip;                    // from the corner of the panel
     Side arrowSide = top;

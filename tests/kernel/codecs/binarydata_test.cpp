@@ -8,6 +8,8 @@
 #include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
+#include <array>
+
 using BinaryData = KernelTest;
 
 TEST_F(BinaryData, ComesBackFromADictionary) {
@@ -62,4 +64,33 @@ TEST_F(BinaryData, ReadsItsOwnLettersOnly) {
         object_free(list);
         object_free(text);
     }
+}
+
+TEST_F(BinaryData, ReachesAnyBits) {
+    const struct {
+        uint64_t first;
+        long count;
+        uint32_t value;
+        std::array<uint8_t, 5> stored; // into bytes of 0xFF
+    } cases[] = {
+        {0, 8, 0x5A, {0x5A, 0xFF, 0xFF, 0xFF, 0xFF}},
+        {6, 6, 0x01, {0x7F, 0xF0, 0xFF, 0xFF, 0xFF}},
+        {4, 32, 0x12345678, {0x8F, 0x67, 0x45, 0x23, 0xF1}},
+        {36, 4, 0, {0xFF, 0xFF, 0xFF, 0xFF, 0x0F}},
+        {3, 0, 0, {0xFF, 0xFF, 0xFF, 0xFF, 0xFF}},
+        {3, -1, 0, {0xFF, 0xFF, 0xFF, 0xFF, 0xFF}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.first);
+        std::array<uint8_t, 5> bytes;
+        bytes.fill(0xFF);
+        setBitRange(bytes.data(), 5, c.first, c.count, c.value);
+        EXPECT_EQ(bytes, c.stored);
+        EXPECT_EQ(getBitRange(bytes.data(), 5, c.first, c.count), c.value);
+    }
+    uint8_t bytes[] = {0xFF, 0xFF};
+    setBitRange(bytes, 1, 4, 8, 0); // what is past the end stays
+    EXPECT_EQ(bytes[0], 0x0F);
+    EXPECT_EQ(bytes[1], 0xFF);
+    EXPECT_EQ(getBitRange(bytes, 1, 0, 32), 0x0Fu);
 }

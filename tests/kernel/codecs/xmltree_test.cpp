@@ -214,6 +214,53 @@ TEST_F(XmlTree, BearsHostileTexts) {
     posted();
 }
 
+TEST_F(XmlTree, LeavesOutWhatIsTooDeep) {
+    const Document x = make_document();
+    x->cursor = &x->node;
+    const char* pairs[] = {"a", "b", nullptr};
+    for (int i = 0; i < 100000; ++i)
+        xmltree_document_xmlparse_element_start(x.get(), "e", pairs);
+    xmltree_document_xmlparse_characterdata(x.get(), "text", 4);
+    for (int i = 0; i < 100000; ++i)
+        xmltree_document_xmlparse_element_end(x.get(), "e");
+    EXPECT_EQ(x->cursor, &x->node);
+    xmltree_document_xmlparse_element_start(x.get(), "f", pairs);
+    EXPECT_EQ(names(&x->node), "ef");
+
+    xmltree_node *tops[2], *ends[2];
+    for (int i = 0; i < 2; ++i) {
+        auto make = [&] {
+            return (xmltree_node*)xmltree_document_createelement(x.get(), gensym("g"));
+        };
+        tops[i] = ends[i] = make();
+        for (int n = 0; n < 1200; ++n) {
+            xmltree_node* const above = make();
+            ASSERT_EQ(xmltree_node_appendchild(above, tops[i]), 0);
+            tops[i] = above;
+        }
+    }
+    EXPECT_NE(xmltree_node_appendchild(ends[0], tops[1]), 0);
+    EXPECT_NE(xmltree_node_insertbefore(ends[0], tops[1], nullptr), 0);
+    EXPECT_EQ(xmltree_node_appendchild(&x->node, tops[0]), 0);
+    EXPECT_EQ(xmltree_node_appendchild(&x->node, tops[1]), 0);
+}
+
+TEST_F(XmlTree, WritesAnyDataReadably) {
+    const Document x = make_document();
+    auto* const e = (xmltree_node*)xmltree_document_createelement(x.get(), gensym("e"));
+    xmltree_node_appendchild(&x->node, e);
+    xmltree_node_appendchild(
+        e, (xmltree_node*)xmltree_document_createcdatasection(x.get(), "a]]>b]]>"));
+    atom name = symbol_atom((folder / "data.xml").c_str());
+    ASSERT_EQ(xmltree_document_write(x.get(), nullptr, 1, &name), 0);
+    ASSERT_EQ(xmltree_document_read(x.get(), nullptr, 1, &name), 0);
+    std::string data;
+    for (const xmltree_node* n = x->node.firstchild->firstchild; n; n = n->nextsibling)
+        if (n->nodetype == gensym("cdata"))
+            data += ((const xmltree_charnode*)n)->data;
+    EXPECT_EQ(data, "a]]>b]]>");
+}
+
 TEST_F(XmlTree, CollectsText) {
     const Document x = make_document();
     const std::string text = "<a>  alpha \n\t x<b>\"beta\"</b><c>see TEXT_HERE</c><d> </d></a>";

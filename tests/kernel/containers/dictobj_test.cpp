@@ -1,5 +1,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictobj.h"
+#include "kernel/containers/heldpath.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "tests/support/receiver.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <thread>
 
@@ -161,6 +163,37 @@ TEST_F(DictionaryNames, PathsReachAnyDepth) {
     }
 }
 
+TEST_F(DictionaryNames, PathsStayLockedWhileTheyAreHeld) {
+    const Dictionary d = parsed(R"({"a":{"b":{"c":7}}})", true);
+    atom path = symbol_atom("a::b::c");
+    _dictionary* inner = nullptr;
+    symbol* key = nullptr;
+    ASSERT_EQ(dictobj_key_parse(nullptr, d.get(), &path, 0, &inner, &key, nullptr), 0);
+    for (const bool reads : {false, true}) {
+        std::atomic<bool> changed = false;
+        std::thread other;
+        {
+            HeldPath held;
+            long count = 0;
+            atom* atoms = nullptr;
+            if (reads)
+                dictionary_get_held(held, d.get(), gensym("a::b::c"), &count, &atoms, nullptr);
+            else
+                dictobj_key_parse_held(held, nullptr, d.get(), &path, 0, &inner, &key, nullptr);
+            other = std::thread([&] {
+                dictionary_transaction_lock(inner);
+                dictionary_appendlong(inner, gensym("c"), 8);
+                changed = true;
+                dictionary_transaction_unlock(inner);
+            });
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_FALSE(changed);
+        }
+        other.join();
+    }
+    EXPECT_EQ(json(d.get()), R"({"a":{"b":{"c":8}}})");
+}
+
 TEST_F(DictionaryNames, ValidateByTypeAndValue) {
     const struct {
         const char* pattern;
@@ -189,6 +222,7 @@ TEST_F(DictionaryNames, ReadTheTypedForm) {
         {"a : \"helloworld\" b : \":\"", R"({"a":"helloworld","b":":"})"},
         {"a : 1 2.5 foo", R"({"a":[1,2.5,"foo"]})"},
         {"a : 1e5", R"({"a":"1e5"})"},
+        {"a : \"5\" b : \"1.5\" x", R"({"a":5,"b":[1.5,"x"]})"},
         {"sub : { a : 1 } b : { }", R"({"sub":{"a":1},"b":{}})"},
         {"{ s : { t : { a : 1 } } }", R"({"s":{"t":{"a":1}}})"},
         {"a : \"\" b : \"\" 1", R"({"a":"","b":["",1]})"},

@@ -44,8 +44,12 @@ std::string text(const _jrgba& c) {
     return hex;
 }
 
+colorowner** s_leaving; // goes when it hears of a colour
+
 void owner_updatecolor(colorowner*, const _jrgba* color) {
     tell(text(*color));
+    if (s_leaving)
+        object_free(std::exchange(*std::exchange(s_leaving, nullptr), nullptr));
 }
 void owner_colornotify(colorowner*, const symbol* what) {
     tell(what == "colorwell_begintransaction"_sym ? "begin" : "end");
@@ -109,7 +113,8 @@ protected:
 
     void TearDown() override {
         close();
-        object_free(owner);
+        if (owner)
+            object_free(owner);
         ViewTest::TearDown();
     }
 
@@ -301,6 +306,15 @@ TEST_F(ColorPopup, GoesWithItsOwnerItsWindowAndItsMenu) {
     colorpopup_hexmenu(popup);
     EXPECT_FALSE(popup);
     pass_time(0);
+
+    open(0);
+    s_leaving = &owner;
+    const _jrgba red{1, 0, 0, 1};
+    EXPECT_FALSE(colorpopup_choosecolor(popup, &red));
+    popup = nullptr;
+    EXPECT_FALSE(owner);
+    EXPECT_EQ(told(), "FF0000");
+    pass_time(0);
 }
 
 // The popover that is open, or null.
@@ -336,6 +350,12 @@ TEST_F(ColorPopup, SetsTheColorsOfOtherBoxes) {
     object_attr_getjrgba(target, "knobcolor"_sym, &color);
     EXPECT_GT(color.red, 0.9);
     EXPECT_LT(color.green + color.blue, 1);
+    // The popup follows what others do, like an undo.
+    auto* const shown = (colorpopup*)object_attr_getobj(canvas->getView(), "owner"_sym);
+    ASSERT_TRUE(shown);
+    const _jrgba green{0, 1, 0, 1};
+    object_attr_setjrgba(target, "knobcolor"_sym, &green);
+    EXPECT_EQ(text(shown->color), "00FF00");
     popover()->inputAttemptWhenModal();
     EXPECT_FALSE(popover());
     click_value(); // of the same click

@@ -237,3 +237,46 @@ TEST_F(Popover, KeepsTheCanvasInPlace) {
     EXPECT_EQ(patcher->defrect.x, 400);
     EXPECT_EQ(patcher->defrect.width, 300);
 }
+
+TEST_F(Popover, TakesKeysUnlessToldNotTo) {
+    if (!runs_on_display())
+        return;
+    show_window();
+    for (const bool ignores : {false, true}) {
+        _patcherview* const view =
+            open(ignores ? "@followownerview 1 @ignorekeypresses 1" : "@followownerview 1");
+        object_method(view, "vis"_sym);
+        const int flags = panel(view)->getPeer()->getStyleFlags();
+        EXPECT_EQ((flags & juce::ComponentPeer::windowIgnoresKeyPresses) != 0, ignores);
+        object_free(view);
+    }
+}
+
+TEST_F(Popover, HasItsWholeSizeAfterEachAnimation) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view =
+        open("@borderthickness 0. @animationtime 40 @animationgrowpos 1 @followownerview 1");
+    const auto size = [&] {
+        _rect r{};
+        object_method(view->holder, "getrect"_sym, &r);
+        return std::vector{r.x, r.y, r.width, r.height};
+    };
+    const std::vector<double> whole{400, 300, 300, 200};
+    juce::ComponentAnimator& animator = juce::Desktop::getInstance().getAnimator();
+    for (const bool waits : {true, false, true}) {
+        object_method(view, "vis"_sym);
+        EXPECT_EQ(size(), whole);
+        ASSERT_TRUE(!waits || wait_until([&] { return !animator.isAnimating(); }));
+        EXPECT_EQ(size(), whole);
+        object_method(view, "hidewindow"_sym);
+        EXPECT_EQ(size(), whole);
+        ASSERT_TRUE(!waits || wait_until([&] { return !animator.isAnimating(); }));
+        object_method(view, "hidewindow"_sym);
+        EXPECT_EQ(view->patcher->defrect.height, 200);
+    }
+    object_method(view, "vis"_sym);
+    ASSERT_TRUE(wait_until([&] { return !animator.isAnimating(); }));
+    EXPECT_EQ(text(panel(view)->getBounds()), "400 300 300 200");
+    EXPECT_TRUE(panel(view)->isVisible());
+}
