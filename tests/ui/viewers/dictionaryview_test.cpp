@@ -8,6 +8,7 @@
 #include "ui/viewers/DictionaryViewComponent.h"
 #include "ui/viewers/dictionaryview.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
@@ -251,6 +252,9 @@ TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
         settle();
         EXPECT_NEAR(found->getWidth(), width, 40);
     }
+    auto* const canvas = found->findParentComponentOfClass<PatcherComponent>();
+    // It has nothing to be saved.
+    EXPECT_FALSE(object_attr_getchar(canvas->getPatcher(), "dirty"_sym));
     object_free(x); // with its window
     settle();
     EXPECT_EQ(shown(), nullptr);
