@@ -169,6 +169,7 @@ static inline void colorcontrol_addnumber(zubclass* c, const char* name, const c
     attr_addfilterset_clip(attribute, min, max, 1, 1);
     class_addattr(c, attribute);
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, name, "default", gensym(type), 0, standard);
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");

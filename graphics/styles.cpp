@@ -192,6 +192,7 @@ void jpatcher_class_style_init(zubclass* c) {
             class_addrow(c, {.name = "enabletransparentbgwithtitlebar",
                              .type = "char",
                              .offset = offsetof(_jpatcher, enabletransparentbgwithtitlebar),
+                             .category = "Color",
                              .label = "Enable Transparent Patcher With Title Bar",
                              .style = "onoff",
                              .marks = "selfsave"});
@@ -207,6 +208,7 @@ void jpatcher_class_style_init(zubclass* c) {
     class_addrow(c, {.name = "style",
                      .type = "symbol",
                      .offset = offsetof(_jpatcher, stylename),
+                     .category = "Color",
                      .label = "Style"});
 }
 

@@ -116,6 +116,7 @@ void dictobj_addnameattributes(zubclass* c) {
     class_addattr(
         c, attr_offset_new("quiet", "char"_sym, 0, nullptr, nullptr, offsetof(dictobj, quiet)));
     class_attr_addattr_parse(c, "quiet", "label", ps_symbol, 0, "Quiet");
+    class_attr_addattr_parse(c, "quiet", "category", ps_symbol, 0, "Behavior");
     class_attr_addattr_parse(c, "quiet", "style", ps_symbol, 0, "onoff");
     class_attr_addattr_parse(c, "quiet", "introduced", ps_symbol, 0, "7.0.0");
 }

@@ -2,7 +2,6 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributequeries.h"
-#include "patcher/attributevalue.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
@@ -217,9 +216,8 @@ void objectlist_notify(objectlist* x, symbol* message, void* data) {
 static void* top_patcher_around(void* x) {
     if (object_classname_compare(x, "jpatchline"_sym))
         return jpatcher_get_toppatcher(((_jpatchline*)x)->patcher);
-    void* box = nullptr;
-    object_obex_lookup(x, "#B"_sym, &box);
-    void* const patcher = jbox_get_patcher(box ? box : x);
+    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x);
+    void* const patcher = box ? jbox_get_patcher(box) : nullptr;
     return patcher ? jpatcher_get_toppatcher(patcher) : nullptr;
 }
 
@@ -254,12 +252,13 @@ void objectlist_setinherited(objectlist* x, symbol* name, void* controller, long
     for_each(x, [&](void* one) {
         symbol* const own = object_attr_attrname_forstylemap(one, name);
         symbol* const attribute = own ? own : name;
-        const AttributeValue value(one, attribute);
-        atom object;
+        long count = 0; // an empty list is a value, too
+        atom *values = nullptr, object;
         atom_setobj(&object, one);
-        if (value.count > 0)
-            jpatchercontroller_setattr(controller, 1, &object, attribute, inherited, value.count,
-                                       value.atoms);
+        if (!object_attr_getvalueof(one, attribute, &count, &values))
+            jpatchercontroller_setattr(controller, 1, &object, attribute, inherited, count, values);
+        if (values)
+            sysmem_freeptr(values);
     });
 }
 
@@ -268,8 +267,12 @@ void* objectlist_addattr(objectlist* x, symbol* name, symbol* type, long flags, 
     void* first = nullptr;
     for_each(x, [&](void* one) {
         void* const attribute = attribute_new(name->name, type, flags, nullptr, nullptr);
-        if (!attribute || object_addattr(one, attribute))
+        if (!attribute)
             return;
+        if (object_addattr(one, attribute)) {
+            object_free(attribute);
+            return;
+        }
         object_attr_setvalueof(one, name, count, atoms);
         atom on;
         atom_setlong(&on, 1);
@@ -297,7 +300,7 @@ void objectlist_redraw(objectlist* x) {
             jpatcher_redraw(one);
         else if (object_classname_compare(one, "jpatchline"_sym))
             jpatchline_notifychanged((_jpatchline*)one);
-        else
-            jbox_redraw((_jbox*)one);
+        else if (_jbox* const box = jpatcher_getjboxfromobj(nullptr, one))
+            jbox_redraw(box);
     });
 }

@@ -177,6 +177,7 @@ extern "C" void select_initclass() {
                                      offsetof(select_object, exact)));
     class_attr_addattr_parse(c, "exact", "style", "symbol"_sym, 0, "onoff");
     class_attr_addattr_parse(c, "exact", "label", "symbol"_sym, 0, "\"Match Float Values\"");
+    class_attr_addattr_parse(c, "exact", "category", "symbol"_sym, 0, "Behavior");
     class_attr_addattr_parse(c, "exact", "introduced", "symbol"_sym, 0, "8.0.0");
     s_select_class = c;
     class_register("box"_sym, c);

@@ -99,7 +99,8 @@ void zubpcre_free(zubpcre* x) {
 atom atom_of(const char* begin, const char* end) {
     std::string text(begin, end);
     atom whole;
-    if (text.size() < READATOM_TOKEN_SIZE) {
+    const bool blank = !text.empty() && (unsigned char)text[0] <= ' '; // the reader would skip it
+    if (!blank && text.size() < READATOM_TOKEN_SIZE) {
         char token[READATOM_TOKEN_SIZE];
         char* from = text.data();
         long position = 0;
@@ -154,7 +155,9 @@ void append_group(std::string& text, const atom& group) {
     }
 }
 
-void append_replacement(std::string& text, const char* from, const _atomarray* groups) {
+// `places` tells where the groups stand in the subject.
+void append_replacement(std::string& text, const char* from, const _atomarray* groups,
+                        const char* subject, const int* places) {
     const long count = groups ? groups->ac : 0;
     while (const char* const mark = strchr(from, '%')) {
         if (!mark[1])
@@ -170,7 +173,11 @@ void append_replacement(std::string& text, const char* from, const _atomarray* g
             from = mark + 1;
             break;
         } else if (number > 0) {
-            append_group(text, groups->av[number - 1]);
+            const int start = places[2 * number], length = places[2 * number + 1] - start;
+            if (length >= READATOM_TOKEN_SIZE) // a symbol may hold only its beginning
+                text.append(subject + start, length);
+            else
+                append_group(text, groups->av[number - 1]);
             from = behind;
         } else if (mark[1] == '0') {
             from = behind;
@@ -231,7 +238,8 @@ long find_all(const zubpcre* x, const char* text, _atomarray* matches, std::stri
         }
         if (replaced) {
             replaced->append(text + done, text + start);
-            append_replacement(*replaced, string_getptr(x->replacement), groups);
+            append_replacement(*replaced, string_getptr(x->replacement), groups, text,
+                               places.data());
         }
         at = done = end;
         again = start == end ? PCRE_NOTEMPTY_ATSTART | PCRE_ANCHORED : 0;

@@ -48,6 +48,9 @@ struct changed_parameter {
     bool notify;
 };
 
+// How far a restore is.
+enum : uint32_t { RESTORE_NONE, RESTORE_OPEN, RESTORE_APPLIES };
+
 struct hubdata {
     _jpatcher* owner = nullptr; // null once it is gone
     _hashtab* names = nullptr;  // the registry: from long name to parameter, which it owns
@@ -57,6 +60,8 @@ struct hubdata {
     param_record* current = nullptr;
     void* pluginterface = nullptr;
     void* plugdevice = nullptr;
+    shared_number<uint32_t> restore = {RESTORE_NONE};
+    std::mutex restorelock; // guards the next one: a host's thread adds values to it
     std::unique_ptr<kept_values> restoring; // while a restore is open
     std::unique_ptr<kept_values> applying;  // while it is applied
     char* blob = nullptr;                   // handed out last
@@ -96,8 +101,13 @@ private:
 const std::vector<param_object*>& param_hub_parameters(param_hub* hub);
 
 inline bool is_restoring(const param_hub* hub) {
-    return hub->data->restoring || hub->data->applying;
+    return hub->data->restore != RESTORE_NONE;
 }
+
+// Any thread: what the parameter of that name gets when the open restore ends. False when none is
+// open.
+bool param_hub_keep_for_restore(param_hub* hub, symbol* name, kept_atoms value);
+kept_atoms one_value(double x);
 
 // What a host reads when it has written a value: 40 bytes.
 struct param_output {

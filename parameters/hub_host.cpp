@@ -193,12 +193,9 @@ static double scheduler_time(void* x) {
 static bool set_automation(param_hub* hub, param_object* p, double value, double time, double now,
                            double ramptime, uint64_t extra, long host) {
     const double x = param_object_clip_and_step(p, value);
-    if (hub->data->restoring) {
-        atom a;
-        atom_setfloat(&a, x);
-        (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
+    if (hub->data->restore == RESTORE_OPEN &&
+        param_hub_keep_for_restore(hub, p->longname, one_value(x)))
         return true;
-    }
     ramptime = ramptime > 0 ? ramptime : 0;
     const bool atonce = ramptime == 0 && time >= now;
     if (!atonce) {
@@ -246,7 +243,7 @@ static long param_hub_setautomationvalue(param_hub* hub, long index, double valu
 static long param_hub_setmodulationvalue(param_hub* hub, long index, double value, double time,
                                          double ramptime, uint64_t extra) {
     param_object* const p = param_hub_atindex(hub, index);
-    if (!p || hub->data->restoring)
+    if (!p || hub->data->restore == RESTORE_OPEN)
         return KERR_NONE;
     const double now = scheduler_time(p);
     ramptime = ramptime > 0 ? ramptime : 0;
@@ -335,7 +332,7 @@ static long param_hub_write_param_automation(param_hub* hub, long index, float v
 
 long param_hub_create_param_automation(param_hub* hub, param_object* p) {
     const hubdata& d = *hub->data;
-    return d.pluginterface && !d.applying && param_hub_atindex(hub, p->index)
+    return d.pluginterface && d.restore != RESTORE_APPLIES && param_hub_atindex(hub, p->index)
                ? param_hub_write_param_automation(hub, p->index, (float)p->automation.value)
                : (long)KERR_GENERIC;
 }

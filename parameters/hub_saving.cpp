@@ -194,7 +194,7 @@ _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
 
 // Restoring.
 
-static kept_atoms one_value(double value) {
+kept_atoms one_value(double value) {
     atom a;
     atom_setfloat(&a, value);
     return kept_atoms(keep_atoms(1, &a));
@@ -233,6 +233,24 @@ static kept_atoms fallback_value(param_object* p) {
     return value;
 }
 
+bool param_hub_keep_for_restore(param_hub* hub, symbol* name, kept_atoms value) {
+    hubdata& d = *hub->data;
+    const std::lock_guard hold(d.restorelock);
+    if (!d.restoring)
+        return false;
+    std::swap((*d.restoring)[name], value); // the caller frees the old one, without the lock
+    return true;
+}
+
+// Exchanges the table to which hosts add values, and returns the former one.
+static std::unique_ptr<kept_values> change_restore(hubdata& d, uint32_t state,
+                                                   std::unique_ptr<kept_values> values) {
+    const std::lock_guard hold(d.restorelock);
+    d.restore = state;
+    d.restoring.swap(values);
+    return values;
+}
+
 void param_hub_beginrestore(param_hub* hub) {
     hubdata& d = *hub->data;
     if (d.restoring)
@@ -240,14 +258,17 @@ void param_hub_beginrestore(param_hub* hub) {
     if (d.applying)
         cpost("param hub restore -- recursive restore (inrestore): THIS IS BAD\n");
     d.applying = nullptr;
-    d.restoring = std::make_unique<kept_values>();
+    change_restore(d, RESTORE_OPEN, std::make_unique<kept_values>());
     for (param_object* p : param_hub_parameters(hub)) {
         if (!p->owner)
             continue;
         p->restoreallowed = 0;
         if (falls_back(hub, p))
-            if (kept_atoms value = fallback_value(p))
-                (*d.restoring)[p->longname] = std::move(value);
+            if (kept_atoms value = fallback_value(p)) {
+                const std::lock_guard hold(d.restorelock);
+                if (d.restoring) // what a host has set meanwhile stays
+                    d.restoring->try_emplace(p->longname, std::move(value));
+            }
     }
 }
 
@@ -300,7 +321,7 @@ void param_hub_endrestore(param_hub* hub) {
         cpost("param hub restore -- end restore called without begin: THIS IS BAD\n");
         return;
     }
-    d.applying = std::move(d.restoring);
+    d.applying = change_restore(d, RESTORE_APPLIES, nullptr);
     d.restoredonce = true;
     // A patch that runs may free parameters, the hub and all.
     std::vector<symbol*> names;
@@ -322,6 +343,7 @@ void param_hub_endrestore(param_hub* hub) {
         if (!alive.x || d.applying.get() != values)
             return;
     }
+    d.restore = RESTORE_NONE;
     d.applying = nullptr;
     d.savedblob.clear();
 }
@@ -335,7 +357,7 @@ static void param_hub_endrestorepreset_invalid(param_hub* hub) {
     hubdata& d = *hub->data;
     if (!d.restoring)
         return;
-    d.restoring = nullptr;
+    change_restore(d, RESTORE_NONE, nullptr);
     d.applying = nullptr;
     d.savedblob.clear();
     for (param_object* p : param_hub_parameters(hub))
@@ -373,8 +395,7 @@ static _dictionary* param_hub_getblob_dictionary(param_hub* hub) {
 }
 
 static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
-    kept_values own;
-    kept_values& values = hub->data->restoring ? *hub->data->restoring : own;
+    kept_values values;
     for (const param_object* p : param_hub_parameters(hub)) {
         long count = 0;
         atom* atoms = nullptr;
@@ -391,10 +412,13 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
                                  (int64_t)round_away((float)value->av[i].value.as_float));
         values[p->longname] = std::move(value);
     }
-    if (hub->data->restoring)
+    if (hub->data->restoring) {
+        for (auto& [name, value] : values)
+            param_hub_keep_for_restore(hub, name, std::move(value));
         return;
+    }
     ObjectWatch alive(hub);
-    for (const auto& [name, value] : own) {
+    for (const auto& [name, value] : values) {
         void* p = nullptr;
         hashtab_lookup(hub->data->names, name, &p);
         if (p && ((param_object*)p)->owner)
@@ -503,7 +527,7 @@ static void set_file(param_hub* hub, const char* name, symbol* path, symbol* dis
     if (hub->data->restoring) {
         atom a;
         atom_setsym(&a, path);
-        (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
+        param_hub_keep_for_restore(hub, p->longname, kept_atoms(keep_atoms(1, &a)));
         return;
     }
     const SettingState state(p, SETTING_FILE, true);
@@ -579,8 +603,8 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
         for (param_object* p : hub->data->current->indexed) {
             double value;
             if (p && !dictionary_getfloat(d, p->longname, &value))
-                (*hub->data->restoring)[p->longname] =
-                    one_value(param_object_clip_and_step(p, value));
+                param_hub_keep_for_restore(hub, p->longname,
+                                           one_value(param_object_clip_and_step(p, value)));
         }
     void* inner = nullptr;
     if (!dictionary_getdictionary(d, param_sym(blob), &inner))
@@ -591,7 +615,7 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
                                !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
                 atom a;
                 atom_setsym(&a, path);
-                (*hub->data->restoring)[p->longname] = kept_atoms(keep_atoms(1, &a));
+                param_hub_keep_for_restore(hub, p->longname, kept_atoms(keep_atoms(1, &a)));
             }
     param_hub_endrestore(hub);
     return KERR_NONE;

@@ -174,7 +174,7 @@ struct param_object {
     dataclock* speedclock;            // made at first use, as the next one
     dataqelem* deferqueue;
     shared_number<int64_t> clients; // that follow the automation
-    int8_t restoreallowed;
+    shared_number<int8_t> restoreallowed;
     int8_t noblobcache;
     param_hub* hub;                // that holds it
     std::atomic<void*> plugdevice; // asked for once, by any thread

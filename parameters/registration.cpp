@@ -227,18 +227,6 @@ static void give_value(param_object* p, const _atomarray* value) {
         object_attr_setvalueof(p, param_sym(parameter_maxval), kept->ac, kept->av);
 }
 
-// Gives the owner back the value that it had, unless its box brought it along.
-static void restore_value(param_object* p, const _atomarray* value) {
-    double present;
-    if (value->ac == 1 && is_numeric(p) && param_object_ownervalue(p, &present) &&
-        present == atom_getfloat(value->av) &&
-        param_object_linear2real(p, param_object_real2linear(p, present)) == present) {
-        param_object_readowner(p);
-        return;
-    }
-    give_value(p, value);
-}
-
 static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
     return p->initial && p->initial_enable &&
            ((!jpatcher_in_toplevel_load(holder) && !jpatcher_is_in_zubtilde(holder)) ||
@@ -342,9 +330,9 @@ void param_object_loadfn(param_object* p) {
     }
     // A new name is no reason for another value.
     if (first && cache.value)
-        restore_value(p, cache.value);
+        give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     else if (first && wants_initial(p, hub, holder))
-        give_value(p, p->initial); // also when the owner has it: what hangs on it may not
+        give_value(p, p->initial);
     else if (first)
         param_object_readowner(p);
     param_ramp_put(&p->automation, p->liveval);

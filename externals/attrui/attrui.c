@@ -615,6 +615,7 @@ void ext_main(void* bundle) {
     class_addattr(c, attr_offset_new("attr", gensym("symbol"), 0, NULL, (method)attrui_setattr,
                                      offsetof(attrui, attr)));
     class_attr_addattr_parse(c, "attr", "label", gensym("symbol"), 0, "Attribute");
+    class_attr_addattr_parse(c, "attr", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "attr", "save", gensym("long"), 0, "1");
     // The value as a colour, for the popup that edits it.
     class_addattr(c, attr_offset_new("color", gensym("float64"), ATTR_FLAG_NODICT,

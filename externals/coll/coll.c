@@ -454,6 +454,7 @@ void ext_main(void* bundle) {
                   attr_offset_new("embed", gensym("char"), 0, NULL, NULL, offsetof(coll, embed)));
     class_attr_addattr_parse(c, "embed", "label", gensym("symbol"), 0,
                              "\"Save Data With Patcher\"");
+    class_attr_addattr_parse(c, "embed", "category", gensym("symbol"), 0, "Storage");
     class_attr_addattr_parse(c, "embed", "style", gensym("symbol"), 0, "onoff");
     class_attr_addattr_parse(c, "embed", "default", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, "embed", "save", gensym("long"), 0, "1");

@@ -66,6 +66,7 @@ void ext_main(void* bundle) {
     class_addattr(c, interval);
     class_attr_addattr_parse(c, "interval", "label", gensym("symbol"), 0,
                              "\"Step in Milliseconds\"");
+    class_attr_addattr_parse(c, "interval", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "interval", "save", gensym("long"), 0, "1");
 
     class_register(gensym("box"), c);

@@ -202,6 +202,7 @@ void ext_main(void* bundle) {
                                    (method)filldemo_setfill));
     class_attr_setfill(c, "bgcolor");
     class_attr_addattr_parse(c, "bgcolor", "label", gensym("symbol"), 0, "Fill");
+    class_attr_addattr_parse(c, "bgcolor", "category", gensym("symbol"), 0, "Color");
     const struct {
         const char *name, *type, *label;
         long offset;
@@ -215,6 +216,7 @@ void ext_main(void* bundle) {
         class_addattr(c, attr_offset_new(name, gensym(attributes[i].type), 0, NULL, NULL,
                                          attributes[i].offset));
         class_attr_addattr_parse(c, name, "label", gensym("symbol"), 0, attributes[i].label);
+        class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
         class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
     }
     class_attr_addattr_parse(c, "editmode", "style", gensym("symbol"), 0, "onoff");

@@ -247,6 +247,7 @@ static void fpic_addswitch(zubclass* c, const char* name, const char* label, met
                            long offset) {
     class_addattr(c, attr_offset_new(name, gensym("long"), 0, NULL, set, offset));
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, name, "style", gensym("symbol"), 0, "onoff");
     class_attr_addattr_parse(c, name, "default", gensym("long"), 0, "0");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
@@ -263,6 +264,7 @@ void ext_main(void* bundle) {
     class_addattr(c, attr_offset_new("pic", gensym("symbol"), 0, NULL, (method)fpic_setpic,
                                      offsetof(fpic, pic)));
     class_attr_addattr_parse(c, "pic", "label", gensym("symbol"), 0, "\"Picture File\"");
+    class_attr_addattr_parse(c, "pic", "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, "pic", "style", gensym("symbol"), 0, "file");
     class_attr_addattr_parse(c, "pic", "save", gensym("long"), 0, "1");
     fpic_addswitch(c, "autofit", "Scale Picture to Box", NULL, offsetof(fpic, autofit));

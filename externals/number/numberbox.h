@@ -260,6 +260,7 @@ static void* numberbox_new(symbol* name, long argc, atom* argv) {
 static void numberbox_addlimit(zubclass* c, const char* name, const char* label, long offset) {
     class_addattr(c, attr_offset_new(name, gensym("atom"), 0, NULL, NULL, offset));
     class_attr_addattr_parse(c, name, "label", gensym("symbol"), 0, label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Value");
     class_attr_addattr_parse(c, name, "default", gensym("atom"), 0, "<none>");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
 }

@@ -62,6 +62,7 @@ static void panel_addlength(zubclass* c, const char* name, const char* label, co
     attr_addfilterset_clip(attribute, 0, 1000, 1, 1);
     class_addattr(c, attribute);
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, name, "default", gensym("float64"), 0, standard);
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");

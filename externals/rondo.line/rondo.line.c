@@ -50,6 +50,7 @@ void ext_main(void* bundle) {
     attr_addfilterset_clip(border, 0, 1000, 1, 1);
     class_addattr(c, border);
     class_attr_addattr_parse(c, "border", "label", gensym("symbol"), 0, "Thickness");
+    class_attr_addattr_parse(c, "border", "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, "border", "default", gensym("float64"), 0, "1.");
     class_attr_addattr_parse(c, "border", "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, "border", "paint", gensym("long"), 0, "1");

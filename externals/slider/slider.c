@@ -5,6 +5,7 @@
 
 #include <stdatomic.h>
 #include <stdbool.h>
+#include <string.h>
 
 enum { KNOB_NONE, KNOB_BAR, KNOB_ROUNDEDBAR, KNOB_CIRCLE };
 
@@ -198,6 +199,9 @@ static void slider_addsetting(zubclass* c, const char* name, const char* label,
     attr_addfilterset_clip(attribute, min, max, 1, 1);
     class_addattr(c, attribute);
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    const bool value = !strcmp(name, "min") || !strcmp(name, "size");
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0,
+                             value ? "Value" : "Appearance");
     class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");

@@ -274,6 +274,7 @@ void ext_main(void* bundle) {
     class_addattr(
         c, attr_offset_new("symout", gensym("long"), 0, NULL, NULL, offsetof(sprintfbox, symout)));
     class_attr_addattr_parse(c, "symout", "label", gensym("symbol"), 0, "\"Send One Word\"");
+    class_attr_addattr_parse(c, "symout", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "symout", "style", gensym("symbol"), 0, "onoff");
     class_register(gensym("box"), c);
     sprintf_class = c;

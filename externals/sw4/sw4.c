@@ -152,6 +152,7 @@ void ext_main(void* bundle) {
     class_addattr(
         c, attr_offset_new("transform", gensym("symbol"), 0, NULL, NULL, offsetof(sw4, transform)));
     class_attr_addattr_parse(c, "transform", "label", gensym("symbol"), 0, "Change");
+    class_attr_addattr_parse(c, "transform", "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, "transform", "style", gensym("symbol"), 0, "enum");
     class_attr_addattr_parse(c, "transform", "enumvals", gensym("atom"), 0,
                              "\"mix with black\" \"mix with white\" \"mix with gray\"");

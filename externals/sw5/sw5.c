@@ -272,6 +272,7 @@ void ext_main(void* bundle) {
         class_addattr(c, attr_offset_new(name, gensym("long"), 0, NULL, (method)sw5_setsize,
                                          i ? offsetof(sw5, columns) : offsetof(sw5, rows)));
         class_attr_addattr_parse(c, name, "label", gensym("symbol"), 0, i ? "Columns" : "Rows");
+        class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
         class_attr_addattr_parse(c, name, "default", gensym("long"), 0, i ? "10" : "3");
         class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
         class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");

@@ -234,6 +234,7 @@ static void* tab_new(symbol* name, long argc, atom* argv) {
 static void tab_addattr(zubclass* c, const char* name, const char* label, void* attribute) {
     class_addattr(c, attribute);
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Value");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
 }

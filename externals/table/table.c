@@ -277,6 +277,7 @@ void ext_main(void* bundle) {
     class_addattr(c, attr_offset_new("size", gensym("long"), 0, (method)table_getsize,
                                      (method)table_setsize, 0));
     class_attr_addattr_parse(c, "size", "label", gensym("symbol"), 0, "\"Number of Values\"");
+    class_attr_addattr_parse(c, "size", "category", gensym("symbol"), 0, "Value");
     class_attr_addattr_parse(c, "size", "default", gensym("long"), 0, "128");
     class_attr_addattr_parse(c, "size", "save", gensym("long"), 0, "1");
 

@@ -538,6 +538,7 @@ static void umenu_addsetting(zubclass* c, const char* name, const char* label, c
                              const char* standard, method get, method set, long offset) {
     class_addattr(c, attr_offset_new(name, gensym(type), 0, get, set, offset));
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Items");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     if (standard)
         class_attr_addattr_parse(c, name, "default", gensym(type), 0, standard);

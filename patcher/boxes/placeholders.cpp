@@ -241,6 +241,10 @@ static void juibogus_free(juibogus* x) {
     jbox_free(&x->box);
 }
 
+static symbol* realclass(juibogus* x) {
+    return x->realclass;
+}
+
 static void juibogus_postname(juibogus* x, symbol** name) {
     *name = x->realclass ? x->realclass : ps_;
 }
@@ -323,6 +327,7 @@ void jbogus_initclass() {
     class_addrow(c, {.name = "realclass",
                      .type = "symbol",
                      .offset = offsetof(juibogus, realclass),
+                     .get = get_value<realclass>,
                      .marks = "invisible"});
     ignore_messages(c);
     class_addmethod(c, (method)jbogus_donothing, "mousedown", ATYPE_CANT, 0);

@@ -835,6 +835,10 @@ static long set_wiretap_info(_jpatchline* line, void*, long count, atom* atoms) 
     return KERR_NONE;
 }
 
+static symbol* defpaintmethod(_jpatchline* line) {
+    return line->defpaintmethod;
+}
+
 static long set_defpaintmethod(_jpatchline* line, void*, long count, atom* atoms) {
     line->defpaintmethod = count > 0 ? atom_getsym(atoms) : nullptr;
     jpatchline_initpaintmethod(line);
@@ -898,6 +902,7 @@ static const attributerow s_attributes[] = {
     {.name = "defpaintmethod",
      .type = "symbol",
      .offset = FIELD(defpaintmethod),
+     .get = get_value<defpaintmethod>, // the empty symbol for none
      .set = set_defpaintmethod},
     {.name = "editactive", .type = "char", .offset = FIELD(editactive), .set = set_editactive},
     {.name = "paintcolor", .type = "atom", READONLY, .get = get_paintcolor, .set = refuse},

@@ -8,6 +8,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
@@ -72,28 +73,38 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
     object_free(client);
 }
 
-// The scheduler names them while the window paints them.
-TEST_F(Tab, TakesNamesFromOtherThreadsWhileItIsPainted) {
+TEST_F(Tab, TakesNamesFromOtherThreadsWhileOthersAreRead) {
     load_external("tab");
     _jpatcher* const patcher = new_patcher();
     _jbox* const box = new_box(patcher, "tab", R"({"patching_rect": [10, 10, 90, 30]})");
     _patcherview* const view = show(patcher);
     std::atomic<bool> done = false;
+    int strange = 0;
     std::thread thread([&] {
-        atom names[40];
+        std::vector<atom> names(4000);
         for (atom& a : names)
             atom_setsym(&a, "Name"_sym);
         for (long i = 0; i < 3000; ++i)
-            object_attr_setvalueof(box, "tabs"_sym, 1 + i * 7 % 40, names);
+            object_attr_setvalueof(box, "tabs"_sym, i % 2 ? 4000 : 1, names.data());
         done = true;
     });
     while (!done) {
-        object_attr_getsym(box, "activetabname"_sym);
+        for (int i = 0; i < 100; ++i) {
+            long count = 0;
+            atom* atoms = nullptr;
+            object_attr_getvalueof(box, "tabs"_sym, &count, &atoms);
+            for (long j = 0; j < count; ++j) {
+                const symbol* const name = atom_getsym(atoms + j);
+                strange += name != "Name"_sym && name != "one"_sym && name != "two"_sym &&
+                           name != "three"_sym;
+            }
+            sysmem_freeptr(atoms);
+        }
         press(view, 95, 20);
         release(view, 95, 20);
-        view->canvas->createComponentSnapshot({0, 0, 120, 60});
     }
     thread.join();
+    EXPECT_EQ(strange, 0);
     object_attr_setlong(box, "activetab"_sym, 0);
     EXPECT_EQ(object_attr_getsym(box, "activetabname"_sym), "Name"_sym);
 }

@@ -1,9 +1,13 @@
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/objectlist.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+#include <cstring>
 #include <memory>
 #include <set>
 
@@ -149,6 +153,36 @@ TEST_F(ObjectList, AddsAttributesOfItsOwn) {
     EXPECT_NE(object_attr_attr_get(box("b"), "mine"_sym, "instanceattr"_sym), nullptr);
     objectlist_deleteattr(two.get(), "mine"_sym);
     EXPECT_EQ(object_attr_get(box("a"), "mine"_sym), nullptr);
+}
+
+// The box draws what it holds. Other objects have nothing to draw.
+TEST_F(ObjectList, RedrawsTheBoxesAroundObjects) {
+    struct plain {
+        object header;
+        char data[sizeof(_jbox)];
+    };
+    static zubclass* const c =
+        class_new("plainobject", nullptr, nullptr, sizeof(plain), nullptr, 0);
+    auto* const alone = (plain*)object_alloc(c);
+    void* const held = new_receiver();
+    object_obex_storeflags(held, "#B"_sym, box("b"), KFLAG_REF);
+    memset(alone->data, 0, sizeof alone->data);
+    void* both[] = {alone, held};
+    const List all(objectlist_new(2, both));
+    box("b")->redrawlevel = 0;
+    objectlist_redraw(all.get());
+    EXPECT_EQ(box("b")->redrawlevel, 2);
+    EXPECT_EQ(std::ranges::count(alone->data, 0), (long)sizeof alone->data);
+    object_free(alone);
+    object_free(held);
+}
+
+TEST_F(ObjectList, KeepsEmptyValuesAsTheObjectsOwn) {
+    const List one = list({"a"});
+    objectlist_addattr(one.get(), "mine"_sym, "long"_sym, 0, 0, nullptr);
+    const long before = steps();
+    objectlist_setinherited(one.get(), "mine"_sym, x, 0);
+    EXPECT_EQ(steps(), before + 1);
 }
 
 // A client that hears of the end of an object takes it off the list.

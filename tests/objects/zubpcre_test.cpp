@@ -77,6 +77,7 @@ TEST_F(RegularExpression, FindsAndReplacesEveryMatch) {
         {"(.+)", "%1", "007", "l7 (l7) => 7"},
         {"(.+)", "<%0%x%01>%", "1.50", "f1.5 (f1.5) => <%x1.500000>%"},
         {"(a)", "%1%2%1", "a-a", "sa (sa) sa (sa) => a2%1-a2%1"},
+        {"( [a-z]+)", "<%1>", "a foo", "s foo (s foo) => a< foo>"},
         {"a$", nullptr, "b", "-1"},
         {"(?<=\\Ka)", "-", "aa", nullptr}, // a match that begins before the last one ended
         {"(?=ab\\K)", "-", "ab", nullptr}, // one that ends before it begins
@@ -115,6 +116,7 @@ TEST_F(RegularExpression, ReplacesInLongTexts) {
     const std::string answer = run("a", "bc", text);
     text.replace(50000, 1, "bc");
     EXPECT_EQ(answer, "sa => " + text);
+    EXPECT_TRUE(run("(.+)", "<%1>", text).ends_with(" => <" + text + ">")); // no symbol is so long
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 
 #include <random>
 #include <set>
+#include <thread>
 
 // A host that writes down what it is told. It stands in for the device and its interface.
 struct fakehost {
@@ -185,6 +186,40 @@ TEST_F(Hub, RestoresSnapshotsOfAllValues) {
         pass_time(5);
         EXPECT_EQ(a->value, 25);
     }
+}
+
+// A host automates from its own thread while the main thread restores.
+TEST_F(Hub, TakesValuesFromAHostWhileItRestores) {
+    _jpatcher* const patcher = new_patcher();
+    constexpr int count = 16;
+    dial* dials[count];
+    for (int i = 0; i < count; ++i)
+        dials[i] = new_dial(patcher, {.name = ("p" + std::to_string(i)).c_str()});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    std::atomic<bool> done{false};
+    std::atomic<long> rounds{0};
+    std::thread thread([&] {
+        for (; !done; ++rounds)
+            for (int i = 0; i < count; ++i)
+                automate(h, i, (double)(rounds % 100), 0, 0);
+    });
+    for (int i = 0; i < 200 || rounds < 20; ++i) {
+        param_hub_beginrestore(h);
+        for (dial* x : dials)
+            param_hub_keep_for_restore(h, parameter(x)->longname, one_value(i % 100));
+        param_hub_endrestore(h);
+    }
+    // The host's last word before the end of a restore holds.
+    param_hub_beginrestore(h);
+    done = true;
+    thread.join();
+    for (int i = 0; i < count; ++i)
+        automate(h, parameter(dials[i])->index, 101 + i, 0, 0);
+    param_hub_endrestore(h);
+    pass_time(5);
+    for (int i = 0; i < count; ++i)
+        EXPECT_EQ(dials[i]->value, 101 + i);
 }
 
 // PARAMETERS_STEPS asks for more.

@@ -155,6 +155,7 @@ TEST_F(Registration, SurvivesUndo) {
     ASSERT_TRUE(back);
     EXPECT_EQ(name(back), name_before);
     EXPECT_EQ(back->value, 7);
+    EXPECT_EQ(back->arrived, 1) << "what hangs on the box hasn't heard the value";
     EXPECT_EQ(parameter(back)->liveval, 7);
     EXPECT_EQ(setting(back, "parameter_order"), "3");
     EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");

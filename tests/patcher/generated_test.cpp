@@ -1,6 +1,7 @@
 // What generated patchers hold goes through any number of loads and saves.
 
 #include "kernel/containers/dictionary_files.h"
+#include "patcher/check.h"
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
@@ -57,6 +58,7 @@ protected:
                                                  (long)text.size(), 0, nullptr);
         if (!p)
             return "";
+        EXPECT_EQ(patcher_check((_jpatcher*)p), "");
         _dictionary* const d = dictionary_new();
         char** text_again = nullptr;
         EXPECT_EQ(jpatcher_appendtodictionary(p, d), 0);

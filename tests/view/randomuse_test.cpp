@@ -2,6 +2,7 @@
 // program goes on. A seed always does the same. ZUB_SEEDS=1000 tries more of them, which is worth
 // its time in a build with sanitizers; ZUB_FIRST_SEED=999 begins with a later one.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/check.h"
 #include "platform/desktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -301,8 +302,11 @@ TEST_F(RandomUse, NeverEndsTheProgram) {
          seed < (wanted ? (unsigned)atoi(wanted) : 10); ++seed) {
         fprintf(stderr, "seed %u\n", seed);
         random.seed(seed);
-        for (int i = 0; i < 300; ++i)
+        for (int i = 0; i < 300; ++i) {
             do_anything();
+            if (_jpatcher* const p = jpatcher_frompatcherid(patcher))
+                ASSERT_EQ(patcher_check(p), "") << "step " << i;
+        }
         if (_jpatcher* const p = jpatcher_frompatcherid(patcher))
             object_free(p);
     }

@@ -127,6 +127,29 @@ juce::var HierarchicalListBox::getDragSourceDescription(const juce::SparseSet<in
 
 // --- Sections
 
+std::vector<HierarchicalListBox::Rows::Place> HierarchicalListBox::selectedPlaces() const {
+    const juce::SparseSet<int> rows = getSelectedRows();
+    std::vector<Rows::Place> places;
+    for (int i = 0; i < rows.size(); ++i)
+        places.push_back(find(rows[i]));
+    return places;
+}
+
+// The same items stay selected, wherever they moved, but for those that are hidden now.
+void HierarchicalListBox::showChangedSections(const std::vector<Rows::Place>& selectedBefore) {
+    juce::SparseSet<int> rows;
+    for (const Rows::Place& place : selectedBefore) {
+        const std::optional<int> row = Rows(*sections).listRow(place.section, place.row);
+        if (row && find(*row).section == place.section)
+            rows.addRange({*row, *row + 1});
+    }
+    const bool same = rows.size() == (int)selectedBefore.size();
+    setSelectedRows({}, juce::dontSendNotification);
+    updateContent();
+    repaint();
+    setSelectedRows(rows, same ? juce::dontSendNotification : juce::sendNotification);
+}
+
 void HierarchicalListBox::toggleHeaderOpen(void* section) {
     if (sections)
         setHeaderOpen(section, !sections->isSectionOpen(section));
@@ -136,26 +159,24 @@ void HierarchicalListBox::setHeaderOpen(void* section, bool open) {
     if (!sections)
         return;
     const SafePointer<HierarchicalListBox> there(this); // the model may close its window
+    const std::vector<Rows::Place> selectedBefore = selectedPlaces();
     sections->sectionSetOpen(section, open);
     if (there)
         sections->sectionOpeningChanged(section);
-    if (there) {
-        updateContent();
-        repaint();
-    }
+    if (there)
+        showChangedSections(selectedBefore);
 }
 
 void HierarchicalListBox::toggleMoreOrLess(void* section) {
     if (!sections)
         return;
     const SafePointer<HierarchicalListBox> there(this);
+    const std::vector<Rows::Place> selectedBefore = selectedPlaces();
     sections->sectionSetShowsAll(section, !sections->sectionShowsAll(section));
     if (there)
         sections->sectionShowingAllChanged(section);
-    if (there) {
-        updateContent();
-        repaint();
-    }
+    if (there)
+        showChangedSections(selectedBefore);
 }
 
 void HierarchicalListBox::scrollToSectionHeader(void* section) {

@@ -8,6 +8,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <vector>
+
 // Rows count within their section; -1 is its header.
 class HierarchicalListBoxModel {
 public:
@@ -48,6 +50,7 @@ public:
     // True: the click doesn't open the section or show more of it.
     virtual bool sectionHeaderClicked(void*, const juce::MouseEvent&) { return false; }
     virtual bool sectionHeaderDoubleClicked(void*, const juce::MouseEvent&) { return false; }
+    // The list is still at work: a model that wants to close it does so later.
     virtual void selectedRowsChangedInSection(void*, int) {}
 
     // Painting. True: the row is painted, and the list adds nothing.
@@ -117,6 +120,8 @@ private:
     using Rows = SectionedRows<HierarchicalListBoxModel>;
 
     Rows::Place find(int listRow) const;
+    std::vector<Rows::Place> selectedPlaces() const;
+    void showChangedSections(const std::vector<Rows::Place>& selectedBefore);
     void paintHeader(void* section, juce::Graphics& g, int width, int height, bool selected);
     void paintItem(void* section, int row, juce::Graphics& g, int width, int height, bool selected);
 

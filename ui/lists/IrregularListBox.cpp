@@ -165,8 +165,19 @@ public:
             layOutRows();
     }
 
+    // The model may change the list while it is asked about a row: then all begins again.
     void layOutRows() {
-        laidOut = true;
+        laidOut = stale = true;
+        if (layingOut)
+            return;
+        const ScopedValueSetter<bool> busy(layingOut, true);
+        for (int tries = 0; stale && tries < 10; ++tries) { // some change it each time
+            stale = false;
+            showRows();
+        }
+    }
+
+    void showRows() {
         const int top = getViewPositionY(), room = getMaximumVisibleHeight();
         first = list.rowReaching(top);
         firstWhole = list.rowReaching(top + list.lineHeight - 1);
@@ -180,13 +191,14 @@ public:
         }
         const int width = getViewedComponent()->getWidth(), from = first, to = lastShown;
         std::vector<bool> used(rows.size());
-        for (int row = from; row <= to; ++row) {
+        for (int row = from; row <= to && !stale; ++row) {
             const size_t index = indexOf(row);
             used[index] = true;
             rows[index]->setBounds(0, list.startOfRow(row), width, list.getRowHeight(row));
-            rows[index]->show(row, list.isRowSelected(row));
+            if (!stale)
+                rows[index]->show(row, list.isRowSelected(row));
         }
-        for (size_t i = 0; i < used.size(); ++i)
+        for (size_t i = 0; i < used.size() && !stale; ++i)
             if (!used[i])
                 rows[i]->hide();
     }
@@ -246,6 +258,8 @@ private:
     int first = 0, firstWhole = 0, last = 0; // visible rows
     int lastShown = 0;                       // the next one, when only its topmost pixels are seen
     bool laidOut = false;                    // since the last change
+    bool layingOut = false;                  // now
+    bool stale = false;                      // changed since that began
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ListViewport)
 };

@@ -11,6 +11,7 @@ static zubclass* s_dial_class;
 
 static void hear(dial* x, double value) {
     x->value = value;
+    ++x->arrived;
     if (x->heard) {
         double now;
         object_getftime(x, &now);

@@ -20,6 +20,7 @@
 struct dial {
     _jbox box;
     std::atomic<double> value;
+    std::atomic<long> arrived;          // how many values others have set
     std::function<void(double)>* react; // runs when a value arrives
     std::vector<std::string>* heard;    // values that arrived, as "5 at 1000.4"; null: not kept
 };

@@ -5,6 +5,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
+#include "patcher/check.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -411,7 +412,9 @@ protected:
             else
                 for (long n = below(10); good && n--;)
                     good = go_forward();
-            if (!good)
+            const std::string wrong = patcher_check(p);
+            EXPECT_EQ(wrong, "") << "after " << made.back();
+            if (!good || !wrong.empty())
                 return false;
         }
         while (done())

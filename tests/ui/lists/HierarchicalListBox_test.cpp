@@ -121,6 +121,21 @@ TEST_F(SectionedList, OpensClosesAndShowsMore) {
     EXPECT_EQ(list->getNumRows(), 2);
 }
 
+TEST_F(SectionedList, KeepsItemsSelectedThatMove) {
+    fill({{"a", 25}, {"b", 3}});
+    list->selectRow(23); // behind a's header and twenty rows, and b's header
+    EXPECT_EQ(std::exchange(model.heard, ""), "select b1 ");
+    list->toggleMoreOrLess(&model.sections[0]);
+    EXPECT_EQ(list->getSelectedRow(), 28);
+    list->setHeaderOpen(&model.sections[0], false);
+    EXPECT_EQ(list->getSelectedRow(), 3);
+    list->setHeaderOpen(&model.sections[0], true);
+    EXPECT_EQ(list->getSelectedRow(), 28);
+    list->setHeaderOpen(&model.sections[1], false);
+    EXPECT_EQ(list->getNumSelectedRows(), 0);
+    EXPECT_EQ(model.heard, "");
+}
+
 TEST_F(SectionedList, FindsRowsBothWays) {
     fill({{"a", 2}, {"b", 0, true, false}, {"c", 5, false}, {"d", 4, true, false}});
     const struct {

@@ -4,6 +4,7 @@
 #include "tests/ui/tables/support/table.h"
 #include "ui/lists/IrregularListBox.h"
 
+#include <functional>
 #include <random>
 #include <string>
 #include <vector>
@@ -23,6 +24,12 @@ struct Model : juce::IrregularListBoxModel {
             g.fillAll(
                 interface_color(selected ? "inspector_selectedrow"_sym : "refbar_stripe2"_sym));
     }
+    juce::Component* refreshComponentForRow(int row, bool, juce::Component* existing) override {
+        unknown += row >= (int)lines.size();
+        if (changes)
+            std::exchange(changes, nullptr)();
+        return existing;
+    }
     juce::String getTooltipForRow(int row) override { return juce::String(row); }
     void listBoxItemClicked(int row, const juce::MouseEvent&) override {
         heard += "click " + std::to_string(row) + " ";
@@ -41,7 +48,8 @@ struct Model : juce::IrregularListBoxModel {
 
     std::vector<int> lines;
     std::string heard, description;
-    int asked = 0;
+    int asked = 0, unknown = 0; // questions for heights, and about rows that aren't there
+    std::function<void()> changes;
 };
 
 class UnevenList : public TableTest {
@@ -127,6 +135,22 @@ TEST_F(UnevenList, ScrollsThroughManyRowsWithoutAJump) {
     ASSERT_NO_FATAL_FAILURE(check());
     list->scrollToEnsureRowIsOnscreen(100001);
     EXPECT_EQ(top(), starts.back() + 4 * 22 - 150);
+}
+
+TEST_F(UnevenList, MayChangeWhileItAsksForRows) {
+    ListWindow window(*list, 200, 200);
+    fill({1, 1, 1, 1, 1, 1, 1, 1, 1});
+    for (const std::vector<int>& next : {std::vector<int>{2, 3}, std::vector<int>(30, 1)}) {
+        model.changes = [&] { fill(next); };
+        list->updateContent();
+        EXPECT_EQ(model.unknown, 0);
+        for (const int y : {50, 100}) {
+            auto* const tip =
+                dynamic_cast<juce::TooltipClient*>(window.window.getComponentAt(5, y));
+            ASSERT_TRUE(tip);
+            EXPECT_EQ(tip->getTooltip(), juce::String(list->getRowContainingPosition(5, y)));
+        }
+    }
 }
 
 TEST_F(UnevenList, MovesTheSelectionByKeys) {

@@ -1,0 +1,163 @@
+// The attributes of every class that is there: the built-in ones, those with a face, and plug-ins.
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributequeries.h"
+#include "patcher/check.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/itm.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/sysmem.h"
+
+#include <climits>
+#include <cmath>
+#include <filesystem>
+#include <map>
+#include <set>
+
+namespace {
+
+class EveryAttribute : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        start_objects();
+        path_init();
+        itm_initclass();
+    }
+
+    static std::vector<symbol*> taken(long count, symbol** names) {
+        std::vector<symbol*> all(names, names + count);
+        sysmem_freeptr(names);
+        return all;
+    }
+
+    static std::vector<symbol*> attributes(void* x) {
+        long count = 0;
+        symbol** names = nullptr;
+        object_attr_getnames(x, &count, &names);
+        return taken(count, names);
+    }
+
+    static std::vector<symbol*> classes() {
+        long count = 0;
+        symbol** names = nullptr;
+        class_namespace_getclassnames("box"_sym, &count, &names);
+        std::vector<symbol*> all;
+        for (symbol* name : taken(count, names))
+            if (const zubclass* const c = class_getifloaded("box"_sym, name);
+                !(c->flags & CLASS_FLAG_ALIAS) && c->constructor && c->constructor->function)
+                all.push_back(name);
+        return all;
+    }
+
+    // The program's own windows consist of these; no inspector shows them.
+    static bool is_inside(void* x) {
+        static const std::set<std::string> names = {"clickscreen", "closebutton", "colorwell",
+                                                    "jpatchline",  "patcherview", "rectbar",
+                                                    "svgcolor"};
+        return names.count(object_classname(x)->name);
+    }
+
+    static bool is_visible(void* x, symbol* name) {
+        return !is_inside(x) && object_attr_inspectable(x, name);
+    }
+
+    // What is hidden may have no value, such as the settings of a parameter that is none.
+    static void reads(void* x, symbol* name) {
+        if (!object_attr_usercanget(x, name))
+            return;
+        long count = 0;
+        atom* atoms = nullptr;
+        if (object_attr_getvalueof(x, name, &count, &atoms)) {
+            EXPECT_FALSE(is_visible(x, name)) << "can't be read";
+            EXPECT_FALSE(count || atoms) << "a value without success";
+        }
+        EXPECT_TRUE(count >= 0 && (!count || atoms));
+        for (long i = 0; atoms && i < count; ++i)
+            EXPECT_TRUE(atoms[i].type != ATYPE_SYM || atoms[i].value.as_sym);
+        sysmem_freeptr(atoms);
+    }
+
+    static void is_described(void* x, symbol* name) {
+        if (!is_visible(x, name))
+            return;
+        for (symbol* const what : {"label"_sym, "category"_sym}) {
+            const symbol* const text = object_attr_attr_getsym(x, name, what);
+            EXPECT_TRUE(text && *text->name) << "no " << what->name;
+        }
+    }
+
+    static void bears_anything(void* x, symbol* name) {
+        if (!object_attr_usercanset(x, name))
+            return;
+        atom wrong[8];
+        atom_setsym(wrong, "foo"_sym);
+        atom_setfloat(wrong + 1, NAN);
+        atom_setlong(wrong + 2, LONG_MIN);
+        atom_setsym(wrong + 3, ps_);
+        atom_setfloat(wrong + 4, -1e300);
+        atom_setlong(wrong + 5, LONG_MAX);
+        atom_setfloat(wrong + 6, 1e300);
+        atom_setlong(wrong + 7, -1);
+        object_attr_setvalueof(x, name, 0, nullptr);
+        for (atom& each : wrong)
+            object_attr_setvalueof(x, name, 1, &each);
+        object_attr_setvalueof(x, name, (long)std::size(wrong), wrong);
+        reads(x, name);
+    }
+
+    static void walk(void* x) {
+        for (auto* const check : {reads, is_described, bears_anything})
+            for (symbol* const name : attributes(x)) {
+                SCOPED_TRACE(std::string(object_classname(x)->name) + " @" + name->name);
+                check(x, name);
+            }
+    }
+};
+
+} // namespace
+
+TEST_F(EveryAttribute, AnswersBearsWrongTypesAndIsDescribed) {
+    if (!runs_on_display())
+        return;
+    for (const auto& each : std::filesystem::directory_iterator("externals"))
+        if (each.is_directory())
+            load_external(each.path().filename());
+    // Those that need arguments.
+    const std::map<std::string, const char*> arguments = {
+        {"expr", " $i1"}, {"if", " $i1 then 1"}, {"send", " verse"}, {"value", " verse"}};
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p);
+    const std::vector<symbol*> all = classes();
+    EXPECT_GT(all.size(), 90u);
+    for (symbol* const name : all) {
+        SCOPED_TRACE(name->name);
+        const zubclass* const c = class_getifloaded("box"_sym, name);
+        const bool isbox = c->flags & CLASS_FLAG_NEWDICTIONARY;
+        const auto found = arguments.find(name->name);
+        const std::string text =
+            name->name + std::string(found == arguments.end() ? "" : found->second);
+        _jbox* const box = isbox ? new_box(p, name->name, R"({"patching_rect": [10, 10, 50, 20]})")
+                                 : new_box(p, "newobj", (R"({"text": ")" + text + "\"}").c_str());
+        if (!box || (!isbox && jbox_get_bogus(box))) {
+            ADD_FAILURE() << "can't be made";
+            continue;
+        }
+        walk(isbox ? box : jbox_get_object(box));
+        object_free(box);
+        EXPECT_EQ(patcher_check(p), "");
+    }
+    _jbox* const from = new_box(p, "viewbox", "{}");
+    walk(connect(from, 0, new_box(p, "viewbox", "{}"), 0));
+    walk(view);
+    walk(p);
+    posted();
+}
