@@ -97,6 +97,8 @@ void colorpanel_initclass() {
 }
 void colorpopup_initclass() {
 }
+void dictionaryview_initclass() {
+}
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {

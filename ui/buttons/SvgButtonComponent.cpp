@@ -148,7 +148,7 @@ juce::String SvgButtonComponent::getDragSourceDescription() {
 
 void SvgButtonComponent::mouseDrag(const juce::MouseEvent& event) {
     setMouse(contains(event.position), true);
-    if (event.source.hasMovedSignificantlySincePressed())
+    if (event.source.hasMovedSignificantlySincePressed() && can_drag_from(*this))
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getWidth(), getHeight()));
 }

@@ -3,6 +3,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "patcher/boxes/box_attributes.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
 #include "ui/colour/containedcomponent.h"
@@ -208,14 +209,14 @@ static void add_attributes(zubclass* c) {
         {.name = "filename",
          .type = "symbol",
          .offset = FIELD(filename),
-         .set = set_filename,
+         .set = on_main<set_filename, svgcolor>,
          .marks = "save paint"},
         {.name = "dataname", .type = "symbol", .offset = FIELD(dataname), .marks = "save"},
         {.name = "dataindex", .type = "long", .offset = FIELD(dataindex), .marks = "save"},
         {.name = "togglemode",
          .type = "char",
          .offset = FIELD(togglemode),
-         .set = set_flag<&svgcolor::togglemode>,
+         .set = on_main<set_flag<&svgcolor::togglemode>, svgcolor>,
          .marks = "save"},
         {.name = "dragrole", .type = "symbol", .offset = FIELD(dragrole)},
         {.name = "draggable",
@@ -228,21 +229,21 @@ static void add_attributes(zubclass* c) {
         {.name = "visible",
          .type = "char",
          .offset = FIELD(visible),
-         .set = set_flag<&svgcolor::visible>},
+         .set = on_main<set_flag<&svgcolor::visible>, svgcolor>},
         {.name = "bordersize", .type = "long", .offset = FIELD(bordersize)},
         {.name = "drawcontentarea",
          .type = "char",
          .offset = FIELD(drawcontentarea),
-         .set = set_flag<&svgcolor::drawcontentarea>},
+         .set = on_main<set_flag<&svgcolor::drawcontentarea>, svgcolor>},
     };
 #undef FIELD
     for (const attributerow& row : rows)
         class_addrow(c, row);
     const std::pair<const char*, attributemethod> remaps[] = {
-        {"off_remap", set_remap<SVG_OFF>},
-        {"mouseover_remap", set_remap<SVG_MOUSEOVER>},
-        {"mousedown_remap", set_remap<SVG_MOUSEDOWN>},
-        {"on_remap", set_remap<SVG_ON>},
+        {"off_remap", on_main<set_remap<SVG_OFF>, svgcolor>},
+        {"mouseover_remap", on_main<set_remap<SVG_MOUSEOVER>, svgcolor>},
+        {"mousedown_remap", on_main<set_remap<SVG_MOUSEDOWN>, svgcolor>},
+        {"on_remap", on_main<set_remap<SVG_ON>, svgcolor>},
     };
     for (const auto& [name, set] : remaps)
         class_addrow(c, {.name = name, .type = "float64", .set = set, .marks = "paint"});

@@ -64,7 +64,7 @@ juce::String ColorWellComponent::getDragSourceDescription() {
 }
 
 void ColorWellComponent::mouseDrag(const juce::MouseEvent& event) {
-    if (event.source.hasMovedSignificantlySincePressed())
+    if (event.source.hasMovedSignificantlySincePressed() && can_drag_from(*this))
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getHeight(), getHeight()));
 }

@@ -64,6 +64,8 @@ void JColourSpaceView::paint(juce::Graphics& g) {
 
 void JColourSpaceView::mouseDrag(const juce::MouseEvent& event) {
     const auto width = (float)(getWidth() - 2 * edge), height = (float)(getHeight() - 2 * edge);
+    if (width <= 0 || height <= 0)
+        return;
     selector.setSV((event.position.x - (float)edge) / width,
                    1 - (event.position.y - (float)edge) / height);
 }
@@ -99,7 +101,8 @@ void JHueSelectorComp::paint(juce::Graphics& g) {
 }
 
 void JHueSelectorComp::mouseDrag(const juce::MouseEvent& event) {
-    selector.setHue((event.position.y - (float)edge) / (float)(getHeight() - 2 * edge));
+    if (const int height = getHeight() - 2 * edge; height > 0)
+        selector.setHue((event.position.y - (float)edge) / (float)height);
 }
 
 void JHueSelectorComp::JHueSelectorMarker::paint(juce::Graphics& g) {

@@ -130,8 +130,8 @@ public:
     void mouseEnter(const juce::MouseEvent&) override { setHovered(true); }
     void mouseExit(const juce::MouseEvent&) override { setHovered(false); }
     void mouseDown(const juce::MouseEvent&) override {
-        selector.useSwatch(index);
         repaint();
+        selector.useSwatch(index); // whose listeners may close the panel
     }
 
 private:

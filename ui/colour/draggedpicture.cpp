@@ -1,13 +1,18 @@
 #include "ui/colour/draggedpicture.h"
 
+bool can_drag_from(juce::Component& source) {
+    auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(&source);
+    return container && !container->isDragAndDropActive();
+}
+
 void drag_picture(juce::Component& source, const juce::MouseEvent& event, const juce::String& text,
                   juce::Image picture) {
-    auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(&source);
-    if (text.isEmpty() || !container || container->isDragAndDropActive())
+    if (text.isEmpty() || !can_drag_from(source))
         return;
     picture.multiplyAllAlphas(0.9f);
     const juce::Point<int> offset = -event.getPosition();
-    container->startDragging(text, &source, juce::ScaledImage(picture), true, &offset);
+    juce::DragAndDropContainer::findParentDragContainerFor(&source)
+        ->startDragging(text, &source, juce::ScaledImage(picture), true, &offset);
 }
 
 juce::Image picture_of(juce::Component& component, int width, int height) {

@@ -3,6 +3,10 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+// Whether something can be dragged from there now. Ask it before the two below: each mouse move of
+// a drag comes here, too.
+bool can_drag_from(juce::Component& source);
+
 // `text` stands for the drag (jdrag.h). Nothing happens without one, outside a drag container, and
 // while something is dragged already.
 void drag_picture(juce::Component& source, const juce::MouseEvent& event, const juce::String& text,
