@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/qelem.h"
 
 #include <cstdint>
 #include <span>
@@ -12,6 +13,18 @@ struct command {
     method function; // its first argument is the object "zub"
     int8_t types[5]; // as for class_addmethod; the rest are 0
 };
+
+// A message that any thread may send, for a function that only the main thread may call. There it
+// runs at once.
+template <void (*act)(void*, symbol*, long, atom*)>
+void on_mainthread(void* x, symbol* s, long count, atom* atoms) {
+    defer(x, (method)act, s, count, atoms);
+}
+
+// The same for a message without arguments.
+template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_noargs(void* x) {
+    defer(x, (method)act, nullptr, 0, nullptr);
+}
 
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name

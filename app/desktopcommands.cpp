@@ -4,6 +4,7 @@
 #include "app/menucommands.h"
 #include "app/settings/translation.h"
 #include "browser/objectcategories.h"
+#include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "platform/launch.h"
@@ -25,6 +26,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <vector>
 
 int8_t g_zub_nostatusitem;
 
@@ -44,17 +46,17 @@ static void zub_movecursor(void*, long x, long y) {
 
 static bool s_hidden; // by these messages
 
-static void zub_hidecursor(void*) {
+static void do_hidecursor(void*, symbol*, long, atom*) {
     if (!std::exchange(s_hidden, true))
         cocoa_utils_hidecursor();
 }
 
-static void zub_showcursor(void*) {
+static void do_showcursor(void*, symbol*, long, atom*) {
     if (std::exchange(s_hidden, false))
         cocoa_utils_showcursor();
 }
 
-template <bool show> static void zub_menubar(void*) {
+template <bool show> static void do_menubar(void*, symbol*, long, atom*) {
     cocoa_utils_showmenubar(show);
 }
 
@@ -83,6 +85,24 @@ static void zub_setbadgeforcategory(void*, symbol* category, symbol* badge) {
 }
 
 static void ignore(void*, symbol*, long, atom*) {
+}
+
+// Lines of start-up files name keys so. The commands have their own by now.
+struct Shortcut {
+    atom key;
+    symbol* text;
+};
+static std::vector<Shortcut> s_shortcuts;
+
+void shortcut_addentry(atom key, long count, const atom* atoms) {
+    char text[1024];
+    atoms_totext_bounded(text, sizeof text, count, atoms);
+    s_shortcuts.push_back({key, gensym(text)});
+}
+
+static void do_shortcut(void*, symbol*, long count, atom* atoms) {
+    if (count > 1)
+        shortcut_addentry(*atoms, count - 1, atoms + 1);
 }
 
 // --- Pages
@@ -169,7 +189,7 @@ static void zub_openurl(const char* url, const char* name, method completion) {
 }
 
 // An address, or its beginning and its further parts.
-static void zub_openprojecturl(void*, symbol*, long count, atom* atoms) {
+static void do_openprojecturl(void*, symbol*, long count, atom* atoms) {
     std::string url = count > 0 ? atom_getsym(atoms)->name : "";
     std::string name;
     if (const size_t slash = url.rfind('/'); slash != std::string::npos)
@@ -191,12 +211,12 @@ std::span<const command> desktop_commands() {
     static const command rows[] = {
         {"pupdate", (method)zub_pupdate, {ATYPE_LONG, ATYPE_LONG}},
         {"movecursor", (method)zub_movecursor, {ATYPE_DEFLONG, ATYPE_DEFLONG}},
-        {"hidecursor", (method)zub_hidecursor, {}},
-        {"showcursor", (method)zub_showcursor, {}},
-        {"hidemenubar", (method)zub_menubar<false>, {}},
-        {"showmenubar", (method)zub_menubar<true>, {}},
+        {"hidecursor", (method)on_mainthread_noargs<do_hidecursor>, {}},
+        {"showcursor", (method)on_mainthread_noargs<do_showcursor>, {}},
+        {"hidemenubar", (method)on_mainthread_noargs<do_menubar<false>>, {}},
+        {"showmenubar", (method)on_mainthread_noargs<do_menubar<true>>, {}},
         {"editmenustatus", (method)ignore, {}},
-        {"shortcut", (method)ignore, {ATYPE_GIMME}},
+        {"shortcut", (method)on_mainthread<do_shortcut>, {ATYPE_GIMME}},
         {"zubinwmenu", (method)zub_zubinwmenu, {ATYPE_LONG}},
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
         {"favoritefont", (method)zub_favoritefont, {ATYPE_SYM}},
@@ -207,7 +227,7 @@ std::span<const command> desktop_commands() {
         {"launch_browser", (method)zub_launchbrowser, {ATYPE_GIMME}},
         {"htmlref", (method)zub_htmlref, {ATYPE_GIMME}},
         {"html_ref", (method)zub_htmlref, {ATYPE_GIMME}},
-        {"openprojecturl", (method)zub_openprojecturl, {ATYPE_GIMME}},
+        {"openprojecturl", (method)on_mainthread<do_openprojecturl>, {ATYPE_GIMME}},
     };
     return rows;
 }

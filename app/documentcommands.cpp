@@ -109,7 +109,7 @@ static void zub_openfilefront(void* x, symbol* name, symbol* file, long folder) 
     defer(x, (method)do_openfilefront, name, 2, atoms);
 }
 
-static void zub_closefile(void*, symbol* name) {
+static void do_closefile(void*, symbol* name, long, atom*) {
     void* const patcher = name->thing;
     if (!patcher || !ispatcher(patcher)) {
         error("closefile: no patcher associated with %s", name->name);
@@ -119,6 +119,10 @@ static void zub_closefile(void*, symbol* name) {
     object_free(patcher);
     s_bound.erase(patcher);
     name->thing = nullptr;
+}
+
+static void zub_closefile(void* x, symbol* name) {
+    defer(x, (method)do_closefile, name, 0, nullptr);
 }
 
 static void forget(void* document) {
@@ -158,7 +162,7 @@ static std::vector<void*> named_boxes(long count, const atom* atoms) {
     return boxes;
 }
 
-template <auto show> static void zub_tinge(void*, symbol*, long count, atom* atoms) {
+template <auto show> static void do_tinge(void*, symbol*, long count, atom* atoms) {
     std::vector<void*> boxes = named_boxes(count, atoms);
     if (!boxes.empty())
         show((long)boxes.size(), boxes.data(), nullptr);
@@ -252,7 +256,7 @@ static void convert_folder(t_pathid from, t_pathid to, std::vector<t_pathid>& ar
     around.pop_back();
 }
 
-static void zub_zubpat_to_zubsnip(void*, symbol*, long, atom*) {
+static void do_zubpat_to_zubsnip(void*, symbol*, long, atom*) {
     t_pathid from = 0, to = 0;
     if (getfolder(&from))
         return;
@@ -276,14 +280,14 @@ std::span<const command> document_commands() {
         {"openfilefront", (method)zub_openfilefront, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
         {"closefile", (method)zub_closefile, {ATYPE_SYM}},
         {"notify", (method)zub_notify, {ATYPE_CANT}},
-        {"tinge", (method)zub_tinge<object_show_ifvisible>, {ATYPE_GIMME}},
-        {"showtinge", (method)zub_tinge<object_show>, {ATYPE_GIMME}},
+        {"tinge", (method)on_mainthread<do_tinge<object_show_ifvisible>>, {ATYPE_GIMME}},
+        {"showtinge", (method)on_mainthread<do_tinge<object_show>>, {ATYPE_GIMME}},
         {"reveal", (method)zub_reveal, {ATYPE_SYM}},
         {"reveal_resources", (method)zub_reveal_resources, {ATYPE_GIMME}},
         {"sendrecentlist", (method)zub_sendlist<recent_getlist>, {ATYPE_SYM}},
         {"sendrecentprojectlist", (method)zub_sendlist<recent_project_getlist>, {ATYPE_SYM}},
         {"checkpatcherversion", (method)zub_checkpatcherversion, {ATYPE_CANT}},
-        {"zubpat_to_zubsnip", (method)zub_zubpat_to_zubsnip, {ATYPE_GIMME}},
+        {"zubpat_to_zubsnip", (method)on_mainthread<do_zubpat_to_zubsnip>, {ATYPE_GIMME}},
         {"addfiletosearchpath", (method)zub_searchpathfile<path_addfile>, {ATYPE_SYM}},
         {"removefilefromsearchpath", (method)zub_searchpathfile<path_removefile>, {ATYPE_SYM}},
     };

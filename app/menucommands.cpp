@@ -239,7 +239,7 @@ static void zub_resume(void*, symbol*, long, atom*) {
 
 // Patcher, then file, dots an inch and the four numbers of an area; all but the first may be
 // missing.
-static void zub_exportimage(void*, symbol*, long count, atom* atoms) {
+static void do_exportimage(void*, symbol*, long count, atom* atoms) {
     if (count < 1) {
         error("exportimage: missing arguments");
         return;
@@ -320,7 +320,7 @@ std::span<const command> menu_commands() {
         {"listexamples", (method)zub_list<examples_enumerate>, {ATYPE_CANT}},
         {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
         {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
-        {"exportimage", (method)zub_exportimage, {ATYPE_GIMME}},
+        {"exportimage", (method)on_mainthread<do_exportimage>, {ATYPE_GIMME}},
         {"install", (method)zub_install, {ATYPE_GIMME}},
         {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
         {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},

@@ -89,15 +89,27 @@ void avauthchecker_init() {
                    class_new("avauthchecker", nullptr, nullptr, sizeof(object), nullptr, 0));
 }
 
-long avauthchecker_hasaudioauthorization() {
+long avauthchecker_hasauthorizationformediatype(symbol*) {
     return 1;
+}
+
+long avauthchecker_hasrequestedauthorizationformediatype(symbol*) {
+    return 1;
+}
+
+void avauthchecker_requestaccessformediatype(void*, symbol*) {
+}
+
+long avauthchecker_hasaudioauthorization() {
+    return avauthchecker_hasauthorizationformediatype(gensym("soun"));
 }
 
 long avauthchecker_hasrequestedaudioauthorization() {
-    return 1;
+    return avauthchecker_hasrequestedauthorizationformediatype(gensym("soun"));
 }
 
-void avauthchecker_requestaudioauthorization(void*) {
+void avauthchecker_requestaudioauthorization(void* x) {
+    avauthchecker_requestaccessformediatype(x, gensym("soun"));
 }
 
 void avauthchecker_warnaudiocapturedenied() {

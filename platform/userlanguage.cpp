@@ -1,6 +1,7 @@
 #include "platform/userlanguage.h"
 
 #include "zub/stringutil.h"
+#include "zub/sysmem.h"
 
 #include <unicode/ucal.h>
 #include <unicode/uloc.h>
@@ -53,13 +54,24 @@ static std::string name_of(const std::string& code) {
     UErrorCode error = U_ZERO_ERROR;
     const int32_t length =
         uloc_getDisplayName(code.c_str(), user_language().c_str(), name, 256, &error);
-    if (U_FAILURE(error) || error == U_USING_DEFAULT_WARNING || length > 256)
+    if (U_FAILURE(error) || error == U_USING_DEFAULT_WARNING || length >= 256)
         return {};
-    std::string text(size_t(length) * 3, 0);
-    int32_t bytes = 0;
-    u_strToUTF8(text.data(), int32_t(text.size()), &bytes, name, length, &error);
-    text.resize(U_FAILURE(error) ? 0 : bytes);
+    char* converted = nullptr;
+    cocoa_utils_nstoc(name, &converted);
+    const std::string text = converted ? converted : "";
+    sysmem_freeptr(converted);
     return text == code ? "" : text;
+}
+
+void cocoa_utils_nstoc(const char16_t* text, char** result) {
+    constexpr UChar32 unreadable = 0xfffd;
+    int32_t length = 0;
+    UErrorCode error = U_ZERO_ERROR; // only the length is asked for
+    u_strToUTF8WithSub(nullptr, 0, &length, text, -1, unreadable, nullptr, &error);
+    *result = (char*)sysmem_newptrclear(length + 1);
+    error = U_ZERO_ERROR;
+    if (*result)
+        u_strToUTF8WithSub(*result, length + 1, nullptr, text, -1, unreadable, nullptr, &error);
 }
 
 void userlanguage_read() {

@@ -11,6 +11,10 @@ void userlanguage_read();
 void cocoa_utils_getpreferredlanguage(char** code, char** name); // "de-DE", "Deutsch (Deutschland)"
 void cocoa_utils_getnameforlanguagecode(const char* code, char** name); // null for an unknown code
 
+// A text of the system's libraries, in UTF-16, as a new one in UTF-8. What is no character becomes
+// U+FFFD.
+void cocoa_utils_nstoc(const char16_t* text, char** result);
+
 long cocoa_utils_getfirstweekday(); // where the user lives: 1 for Sunday to 7 for Saturday
 long cocoa_utils_runninglion();     // always 0
 }

@@ -28,8 +28,13 @@ symbol* sysinfo_gestalt_get_hostname(void);
 struct _atomarray* sysinfo_gestalt_get_arguments(void);
 struct _dictionary* sysinfo_gestalt_get_environment(void);
 
-// Permission to record. Nobody has to ask here: it is always given.
+// Permission to record from the microphone ("soun") or a camera ("vide"). Nobody has to ask here:
+// it is always given, and a request says nothing.
 void avauthchecker_init(void);
+long avauthchecker_hasauthorizationformediatype(symbol* mediatype);
+long avauthchecker_hasrequestedauthorizationformediatype(symbol* mediatype);
+void avauthchecker_requestaccessformediatype(void* x, symbol* mediatype);
+// The same for the microphone.
 long avauthchecker_hasaudioauthorization(void);
 long avauthchecker_hasrequestedaudioauthorization(void);
 void avauthchecker_requestaudioauthorization(void* x);

@@ -70,6 +70,13 @@ TEST_F(Documents, OpenUnderANameUntilTheyAreClosed) {
     EXPECT_EQ("a"_sym->thing, nullptr);
     EXPECT_EQ(patchers(), before);
 
+    // The main thread closes what another one asks for.
+    send("openfile a " + file);
+    elsewhere([] { object_method("zub"_sym->thing, "closefile"_sym, "a"_sym); });
+    EXPECT_NE("a"_sym->thing, nullptr);
+    sched_dequeue();
+    EXPECT_EQ("a"_sym->thing, nullptr);
+
     // Closed by somebody else, it leaves its name.
     send("openfile a " + file);
     object_free("a"_sym->thing);

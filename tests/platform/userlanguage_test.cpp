@@ -38,6 +38,19 @@ using UserLanguage = KernelTest;
 
 } // namespace
 
+TEST_F(UserLanguage, ConvertsTextsOfTheSystem) {
+    const struct {
+        const char16_t* text;
+        const char* expected;
+    } cases[] = {{u"", ""}, {u"Größe 𝄞", "Größe 𝄞"}, {u"a\xd834z", "a\xef\xbf\xbdz"}};
+    for (const auto& c : cases) {
+        char* text = nullptr;
+        cocoa_utils_nstoc(c.text, &text);
+        EXPECT_STREQ(text, c.expected);
+        sysmem_freeptr(text);
+    }
+}
+
 TEST_F(UserLanguage, ComesFromTheEnvironment) {
     EXPECT_EQ(language_in({}), "en English 1");
     EXPECT_EQ(language_in({{"LANG", "C.UTF-8"}, {"LANGUAGE", "de"}}), "en English 1");
