@@ -170,10 +170,10 @@ param_object* param_object_new(void* owner) {
 static void param_object_free(param_object* p) {
     param_object_freetimers(p);
     if (p->owner) {
-        object_parameter_forgetrecent(p->owner);
         object_detach_byptr(p, p->owner);
         object_detach_byptr(p->owner, p);
         object_obex_chuck(p->owner, param_sym(_parameter));
+        object_parameter_forgetrecent(p->owner); // nobody finds it again
     }
     if (p->patcher)
         object_detach_byptr(p, p->patcher);

@@ -474,11 +474,19 @@ void PatcherComponent::remakeBox(_jbox* box) {
     if (before->doesDisplayPatcherView() == (jboxview_display_containingview(box) != 0))
         return;
     const juce::WeakReference<juce::Component> alive(this);
+    if (gesture)
+        gesture->forget(box); // which may hold the component
+    if (!alive || boxComponentFromBox(box) != before)
+        return;
     const bool selected = before->isSelected();
     if (selected)
         boxSelection.deselect(before);
-    if (alive)
+    if (!alive || boxComponentFromBox(box) != before)
+        return;
+    freeBoxSizingComponentsForBoxComponent(before);
+    {
         const auto gone = boxes.extract(box);
+    }
     if (!alive)
         return;
     addBox(box, -1);

@@ -184,15 +184,34 @@ static std::vector<End> sorted(const std::set<End>& ends, bool outlets) {
 
 // --- Packing
 
+static std::set<symbol*> used_ids(_dictionary* d) {
+    std::set<symbol*> used;
+    long count = 0;
+    atom* boxes = nullptr;
+    dictionary_getatoms(d, "boxes"_sym, &count, &boxes);
+    for (long i = 0; i < count; ++i) {
+        void* box = nullptr;
+        symbol* id = nullptr;
+        if (!dictionary_getdictionary((_dictionary*)atom_getobj(boxes + i), "box"_sym, &box) &&
+            !dictionary_getsym((_dictionary*)box, "id"_sym, &id))
+            used.insert(id);
+    }
+    return used;
+}
+
 static void add_ports(_dictionary* d, const std::vector<End>& ends, bool outlets, double dx,
                       double y) {
     std::vector<Record> boxes, lines;
+    const std::set<symbol*> used = used_ids(d); // packed boxes may be such ports themselves
+    int number = 0;
     double least = 10;
     for (size_t i = 0; i < ends.size(); ++i) {
         const double x = std::max(std::round(port_x(ends[i], outlets) + dx - port_size / 2), least);
         least = x + port_step;
-        symbol* const id =
-            gensym(((outlets ? "obj-out-" : "obj-in-") + std::to_string(i + 1)).c_str());
+        symbol* id;
+        do
+            id = gensym(((outlets ? "obj-out-" : "obj-in-") + std::to_string(++number)).c_str());
+        while (used.contains(id));
         const _rect rect{x, y, port_size, port_size};
         Record box(dictionary_new());
         dictionary_appendsym(box.get(), "id"_sym, id);

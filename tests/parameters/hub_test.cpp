@@ -118,12 +118,14 @@ TEST_F(Hub, EndsRampsExactlyOnTheirTargets) {
     const double start = now();
     automate(h, 0, 1, start, 30);
     automate(h, 1, 0.3, start + 20, 10); // lies ahead
-    tick(0);
-    EXPECT_EQ(a->value, 0);
-    EXPECT_EQ(b->value, 0);
-    tick(15);
-    EXPECT_NEAR(a->value, 0.5, 1e-9);
-    EXPECT_EQ(b->value, 0);
+    // A machine that rests meanwhile comes later, and further.
+    for (const double milliseconds : {0., 15.}) {
+        tick(milliseconds);
+        const double passed = now() - start;
+        EXPECT_GE(passed, milliseconds);
+        EXPECT_NEAR(a->value, std::min(passed / 30, 1.), 1e-9);
+        EXPECT_TRUE(b->value == 0 || passed > 20);
+    }
     for (int i = 0; i < 4; ++i)
         tick(7);
     EXPECT_EQ(a->value, 1);

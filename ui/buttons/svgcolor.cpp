@@ -173,6 +173,8 @@ static void svgcolor_newpatcherview(svgcolor* x, void* view) {
         return;
     x->components->emplace_back(view, c);
     c->toggles = x->togglemode;
+    c->drawsContentArea = x->drawcontentarea;
+    c->setVisible(x->visible);
     c->square = !x->freesize;
     c->setState(x->state);
 }

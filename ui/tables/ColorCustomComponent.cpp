@@ -274,13 +274,19 @@ void ColorCustomComponent::showInWell(long alsoNew) {
 void ColorCustomComponent::hidePopup() {
     if (void* const open = std::exchange(popup, nullptr)) {
         object_free(open); // the well tells that it is gone
+        const juce::WeakReference<juce::Component> alive(this);
         popupHasGone();
+        if (!alive)
+            return;
     }
     releaseWell();
 }
 
 void ColorCustomComponent::popupHasGone() {
+    const juce::WeakReference<juce::Component> alive(this);
     notifyEnd();
+    if (!alive)
+        return;
     inTransaction = popupOpen = false;
     hidden = juce::Time::getMillisecondCounter();
     if (owner) {
@@ -317,9 +323,11 @@ void ColorCustomComponent::heard(symbol* message, const void* sender, void* data
             popupHasGone();
     } else if (message == "free"_sym && sender == popup) {
         popup = nullptr;
+        const juce::WeakReference<juce::Component> alive(this);
         if (popupOpen)
             popupHasGone();
-        releaseWell();
+        if (alive)
+            releaseWell();
     } else if (message == "free"_sym && sender == well) {
         well = nullptr;
     }

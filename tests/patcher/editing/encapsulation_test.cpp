@@ -72,3 +72,17 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     jpatchercontroller_undo(x);
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
 }
+
+// A box that was a port of an earlier subpatcher has the name that the next one would give.
+TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
+    for (const auto& [id, place] : {std::pair("a", 0.0), {"obj-in-1", 50.0}, {"obj-out-1", 100.0},
+                                    {"d", 150.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym((std::string("my-") + id).c_str()));
+    connect("a", "obj-in-1");
+    connect("obj-in-1", "obj-out-1");
+    connect("obj-out-1", "d");
+    EXPECT_EQ(send("encapsulate", boxes("obj-in-1 obj-out-1")), 0);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    EXPECT_EQ(cords((_jpatcher*)jbox_get_object(the_subpatcher())),
+              "inlet>my-obj-in-1 my-obj-in-1>my-obj-out-1 my-obj-out-1>outlet");
+}
