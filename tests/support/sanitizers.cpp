@@ -1,4 +1,7 @@
-// What the sanitizers must not report. They ask for these themselves.
+// What the sanitizers must not report, which they ask for themselves, and what they bear.
+#include <sys/resource.h>
+
+#include <algorithm>
 
 // Classes stay for good, and so do the message tables that they outgrew: headers of live objects
 // point into them.
@@ -6,3 +9,14 @@ extern "C" const char* __lsan_default_suppressions() {
     return "leak:append_entry\n"
            "leak:class_new\n";
 }
+
+#ifdef __SANITIZE_THREAD__
+// It bears 65,536 nested calls only. Half of the usual stack ends loops of messages before.
+[[gnu::constructor]] static void halve_the_stack() {
+    rlimit stack;
+    if (!getrlimit(RLIMIT_STACK, &stack)) {
+        stack.rlim_cur = std::min<rlim_t>(stack.rlim_cur, 4 << 20);
+        setrlimit(RLIMIT_STACK, &stack);
+    }
+}
+#endif
