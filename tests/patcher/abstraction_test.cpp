@@ -149,9 +149,9 @@ TEST_F(Abstraction, IsSavedWithItsPlaceholders) {
         ASSERT_TRUE(inner);
     }
     // What the user writes instead stays.
-    for (_jpatcher* p : {inside(holder), inner}) {
-        object_attr_setsym(box(p, "obj-1"), "comment"_sym, "volume"_sym);
-        EXPECT_EQ(saved_box(box(p, "obj-1"), "comment"), R"("volume")");
+    for (_jpatcher* each : {inside(box(p, "obj-1")), inner}) { // its box was loaded again
+        object_attr_setsym(box(each, "obj-1"), "comment"_sym, "volume"_sym);
+        EXPECT_EQ(saved_box(box(each, "obj-1"), "comment"), R"("volume")");
     }
     EXPECT_EQ(saved_box(box(inner, "obj-4"), "hint"), R"("#2")");
     object_attr_setsym(box(inner, "obj-4"), "hint"_sym, "new"_sym);
