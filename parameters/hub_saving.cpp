@@ -52,7 +52,9 @@ static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
             add_record(d, key, copy);
     } else if (dictionary_entryisatomarray(from, key)) {
         if (!dictionary_getatoms(from, key, &count, &atoms))
-            dictionary_appendatomarray(d, key, keep_atoms(count, atoms));
+            if (_atomarray* const copy = keep_atoms(count, atoms))
+                if (dictionary_appendatomarray(d, key, copy))
+                    object_free(copy);
     } else if (atom one; !dictionary_getatom(from, key, &one)) {
         append_kept(d, key, 1, &one);
     }
