@@ -11,11 +11,11 @@ extern "C" const char* __lsan_default_suppressions() {
 }
 
 #ifdef __SANITIZE_THREAD__
-// It bears 65,536 nested calls only. Half of the usual stack ends loops of messages before.
+// It bears 65,536 nested calls only. Three quarters of the usual stack end loops of messages before.
 [[gnu::constructor]] static void halve_the_stack() {
     rlimit stack;
     if (!getrlimit(RLIMIT_STACK, &stack)) {
-        stack.rlim_cur = std::min<rlim_t>(stack.rlim_cur, 4 << 20);
+        stack.rlim_cur = std::min<rlim_t>(stack.rlim_cur, 6 << 20);
         setrlimit(RLIMIT_STACK, &stack);
     }
 }
