@@ -58,4 +58,14 @@ void stdin_handlemapping(midiparse*, _midiportinfo*, const uint8_t*) {
 }
 void sysmidi_setup() {
 }
+void sysmidi_sendbytes(_midiportinfo*, long, long, long, long) {
+}
+long sysmidi_has_outgoing_mapping() {
+    return 0;
+}
+long sysmidi_getindexedports(long, _midiportinfo***) {
+    return 0;
+}
+void sysmidi_openports(void*) {
+}
 }
