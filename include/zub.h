@@ -58,6 +58,7 @@
 #include "zub/loader.h"
 #include "zub/lockfreequeue.h"
 #include "zub/menu.h"
+#include "zub/mididriver.h"
 #include "zub/midiport.h"
 #include "zub/nametab.h"
 #include "zub/obex.h"

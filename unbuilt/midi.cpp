@@ -4,13 +4,7 @@
 #include "patcher/startupclasses.h"
 
 extern "C" {
-void sysmidi_initclass() {
-}
 void sysmidi_ui_initclass() {
-}
-void sysmidi_createinstance() {
-}
-void sysmidi_initdrivers() {
 }
 void jmidifile_initclass() {
 }
