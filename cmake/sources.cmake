@@ -2,7 +2,9 @@
 
 set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
-set(upper_folders app view ui apibinding browser web juce-additions)
+# What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
+set(sound_folders files/audio objects/audio)
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -12,6 +14,11 @@ function(find_sources result prefix)
     endforeach()
     file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
     list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
+    foreach(folder ${sound_folders})
+        if(NOT folder IN_LIST ARGN)
+            list(FILTER found EXCLUDE REGEX "/${folder}/")
+        endif()
+    endforeach()
     set(${result} ${found} PARENT_SCOPE)
 endfunction()
 
