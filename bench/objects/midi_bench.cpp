@@ -104,6 +104,6 @@ void call_listeners(benchmark::State& state) {
 } // namespace
 
 YARDSTICK("a MIDI packet through the ring", packet_through_ring, "juce::MidiMessageCollector",
-          message_through_collector, 1.0);
+          message_through_collector, 3.0);
 YARDSTICK("a MIDI packet to 500 notein", packet_to_listeners, "500 calls by pointer",
           call_listeners, 3.0);

@@ -1,4 +1,5 @@
-// How "midiparse" and "midiformat" count pitch bends: in steps of the coarse byte, or in all 14 bits.
+// How "midiparse" and "midiformat" count pitch bends: in steps of the coarse byte, or in all 14
+// bits.
 #pragma once
 
 #include "objects/object_class.h"

@@ -61,8 +61,8 @@ static void input1(byteinput* x, const _midiportinfo* port, const uint8_t* bytes
 
 static void byteinput_input(byteinput* x, symbol*, long argc, atom* argv) {
     if (argc >= 3 && argv[0].type == ATYPE_OBJ && argv[1].type == ATYPE_OBJ)
-        input1(x, (const _midiportinfo*)argv[0].value.as_obj,
-               (const uint8_t*)argv[1].value.as_obj, long_of(argv[2]));
+        input1(x, (const _midiportinfo*)argv[0].value.as_obj, (const uint8_t*)argv[1].value.as_obj,
+               long_of(argv[2]));
 }
 
 // --- Life
@@ -85,16 +85,16 @@ template <int index> static void* new_input(symbol*, long argc, atom* argv) {
     return x;
 }
 
-template <int index>
-static void byteinput_assist(byteinput*, void*, long kind, long, char* text) {
+template <int index> static void byteinput_assist(byteinput*, void*, long kind, long, char* text) {
     write_answer(text, "%s",
                  kind == ASSIST_INLET ? " port Message Sets MIDI Input Port/Device"
                                       : kinds[index].text);
 }
 
 template <int index> static void input_initclass() {
-    zubclass* const c = class_new(kinds[index].name, (method)new_input<index>,
-                                  (method)midicommon_free, sizeof(byteinput), nullptr, ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new(kinds[index].name, (method)new_input<index>, (method)midicommon_free,
+                  sizeof(byteinput), nullptr, ATYPE_GIMME, 0);
     midicommon_addcommon(c, true);
     class_addmethod(c, (method)byteinput_input, "input", ATYPE_GIMME, 0);
     class_addmethod(c, (method)input1, "input1", ATYPE_CANT, 0);
@@ -103,7 +103,7 @@ template <int index> static void input_initclass() {
     class_register("box"_sym, c);
     for (int i = 0; i < KINDS; ++i)
         if (!s_buses[i])
-            s_buses[i] = through_new(midicommon_getsymbol(kinds[i].name));
+            s_buses[i] = midicommon_newbus(kinds[i].name);
 }
 
 void rtin_initclass() {

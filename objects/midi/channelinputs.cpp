@@ -1,4 +1,5 @@
-// notein, polyin, ctlin, pgmin, touchin and bendin: the numbers of one kind of channel message each.
+// notein, polyin, ctlin, pgmin, touchin and bendin: the numbers of one kind of channel message
+// each.
 #include "objects/midi/midicommon.h"
 #include "objects/midi/standardinput.h"
 #include "objects/startupclasses.h"
@@ -14,9 +15,9 @@ enum { NOTE, POLY, CONTROL, PROGRAM, TOUCH, BEND, KINDS };
 // The way a class reads its arguments and names its outlets.
 struct inputkind {
     const char* name;
-    bool numbered;    // the first data byte is a number that the object may listen to alone
-    bool second;      // it has a second data byte
-    int8_t first;     // the lowest value that comes out
+    bool numbered;        // the first data byte is a number that the object may listen to alone
+    bool second;          // it has a second data byte
+    int8_t first;         // the lowest value that comes out
     const char* texts[2]; // of the outlets before the channel's
 };
 
@@ -32,7 +33,7 @@ constexpr inputkind kinds[KINDS] = {
 struct channelinput {
     midicommon common;
     outlet* left;
-    outlet* middle; // null for one data byte, and when the object listens to one number
+    outlet* middle;     // null for one data byte, and when the object listens to one number
     outlet* channelout; // null when it listens to one channel
     int8_t numberfirst; // the middle outlet has the first data byte
     int64_t match;      // the number that it listens to; -1: all
@@ -57,7 +58,7 @@ static through* s_buses[KINDS]; // made with the classes, and kept
 // --- Receiving
 
 // With a port the channel counts within it, without one over all ports.
-static bool hears(channelinput* x, const channelmessage& message, long* channel) {
+static inline bool hears(channelinput* x, const channelmessage& message, long* channel) {
     midicommon& common = x->common;
     if (!common.enabled)
         return false;
@@ -69,10 +70,8 @@ static bool hears(channelinput* x, const channelmessage& message, long* channel)
            *channel == (port ? (x->argument - 1) % port_channels + 1 : x->argument);
 }
 
-static void input_message(channelinput* x, const channelmessage& message) {
-    long channel;
-    if ((x->match >= 0 && message.data1 != x->match) || !hears(x, message, &channel))
-        return;
+static __attribute__((noinline)) void send_message(channelinput* x, const channelmessage& message,
+                                                   long channel) {
     eventcontext_begin(EVENTCONTEXT_MIDI, EVENTVARIANT_NONE, nullptr, x);
     {
         const bool numberfirst = x->numberfirst;
@@ -89,13 +88,20 @@ static void input_message(channelinput* x, const channelmessage& message) {
     eventcontext_end();
 }
 
-// Its first atom holds a port, which only the buses send.
+static inline void input_message(channelinput* x, const channelmessage& message) {
+    long channel;
+    if ((x->match < 0 || message.data1 == x->match) && hears(x, message, &channel))
+        send_message(x, message, channel);
+}
+
+// Its first atom holds a port, as only the buses send it: the others are integers then.
 static void channelinput_input(channelinput* x, symbol*, long argc, atom* argv) {
     if (argc < 3 || argv->type != ATYPE_OBJ)
         return;
-    const bool two = argc > 3;
-    input_message(x, {(const _midiportinfo*)argv->value.as_obj, long_of(argv[1]),
-                      two ? long_of(argv[2]) : 0, long_of(argv[two ? 3 : 2])});
+    const auto* const port = (const _midiportinfo*)argv->value.as_obj;
+    const long data1 = argv[1].value.as_long, last = argv[2].value.as_long;
+    input_message(x, argc == 3 ? channelmessage{port, data1, 0, last}
+                               : channelmessage{port, data1, last, argv[3].value.as_long});
 }
 
 static void input1(channelinput* x, const _midiportinfo* port, long value, long channel) {
@@ -163,7 +169,7 @@ template <int index> static void input_initclass() {
         class_addmethod(c, (method)ctlin_set, "set", ATYPE_LONG, 0);
     class_addmethod(c, (method)channelinput_assist, "assist", ATYPE_CANT, 0);
     s_classes[index] = c;
-    s_buses[index] = through_new(midicommon_getsymbol(kind.name));
+    s_buses[index] = midicommon_newbus(kind.name);
     class_register("box"_sym, c);
 }
 

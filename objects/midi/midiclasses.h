@@ -5,6 +5,6 @@
 
 #include <vector>
 
-const std::vector<zubclass*>& midicommon_classes(); // that talk to ports
+const std::vector<zubclass*>& midicommon_classes();         // that talk to ports
 void midicommon_choose(midicommon* x, _midiportinfo* port); // null: none
 void midicommon_chooseall(midicommon* x);                   // by channel

@@ -1,5 +1,6 @@
 #include "objects/midi/midicommon.h"
 
+#include "kernel/messaging/directmessage.h"
 #include "objects/midi/midiclasses.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
@@ -69,9 +70,9 @@ static void midicommon_anything(midicommon* x, symbol* name, long, atom*) {
     midicommon_port(x, name);
 }
 
-_midiportinfo* midicommon_getport(midicommon* x) {
+_midiportinfo* midicommon_askport(midicommon* x) {
     constexpr long own_ports = 2;
-    if (x->context && !x->port &&
+    if (!x->port &&
         !(x->isinput && object_attr_getlong(x->context, "plugcontext"_sym) == own_ports))
         x->port = (_midiportinfo*)object_method(x->context,
                                                 x->isinput ? "midiinport"_sym : "midioutport"_sym);
@@ -152,6 +153,13 @@ symbol* midicommon_getsymbol(const char* classname) {
     return gensym(("##" + std::string(bytes ? "midiin_" : "stdin_") + name + "##").c_str());
 }
 
+through* midicommon_newbus(const char* classname) {
+    through* const bus = through_new(midicommon_getsymbol(classname));
+    if (bus)
+        through_setdirectmessage(bus, "input"_sym);
+    return bus;
+}
+
 long midicommon_crossing() {
     return g_zub_target_flags & EDITION_HOST ? THROUGH_NODEFER : 0;
 }
@@ -178,8 +186,8 @@ static void find_port_of(midicommon* x, const midiargs& arguments, long channel)
                 valid ? (int16_t)((channel - 1) % port_channels + port->offset + 1) : int16_t(0);
         }
     } else if (!x->matchport && !means_noport(arguments.portname)) {
-        const bool bytes = x->raw || object_classname(x) == "rtin"_sym ||
-                           object_classname(x) == "sysexin"_sym;
+        const bool bytes =
+            x->raw || object_classname(x) == "rtin"_sym || object_classname(x) == "sysexin"_sym;
         if (!x->isinput || bytes)
             x->port = sysmidi_offsettoport(port_channels * channel, x->isinput);
         else
@@ -238,9 +246,7 @@ static bool answer_atom(long* count, atom** atoms) {
 static long name_get(midicommon* x, void*, long* count, atom** atoms) {
     if (!answer_atom(count, atoms))
         return KERR_OUT_OF_MEMORY;
-    atom_setsym(*atoms, x->port                   ? x->port->name
-                        : !x->raw && x->portmode ? "all"_sym
-                                                 : "none"_sym);
+    atom_setsym(*atoms, x->port ? x->port->name : !x->raw && x->portmode ? "all"_sym : "none"_sym);
     return KERR_NONE;
 }
 
@@ -285,8 +291,7 @@ void midicommon_addcommon(zubclass* c, bool isinput) {
     for (const char* news :
          {isinput ? "inportupdate" : "outportupdate", isinput ? "inportdeleted" : "outportdeleted"})
         class_addmethod(c, (method)midicommon_portchanged, news, ATYPE_CANT, 0);
-    for (const char* menu :
-         {"dblclick", "objectspecific_enumerate", "objectspecific_itemchosen"})
+    for (const char* menu : {"dblclick", "objectspecific_enumerate", "objectspecific_itemchosen"})
         class_addmethod(c, method_false, menu, ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
 

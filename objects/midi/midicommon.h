@@ -12,7 +12,7 @@ struct midicommon {
     object ob;
     void* context; // the host's side of a patcher that runs in another program, else null
     _midiportinfo* port;
-    through* bus;     // of the input objects of its class
+    through* bus; // of the input objects of its class
     int64_t isinput;
     int64_t portnum; // id + 1 of a port that was named; 0 while the object finds its own
     int16_t channel; // with the offset of a named port
@@ -47,12 +47,16 @@ void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, lo
 void midicommon_free(midicommon* x);
 
 // Asks the host for the port, if there is one and it hasn't told yet. The port, or null.
-_midiportinfo* midicommon_getport(midicommon* x);
+_midiportinfo* midicommon_askport(midicommon* x);
+inline _midiportinfo* midicommon_getport(midicommon* x) {
+    return x->context ? midicommon_askport(x) : x->port;
+}
 
 // The messages and attributes of every class. Menus come with midicommon_ui_initclasses.
 void midicommon_addcommon(zubclass* c, bool isinput);
 
-// The bus that reaches all input objects of a class.
+// The bus that brings "input" to all input objects of a class, and its name. The classes make them.
+through* midicommon_newbus(const char* classname);
 symbol* midicommon_getsymbol(const char* classname);
 
 // For a bus that carries MIDI: inside another program's bundle, nothing waits for its members.

@@ -41,7 +41,7 @@ static void out3(midiformatter* x, long kind, long data1, long data2) {
 // --- Pitch bend
 
 static void bend_float(midiformatter* x, double bend) {
-    const double up = bend_center - 1; // there is one step less
+    const double up = bend_center - 1;           // there is one step less
     bend = bend > -1 ? std::min(bend, 1.0) : -1; // also for what is no number
     const long steps = (long)(bend * (bend < 0 ? bend_center : up) + bend_center + 0.5);
     out3(x, 0xe0, steps & 127, steps >> 7);
@@ -54,7 +54,8 @@ static void bend_int(midiformatter* x, long bend) {
     } else if (x->hires == BEND_FLOAT) {
         bend_float(x, (double)bend);
     } else if (x->hires == BEND_FIXED) {
-        const long steps = std::clamp(bend, -(long)bend_center, (long)bend_center - 1) + bend_center;
+        const long steps =
+            std::clamp(bend, -(long)bend_center, (long)bend_center - 1) + bend_center;
         out3(x, 0xe0, steps & 127, steps >> 7);
     }
 }

@@ -27,8 +27,7 @@ static void midiparse_bang(midiparser* x) {
 }
 
 // The channel goes first, the whole event last.
-template <class Send>
-static void send_message(midiparser* x, long data1, long data2, Send send) {
+template <class Send> static void send_message(midiparser* x, long data1, long data2, Send send) {
     atom event[] = {long_value(x->status), long_value(data1), long_value(data2)};
     outlet* const whole = x->out[EVENT];
     const long channel = (x->status & 15) + 1;
@@ -86,19 +85,23 @@ static void* midiparse_new(symbol*, long argc, atom* argv) {
     if (!x)
         return nullptr;
     for (int i = OUTLETS; i-- > 0;)
-        x->out[i] = i < PROGRAM                     ? listout(x)
+        x->out[i] = i < PROGRAM               ? listout(x)
                     : i == BEND || i == EVENT ? outlet_new(x, nullptr)
-                                                    : intout(x);
+                                              : intout(x);
     midiparse_bang(x);
     attr_args_process(x, (short)argc, argv);
     return x;
 }
 
 static void midiparse_assist(midiparser* x, void*, long kind, long index, char* text) {
-    static constexpr const char* texts[] = {
-        "Note-on and Note-off (list: Pitch, Velocity)", "Poly Key Pressure (list: Key, Value)",
-        "Control Change (list: Controller Number, Value)", "Program Change", "Aftertouch", nullptr,
-        "MIDI Channel", "midievent Message"};
+    static constexpr const char* texts[] = {"Note-on and Note-off (list: Pitch, Velocity)",
+                                            "Poly Key Pressure (list: Key, Value)",
+                                            "Control Change (list: Controller Number, Value)",
+                                            "Program Change",
+                                            "Aftertouch",
+                                            nullptr,
+                                            "MIDI Channel",
+                                            "midievent Message"};
     if (kind == ASSIST_INLET)
         write_answer(text, " MIDI Message Input");
     else if (index >= 0 && index < OUTLETS)

@@ -12,9 +12,9 @@ enum { NOTE, POLY, CONTROL, PROGRAM, TOUCH, BEND, KINDS };
 struct outputkind {
     const char* name;
     uint8_t statusbase;
-    int8_t count;     // bytes of a message
-    int8_t datafirst; // the middle inlet's number comes first
-    int8_t first;     // the lowest value that comes in
+    int8_t count;         // bytes of a message
+    int8_t datafirst;     // the middle inlet's number comes first
+    int8_t first;         // the lowest value that comes in
     const char* texts[2]; // of the inlets before the channel's
 };
 
@@ -73,7 +73,9 @@ static void channeloutput_int(channeloutput* x, long value) {
     }
     const int16_t data = x->data, sent = clip(value - x->kind->first);
     sysmidi_sendbytes(port, x->count, x->status, x->datafirst ? data : sent,
-                      x->count < 3 ? 0 : x->datafirst ? sent : data);
+                      x->count < 3   ? 0
+                      : x->datafirst ? sent
+                                     : data);
 }
 
 static void channeloutput_float(channeloutput* x, double value) {
@@ -122,9 +124,10 @@ template <int index> static void* new_output(symbol*, long argc, atom* argv) {
 
 static void channeloutput_assist(channeloutput* x, void*, long kind, long index, char* text) {
     const bool channel = index > has_middle(*x->kind);
-    write_answer(text, "%s", kind != ASSIST_INLET ? ""
-                             : channel            ? " MIDI Channel"
-                                                  : x->kind->texts[index < 0 ? 0 : index]);
+    write_answer(text, "%s",
+                 kind != ASSIST_INLET ? ""
+                 : channel            ? " MIDI Channel"
+                                      : x->kind->texts[index < 0 ? 0 : index]);
 }
 
 template <int index> static void output_initclass() {

@@ -21,8 +21,7 @@ static std::vector<_midiportinfo*> ports_for(const midicommon* x) {
 }
 
 static std::string title_of(const _midiportinfo* port) {
-    return port->enabled ? port->name->name
-                         : port->name->name + std::string(str_tr(" (disabled)"));
+    return port->enabled ? port->name->name : port->name->name + std::string(str_tr(" (disabled)"));
 }
 
 static void midicommon_dblclick(midicommon* x) {
@@ -31,9 +30,9 @@ static void midicommon_dblclick(midicommon* x) {
         return;
     const std::vector<_midiportinfo*> ports = ports_for(x);
     const auto own = std::find(ports.begin(), ports.end(), x->port);
-    const int chosen = own != ports.end()                       ? FIRST_PORT + int(own - ports.begin())
+    const int chosen = own != ports.end() ? FIRST_PORT + int(own - ports.begin())
                        : x->portmode && x->isinput && !x->raw ? ALL
-                                                                : NONE;
+                                                              : NONE;
     t_jpopupmenu* const menu = jpopupmenu_create();
     jpopupmenu_setstandardstyle(menu, 1, 0, 0);
     const auto add = [&](int id, const char* text) {

@@ -77,12 +77,8 @@ TEST_F(MidiInputs, CountChannelsWithinTheirPortOrOverAllPorts) {
         const char* heard; // from channel 3 of each port in turn
     } cases[] = {
         {"notein 3", "60"}, // the port at offset 0
-        {"notein 19", "61"},
-        {"notein b 3", "61"},
-        {"notein b 19", "61"},
-        {"notein Knobs 3", "62"},
-        {"notein all 35", "62"},
-        {"notein Knobs 4", ""},
+        {"notein 19", "61"},      {"notein b 3", "61"},    {"notein b 19", "61"},
+        {"notein Knobs 3", "62"}, {"notein all 35", "62"}, {"notein Knobs 4", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.box);
@@ -126,7 +122,9 @@ TEST_F(MidiInputs, KeepTheRunningStatusOfEachPort) {
 TEST_F(MidiInputs, FollowLettersAndNames) {
     start_midi({"Piano", "Pads"});
     Network net("x: notein b");
-    const auto port = [&] { return std::string(object_attr_getsym(net["x"], gensym("name"))->name); };
+    const auto port = [&] {
+        return std::string(object_attr_getsym(net["x"], gensym("name"))->name);
+    };
     const auto tell = [&](const char* news, const char* name) {
         object_method(net["x"], gensym(news), input(name));
     };
@@ -141,8 +139,8 @@ TEST_F(MidiInputs, FollowLettersAndNames) {
     const struct {
         const char *message, *port;
     } cases[] = {
-        {"port a", "Piano"}, {"Pads", "Pads"},  {"port nobody", "Pads"}, {"none", "none"},
-        {"all", "all"},      {"name ian", "Piano"}, {"name all", "all"},  {"name zzz", "all"},
+        {"port a", "Piano"}, {"Pads", "Pads"},      {"port nobody", "Pads"}, {"none", "none"},
+        {"all", "all"},      {"name ian", "Piano"}, {"name all", "all"},     {"name zzz", "all"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.message);
@@ -213,12 +211,14 @@ TEST_F(MidiInputs, TakeThePortOfTheHostThatRunsTheirPatcher) {
         zubclass* made = class_new("testhost", nullptr, nullptr, sizeof(object) + 8, nullptr, 0);
         class_addattr(made, attr_offset_new("plugcontext", gensym("long"), 0, nullptr, nullptr,
                                             sizeof(object)));
-        class_addmethod(made, (method) + [](void*) { s_announced += "in "; }, "announcemidiin",
-                        ATYPE_CANT, 0);
-        class_addmethod(made, (method) + [](void*) { s_announced += "out "; }, "announcemidiout",
-                        ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { s_announced += "in "; }, "announcemidiin", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { s_announced += "out "; }, "announcemidiout", ATYPE_CANT,
+            0);
         for (const char* name : {"midiinport", "midioutport"})
-            class_addmethod(made, (method) + [](void*) { return &s_hostport; }, name, ATYPE_CANT, 0);
+            class_addmethod(
+                made, (method) + [](void*) { return &s_hostport; }, name, ATYPE_CANT, 0);
         return made;
     }();
     start_midi({"Piano"});

@@ -17,7 +17,8 @@ TEST_F(MidiOutputs, SendMessagesToTheirPortAndChannel) {
         {"ctlout", "300", "Synth: 176 1 127"},
         {"ctlout 0", "-5", "Synth: 176 0 0"},
         {"ctlout 7 2", "1: 8; 5", "Synth: 177 8 5"},
-        {"pgmout", "1; 0; 128; 1: 2; 5", "Synth: 192 0\nSynth: 192 0\nSynth: 192 127\nSynth: 193 4"},
+        {"pgmout", "1; 0; 128; 1: 2; 5",
+         "Synth: 192 0\nSynth: 192 0\nSynth: 192 127\nSynth: 193 4"},
         {"touchout Drums", "33", "Drums: 208 33"},
         {"bendout", "100", "Synth: 224 0 100"},
         {"midiout", "240 67 foo 247; 5.9", "Synth: 240\nSynth: 67\nSynth: 247\nSynth: 5"},
@@ -62,12 +63,18 @@ TEST_F(MidiOutputs, FormatBytes) {
     const struct {
         const char *box, *messages, *bytes;
     } cases[] = {
-        {"midiformat 2", "60 0 64", "129 60 64"}, {"midiformat 2", "60 0", "145 60 0"},
-        {"midiformat", "60 100 5", "144 60 100"}, {"midiformat", "60", ""},
-        {"midiformat", "1: 60 5", "160 60 5"},    {"midiformat", "2: 7 5", "176 7 5"},
-        {"midiformat", "3: 5", "192 5"},          {"midiformat 0", "4: 5", "208 5"},
-        {"midiformat", "6: 0; 4: 5", "223 5"},    {"midiformat", "5: 127", "224 126 127"},
-        {"midiformat", "5: 64", "224 0 64"},      {"midiformat @hires 1", "5: 1.", "224 127 127"},
+        {"midiformat 2", "60 0 64", "129 60 64"},
+        {"midiformat 2", "60 0", "145 60 0"},
+        {"midiformat", "60 100 5", "144 60 100"},
+        {"midiformat", "60", ""},
+        {"midiformat", "1: 60 5", "160 60 5"},
+        {"midiformat", "2: 7 5", "176 7 5"},
+        {"midiformat", "3: 5", "192 5"},
+        {"midiformat 0", "4: 5", "208 5"},
+        {"midiformat", "6: 0; 4: 5", "223 5"},
+        {"midiformat", "5: 127", "224 126 127"},
+        {"midiformat", "5: 64", "224 0 64"},
+        {"midiformat @hires 1", "5: 1.", "224 127 127"},
         {"midiformat @hires 1", "5: -1.", "224 0 0"},
         {"midiformat @hires 1", "5: 0.", "224 0 64"},
         {"midiformat @hires 2", "5: -9000", "224 0 0"},
@@ -110,7 +117,7 @@ TEST_F(MidiOutputs, BringBackEveryNumberTheySend) {
         for (long n = 0; n < 128; ++n) {
             const std::string list = std::to_string(n) + " " + std::to_string(127 - n);
             net.send("format", list, inlet);
-            ASSERT_EQ(event(heard()), "parse 6: int 1\nparse " + std::to_string(inlet) + ": list " +
-                                          list);
+            ASSERT_EQ(event(heard()),
+                      "parse 6: int 1\nparse " + std::to_string(inlet) + ": list " + list);
         }
 }
