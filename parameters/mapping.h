@@ -10,19 +10,17 @@
 struct _dictionary;
 struct param_object;
 
-// A message from a MIDI port that feeds mappings.
+// A MIDI message from a port that feeds mappings.
 struct _midi_eventnotification {
-    uint8_t
-        type; // the status byte's upper half less 8: 0 note off, 1 note on, 3 controller, 6 bend
-    uint8_t data1;
-    uint8_t data2;
+    uint8_t type; // 0 note off, 1 note on, 3 control change, 6 pitch bend
+    uint8_t data1, data2;
     int64_t channel; // from 0, with the port's offset
-    const void* port;
-    int16_t portnumber; // 1 for port a; 0: it has none
+    symbol* port;    // its name
+    int16_t abbrev;  // of the port: 1 for "a"; 0 when it has no letter
 };
 
 extern "C" {
-// Any thread: the scheduler's, as a rule. 1 when a mapping used it, -1 for other types.
+// Scheduler. 1 when a mapping used it, -1 for other types.
 long parameter_map_global_midievent(const _midi_eventnotification* event);
 
 // --- Files

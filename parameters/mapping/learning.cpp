@@ -91,7 +91,7 @@ static void hear_again(_parameter_map* x, symbol* name, long, atom* a) {
                                           (uint8_t)(bytes >> 8),
                                           (uint8_t)(bytes >> 16),
                                           atom_getlong(a + 6),
-                                          (const void*)atom_getlong(a + 7),
+                                          atom_getsym(a + 7),
                                           (int16_t)atom_getlong(a + 8)};
     symbol* const type = atom_getsym(a);
     _parameter_map_sourceevent event = {type,
@@ -115,8 +115,8 @@ static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& ev
     const _midi_eventnotification midi = event.midi ? *event.midi : _midi_eventnotification{};
     atom_setlong(a + 5, midi.type | midi.data1 << 8 | midi.data2 << 16);
     atom_setlong(a + 6, midi.channel);
-    atom_setlong(a + 7, (long)midi.port);
-    atom_setlong(a + 8, midi.portnumber);
+    atom_setsym(a + 7, midi.port);
+    atom_setlong(a + 8, midi.abbrev);
     defer_low(x, (method)hear_again, event.srcname, 9, a);
 }
 

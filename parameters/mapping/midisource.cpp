@@ -59,7 +59,7 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
         kind = CTRL;
         value = high / 127.;
         if (s_hasupper && low == s_upper.data1 + lowerhalf && e.port == s_upper.port &&
-            e.portnumber == s_upper.portnumber) {
+            e.abbrev == s_upper.abbrev) {
             kind = CTRL14;
             number = s_upper.data1;
             value = ((s_upper.data2 & 127) * 128 + high) / 16383.;
@@ -84,7 +84,7 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
     if (!parameter_map_hasaudience())
         return 0;
     return parameter_map_global_sourceevent_flags(
-        "midi"_sym, source_name(kind, number, e.channel, e.portnumber), event, raw, value, flags);
+        "midi"_sym, source_name(kind, number, e.channel, e.abbrev), event, raw, value, flags);
 }
 
 // --- Mapping
