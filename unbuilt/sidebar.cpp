@@ -1,7 +1,6 @@
 // Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
-#include "parameters/mapping.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
 
@@ -14,9 +13,6 @@ void object_gethelpfilename(void*, char*) {
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
 }
 void* zubwindowcontroller_drawer() {
-    return nullptr;
-}
-void* parameter_map_showmappings(void*) {
     return nullptr;
 }
 void* sidebarsearch_create_and_make_view() {

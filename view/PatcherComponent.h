@@ -28,6 +28,7 @@ class BoxSizingComponent;
 class Gesture;
 class InspectorButtonComponent;
 class OfferedPorts;
+class ParameterMappingOverlay;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 
@@ -187,6 +188,11 @@ public:
     // Ends a text edit, as a press or a command does. The box, or the canvas, may be gone then.
     void endEdit();
 
+    // --- Mapping: while it goes on, the mouse chooses a box and the keys are sources
+
+    void setMapping(symbol* type, juce::Colour colour); // null: it ends
+    ParameterMappingOverlay* getMappingOverlay() const { return mapping.get(); } // or null
+
     // --- Tools at the mouse
 
     void offerInspectorButton(BoxComponent* component); // while the mouse rests on it; or null
@@ -262,6 +268,7 @@ private:
     bool insertWithKey(struct typedkey typed, bool pointed);
     void newBoxToType(_pt place, bool below); // below the selected one, and connected to it
     bool giveKeyToBox(_jbox* box, struct typedkey key);
+    bool mapKey(const juce::KeyPress& press, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
 
     _patcherview* const view;
@@ -296,6 +303,7 @@ private:
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids

@@ -218,7 +218,7 @@ static const ViewCommand& find_command(const symbol* name) {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
              {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-              find_commands()})
+              find_commands(), mapping_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -226,8 +226,23 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
+// Who shows the view may have its own idea of a command, such as undo.
+static bool owner_takes(_patcherview* x, symbol* name, long* enabled) {
+    const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr;
+    long answered = 0;
+    const long can = update ? (long)update(x->owner, name, &answered) : 0;
+    if (answered)
+        *enabled = can;
+    return answered != 0;
+}
+
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
+    if (long enabled = 0; owner_takes(x, name, &enabled)) {
+        if (enabled)
+            object_method_typed(x->owner, name, count, atoms, result);
+        return;
+    }
     const ViewCommand& command = find_command(name);
     // What the mouse is doing comes first, but one may zoom meanwhile.
     if (x->canvas && x->canvas->isEditingWithMouse() && strncmp(name->name, "zoom", 4) != 0) {
@@ -249,16 +264,12 @@ static long is_enabled(_patcherview* x, symbol* name) {
 }
 
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
-    if (const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr) {
-        long answered = 0;
-        const long enabled = (long)update(x->owner, name, &answered);
-        if (answered) {
-            if (handled)
-                *handled = 1;
-            return enabled;
-        }
-    }
-    return object_commandenabled(x, name);
+    long enabled = 0;
+    if (!owner_takes(x, name, &enabled))
+        return object_commandenabled(x, name);
+    if (handled)
+        *handled = 1;
+    return enabled;
 }
 
 static void patcherview_commandupdate(_patcherview*) {
@@ -279,7 +290,7 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
          {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-          find_commands()})
+          find_commands(), mapping_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
