@@ -2,6 +2,7 @@
 
 #include "app/overdrive.h"
 #include "app/startup.h"
+#include "browser/filedatabase.h"
 #include "packages/packages.h"
 #include "zub/filedialog.h"
 #include "zub/keys.h"
@@ -21,4 +22,5 @@ void fill_upcalls() {
     };
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
+    g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
 }

@@ -82,6 +82,7 @@
 #include "zub/semver.h"
 #include "zub/setclock.h"
 #include "zub/signedtext.h"
+#include "zub/snapshot.h"
 #include "zub/soundfile.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"
