@@ -45,8 +45,11 @@ static void* asked_for_contextmenu(void* box) {
     return zgetfn(box, "contextmenu"_sym) ? box : object;
 }
 
+static long s_lastseparator; // of the entries that an object offered last, or -1
+
 static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* count,
                                      symbol*** names) {
+    s_lastseparator = -1;
     if (void* const asked = asked_for_contextmenu(box)) {
         symbol* items[256]{};
         long found = 0;
@@ -54,11 +57,20 @@ static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* co
         give({items, items + found}, count, names);
     } else if (const method list = zgetfn(box, "objectspecific_enumerate"_sym)) {
         list(box, count, names);
+        for (long i = 0; *names && i < *count; ++i)
+            if ((*names)[i] == "-"_sym)
+                s_lastseparator = i;
     }
 }
 
+// Objects count from 1 behind the last separator; the entry before it is 0.
+static long number_of_entry(long index) {
+    const long number = index - s_lastseparator;
+    return number < 0 ? number + 1 : number;
+}
+
 static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* box) {
-    long item = index + 1;
+    long item = number_of_entry(index);
     if (void* const asked = asked_for_contextmenu(box))
         object_method(asked, "contextmenu"_sym, &item, nullptr);
     else if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
