@@ -2,7 +2,9 @@
 
 set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
-set(upper_folders app view ui apibinding browser web juce-additions)
+# What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
+set(sound_folders files/audio objects/audio)
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -12,6 +14,11 @@ function(find_sources result prefix)
     endforeach()
     file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
     list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
+    foreach(folder ${sound_folders})
+        if(NOT folder IN_LIST ARGN)
+            list(FILTER found EXCLUDE REGEX "/${folder}/")
+        endif()
+    endforeach()
     set(${result} ${found} PARENT_SCOPE)
 endfunction()
 
@@ -48,12 +55,15 @@ function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
     # The compiler's cache takes this sum for the header, whose bytes differ each time it is made.
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
-    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_state}\n")
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_headers}\n")
 endfunction()
 precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
+if(NOT ZUB_SANITIZE)
+    target_link_options(libzub PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
+endif()
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
 endif()
@@ -186,7 +196,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_processors"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)

@@ -13,4 +13,9 @@ long xpcoll_unfreezedevice(void*, void*, void*) {
 }
 void fileusage_addfile(void*, long, const char*, short) {
 }
+long xpcoll_beginwrite(const char*, short, void**) {
+    return -1;
+}
+void xpcoll_endwrite(void*) {
+}
 }
