@@ -211,7 +211,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
         "dupeproject exportkdev forcestartuptour "
         "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
-        "midisetup newtext openastext preferences projectsearchpaths reference "
+        "midisetup preferences projectsearchpaths reference "
         "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
         "showopenactions showparameterbanks showparameters showprojectfolder "
         "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
