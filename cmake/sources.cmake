@@ -2,7 +2,9 @@
 
 set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
-set(upper_folders app view ui apibinding browser web juce-additions)
+# What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
+set(sound_folders files/audio objects/audio)
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -12,6 +14,11 @@ function(find_sources result prefix)
     endforeach()
     file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
     list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
+    foreach(folder ${sound_folders})
+        if(NOT folder IN_LIST ARGN)
+            list(FILTER found EXCLUDE REGEX "/${folder}/")
+        endif()
+    endforeach()
     set(${result} ${found} PARENT_SCOPE)
 endfunction()
 
@@ -186,7 +193,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_processors"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)
