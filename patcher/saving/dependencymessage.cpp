@@ -5,7 +5,7 @@
 #include "packages/collective.h"
 #include "packages/dependencies.h"
 #include "patcher/attributevalue.h"
-#include "patcher/editing/dependencyedits.h"
+#include "patcher/editing/stateedits.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -23,10 +23,12 @@
 
 enum { EXPLICIT = 1, FROM_ONLY_FOLDER = 2 };
 
-static uint32_t type_of(const symbol* name) {
+static symbol* type_of(const symbol* name) {
     uint32_t type = 0;
-    fileformat_type(name->name, &type);
-    return type;
+    symbol* typesymbol = ps_;
+    if (fileformat_type(name->name, &type))
+        fileformat_filetypetosym(type, &typesymbol);
+    return typesymbol;
 }
 
 static long index_of(_jpatcher* x, const symbol* name) {
@@ -42,11 +44,11 @@ static long index_of(_jpatcher* x, const symbol* name) {
 static void dump(_jpatcher* x) {
     post("patcher dependencies:");
     for (long i = 0; i < jpatcher_getnumdependencies(x); ++i) {
-        symbol *name = nullptr, *typename_ = ps_;
+        symbol *name = nullptr, *typesymbol = ps_;
         uint32_t type = 0;
         jpatcher_getdependencyat(x, i, &name, &type);
-        fileformat_filetypetosym(type, &typename_);
-        post("  %s (%s)", name->name, typename_->name);
+        fileformat_filetypetosym(type, &typesymbol);
+        post("  %s (%s)", name->name, typesymbol->name);
     }
 }
 
@@ -133,7 +135,7 @@ extern "C" void jpatcher_dependency(_jpatcher* x, symbol*, long count, atom* ato
     else if (what == "add"_sym)
         jpatchercontroller_adddependency(x->controller, name, type_of(name));
     else if (what == "addfolder"_sym)
-        jpatchercontroller_adddependency(x->controller, name, filetype("fold"));
+        jpatchercontroller_adddependency(x->controller, name, "fold"_sym);
     else if (what == "remove"_sym)
         jpatchercontroller_removedependencyat(x->controller, index_of(x, name));
     else if (what == "removeat"_sym)
