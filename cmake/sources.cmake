@@ -55,12 +55,15 @@ function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
     # The compiler's cache takes this sum for the header, whose bytes differ each time it is made.
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
-    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_state}\n")
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_headers}\n")
 endfunction()
 precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
+if(NOT ZUB_SANITIZE)
+    target_link_options(libzub PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
+endif()
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
 endif()
