@@ -90,7 +90,8 @@ set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Re
 add_custom_target(program DEPENDS zub relaunch)
 
 # Plug-in bundles, beside the program's, where it finds them: each folder below externals/ is one
-# shared object, which sees only include/.
+# shared object, which sees only include/. The program tries all in the drivers' folder as drivers.
+set(midi_drivers coremidi)
 file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)
 foreach(folder ${externals})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.c ${folder}/*.cpp)
@@ -100,9 +101,13 @@ foreach(folder ${externals})
         target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
         target_compile_options(external_${name} PRIVATE
                                $<$<COMPILE_LANGUAGE:C>:-Werror=implicit-function-declaration>)
-        set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
+        set(place externals)
+        if(name IN_LIST midi_drivers)
+            set(place mididrivers)
+        endif()
+        set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} PLACE ${place}
                               LIBRARY_OUTPUT_DIRECTORY
-                              "${CMAKE_BINARY_DIR}/program/externals/${name}.zbo/Contents/Linux")
+                              "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Linux")
         add_dependencies(program external_${name})
     endif()
 endforeach()
@@ -110,6 +115,10 @@ endforeach()
 if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
     target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
+endif()
+if(TARGET external_coremidi)
+    pkg_check_modules(alsa REQUIRED IMPORTED_TARGET alsa)
+    target_link_libraries(external_coremidi PRIVATE PkgConfig::alsa)
 endif()
 if(TARGET external_yaml)
     pkg_check_modules(yaml REQUIRED IMPORTED_TARGET yaml-0.1)
