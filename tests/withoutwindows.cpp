@@ -109,6 +109,8 @@ void* interface_gettopwindow() {
 symbol* jwind_nextuntitled() {
     return gensym("Untitled");
 }
+void jwind_setuntitlednum_inuse(long) {
+}
 const char* jwind_getuntitledprefix() {
     return "Untitled";
 }

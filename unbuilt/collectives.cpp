@@ -10,4 +10,9 @@ void xpcoll_dereference(void*) {
 long xpcoll_unfreezedevice(void*, void*, void*) {
     return -1;
 }
+long xpcoll_beginwrite(const char*, short, void**) {
+    return -1;
+}
+void xpcoll_endwrite(void*) {
+}
 }

@@ -62,6 +62,11 @@ static void watch_file(_jpatcher* x, symbol* key) {
         filewatcherclient_start(x->filewatcher);
 }
 
+extern "C" void jpatcher_release_resources(_jpatcher* x) {
+    if (x->filewatcher)
+        object_free(std::exchange(x->filewatcher, nullptr));
+}
+
 void jpatcher_filename(void* patcher, const char* filename, short path) {
     auto* const x = (_jpatcher*)patcher;
     if (!x || !filename)

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/clipboard.h"
 #include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
@@ -678,6 +679,21 @@ static bool has_focus(inspectorcontroller* x, jinspector*, attreditor*) {
     return true;
 }
 
+// A control for the setting, above its box. The box stays selected, and so inspected.
+static void make_control(inspectorcontroller* x, jinspector*, attreditor* row) {
+    _jbox* const box = jpatcher_getjboxfromobj(nullptr, attreditor_first(row));
+    if (!box || !x->tracked)
+        return;
+    const Busy busy(x->tracked);
+    _jpatcher* const patcher = x->tracked->patcher;
+    symbol* const id = box->id;
+    jbox_quickref_makeobject(box, x->tracked, 0, row->name);
+    atom again;
+    atom_setobj(&again, busy.there() ? jpatcher_getboxfromid(patcher, id) : nullptr);
+    if (again.value.as_obj)
+        object_attr_setvalueof(x->tracked, "selectedboxes"_sym, 1, &again);
+}
+
 static const command s_commands[] = {
     {"addattr",
      [](inspectorcontroller*, jinspector* shown, attreditor*) {
@@ -714,6 +730,10 @@ static const command s_commands[] = {
     {"copyattribute", copy, can_copy<"copyattribute">},
     {"paste", paste, can_paste},
     {"attr_ref", show_reference, can_showreference},
+    {"makeselectedattr", make_control,
+     [](inspectorcontroller* x, jinspector*, attreditor* row) {
+         return row && !x->patchermode && x->tracked && !x->tracked->locked;
+     }},
     {"sidebarpatcherinspector", toggle_patcher, can_togglepatcher},
     {"revert",
      [](inspectorcontroller*, jinspector* shown, attreditor* row) {
