@@ -67,6 +67,8 @@ static void set_name(_jpatcher* x, _jbox* box) {
     symbol* name = box->varname;
     if (!name || name == ps_ || !x->scriptingnames)
         return;
+    if (jpatcher_getnamedbox(x, name))
+        jpatcher_namesfreed();
     hashtab_store(x->scriptingnames, name, box);
     if (x->pvars && !jpatcher_is_tlp_loading(x))
         defer_low(x, (method)jpatcher_varname_set, name, 0, nullptr);

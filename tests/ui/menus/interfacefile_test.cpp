@@ -210,7 +210,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
               "browsewibn consolidate deconsolidate docintro docnew docrondo dspstatus "
               "dupeproject exportkdev forcestartuptour "
               "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
-              "newtext openastext projectsearchpaths reference "
+              "projectsearchpaths reference "
               "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
               "showopenactions showparameterbanks showparameters showprojectfolder "
               "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
