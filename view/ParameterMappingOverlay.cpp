@@ -84,9 +84,8 @@ static void paint_source(juce::Graphics& g, const juce::String& text, juce::Rect
         label.setCentre(box.getCentre());
     } else if (box.getHeight() >= width && box.getWidth() >= height) {
         label.setCentre(box.getCentre());
-        g.addTransform(juce::AffineTransform::rotation(-juce::MathConstants<float>::halfPi,
-                                                       (float)box.getCentreX(),
-                                                       (float)box.getCentreY()));
+        g.addTransform(juce::AffineTransform::rotation(
+            -juce::MathConstants<float>::halfPi, (float)box.getCentreX(), (float)box.getCentreY()));
     } else {
         label.setPosition(box.getX(), box.getBottom() + 4);
     }
@@ -115,8 +114,7 @@ void ParameterMappingOverlay::paint(juce::Graphics& g) {
         }
         if (m)
             paint_source(
-                g,
-                readable_text(parameter_map_readablesrcname_fromsrcname(type, m->srcname)->name),
+                g, readable_text(parameter_map_readablesrcname_fromsrcname(type, m->srcname)->name),
                 bounds, colour);
     }
 }

@@ -503,9 +503,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     if (!alive || boxComponentFromBox(box) != before)
         return;
     freeBoxSizingComponentsForBoxComponent(before);
-    {
-        const auto gone = boxes.extract(box);
-    }
+    { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
     addBox(box, -1);

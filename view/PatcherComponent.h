@@ -167,7 +167,7 @@ public:
     void setMovingBoxes(bool areMoving);
     void offerPorts(const OfferedPorts* ports); // while a cord is pulled; null: no more
     const OfferedPorts* getOfferedPorts() const { return offered; }
-    void showCord(_jpatchline* line);     // a loose one, which only this canvas shows
+    void showCord(_jpatchline* line);      // a loose one, which only this canvas shows
     void setUnseenCord(_jpatchline* line); // or null
 
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
@@ -190,7 +190,7 @@ public:
 
     // --- Mapping: while it goes on, the mouse chooses a box and the keys are sources
 
-    void setMapping(symbol* type, juce::Colour colour); // null: it ends
+    void setMapping(symbol* type, juce::Colour colour);                          // null: it ends
     ParameterMappingOverlay* getMappingOverlay() const { return mapping.get(); } // or null
 
     // --- Tools at the mouse
@@ -291,7 +291,7 @@ private:
     _jbox* pressed = nullptr; // last: a double click is for it, too
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
-    _jbox* hot = nullptr; // the mouse is over one of its ports
+    _jbox* hot = nullptr;        // the mouse is over one of its ports
     _jbox* individual = nullptr; // selected without its group
     PatchlineComponent* nearLine = nullptr;
     std::shared_ptr<Gesture> gesture; // in progress, or null
@@ -302,12 +302,12 @@ private:
         sizers;
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
-    std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<juce::Component> frozenScreen;    // over the patcher of a frozen device
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
-    std::unique_ptr<BoxScalingComponent> scaling; // or null
-    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
-    std::vector<symbol*> selectedWhenLocked; // ids
-    juce::uint32 hotSince = 0;               // the port
+    std::unique_ptr<BoxScalingComponent> scaling;     // or null
+    std::vector<BoxScalingComponent*> groupOutlines;  // the groups own them
+    std::vector<symbol*> selectedWhenLocked;          // ids
+    juce::uint32 hotSince = 0;                        // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as
     // pointers.
     const void* lastHits[2]{};

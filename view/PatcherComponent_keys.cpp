@@ -131,7 +131,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         return !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
     if (!getLocked())
         return editWithKey(press, key);
-    return press.getKeyCode() == juce::KeyPress::tabKey && focusNextBox(press.getModifiers().isShiftDown());
+    return press.getKeyCode() == juce::KeyPress::tabKey &&
+           focusNextBox(press.getModifiers().isShiftDown());
 }
 
 // --- Keys that edit
@@ -195,7 +196,8 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
         only->beginEdit(&key);
         return true;
     }
-    if (mods.isShiftDown() && juce::CharacterFunctions::toLowerCase((juce::juce_wchar)code) == 'n') {
+    if (mods.isShiftDown() &&
+        juce::CharacterFunctions::toLowerCase((juce::juce_wchar)code) == 'n') {
         if (mechanics)
             newBoxToType({}, true);
         return mechanics;

@@ -24,8 +24,7 @@ long PatcherComponent::getSelectedBoxes(long* count, atom** atoms, long before, 
 }
 
 long PatcherComponent::getSelectedLines(long* count, atom** atoms) {
-    return mapping ? (long)KERR_GENERIC
-                   : lineSelection.getSelectedObjects(count, atoms, 0, 0);
+    return mapping ? (long)KERR_GENERIC : lineSelection.getSelectedObjects(count, atoms, 0, 0);
 }
 
 void PatcherComponent::setSelectedBoxes(long count, const atom* atoms) {

@@ -2,15 +2,13 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
-#include "zub/atom.h"
 #include "zub/class.h"
-#include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -130,48 +128,9 @@ static void listinletattributes(_patcherview*, symbol*, void* box, long* count, 
     give(names, count, result);
 }
 
-// Above the inlet, with a cord to it: one step.
-static void connect_new(_patcherview* x, void* box, _dictionary* d) {
-    void* const controller = jpatcher_get_controller(x->patcher);
-    _rect rect{}, port{};
-    jbox_get_rect_for_view(box, x, &rect);
-    jbox_ioplacement((_jbox*)box, x, s_inlet, &port, nullptr, 0);
-    atom place[2];
-    atom_setfloat(place, rect.x + port.x);
-    atom_setfloat(place + 1, std::max(0.0, rect.y - 44));
-    dictionary_appendatoms(d, "patching_position"_sym, 2, place);
-    symbol* const id = x->patcher->patcherid;
-    _jpatcher* const patcher = x->patcher;
-    jpatchercontroller_setpatcherview(controller, x);
-    jpatchercontroller_begintransaction_localized(controller, "insertobject"_sym);
-    void* const made = jpatchercontroller_createobject(
-        controller, d, NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
-    if (made)
-        jpatchercontroller_connectobjects(controller, made, 0, box, s_inlet, nullptr);
-    if (jpatcher_frompatcherid(id) == patcher) {
-        jpatchercontroller_endtransaction(controller);
-        jpatchercontroller_setpatcherview(controller, nullptr);
-    }
-    object_free(d);
-}
-
-static void inletmessage(_patcherview* x, long, symbol* name, void* box) {
-    _dictionary* const d = dictionary_new();
-    symbol* const boxclass = name == "int"_sym     ? "number"_sym
-                             : name == "float"_sym ? "flonum"_sym
-                             : name == "bang"_sym  ? "button"_sym
-                                                   : "message"_sym;
-    dictionary_appendsym(d, "zubclass"_sym, boxclass);
-    if (boxclass == "message"_sym)
-        dictionary_appendsym(d, "text"_sym, name == "list"_sym ? "$1 $2"_sym : name);
-    connect_new(x, box, d);
-}
-
-static void inletattribute(_patcherview* x, long, symbol* name, void* box) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "attrui"_sym);
-    dictionary_appendsym(d, "attr"_sym, name);
-    connect_new(x, box, d);
+// What was chosen, above the inlet and joined to it.
+static void makecontrol(_patcherview* x, long, symbol* name, void* box) {
+    jbox_quickref_makeobject((_jbox*)box, x, s_inlet, name);
 }
 
 void patcherview_addboxmenulists(zubclass* c) {
@@ -184,8 +143,8 @@ void patcherview_addboxmenulists(zubclass* c) {
         {"listtransforms", (method)listnothing},
         {"listinletmessages", (method)listinletmessages},
         {"listinletattributes", (method)listinletattributes},
-        {"inletmessage", (method)inletmessage},
-        {"inletattribute", (method)inletattribute},
+        {"inletmessage", (method)makecontrol},
+        {"inletattribute", (method)makecontrol},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);

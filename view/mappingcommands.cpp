@@ -1,9 +1,9 @@
 // What a view does while controllers and keys are mapped, and the commands for it.
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/patcher.h"
-#include "graphics/context.h"
 #include "view/ParameterMappingOverlay.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
@@ -72,8 +72,7 @@ static long can_map(_patcherview* x, const ViewCommand& command) {
 }
 
 template <symbol_text message> static void tell_hub(_patcherview* x, const ViewCommand&, long) {
-    if (void* const hub =
-            parameter_get_hub_for_patcher(jpatcher_get_hubholder(x->patcher), 1))
+    if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x->patcher), 1))
         object_method(hub, operator""_sym<message>());
 }
 

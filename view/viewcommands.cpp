@@ -226,21 +226,11 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
-// Who shows the view may have its own idea of a command, such as undo.
-static bool owner_takes(_patcherview* x, symbol* name, long* enabled) {
-    const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr;
-    long answered = 0;
-    const long can = update ? (long)update(x->owner, name, &answered) : 0;
-    if (answered)
-        *enabled = can;
-    return answered != 0;
-}
-
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
-    if (long enabled = 0; owner_takes(x, name, &enabled)) {
-        if (enabled)
-            object_method_typed(x->owner, name, count, atoms, result);
+    method owners;
+    if (x->owner && !object_getcommand(x->owner, name, &owners)) { // it said whether it can
+        owners(x->owner, name, count, atoms, result);
         return;
     }
     const ViewCommand& command = find_command(name);
@@ -264,12 +254,16 @@ static long is_enabled(_patcherview* x, symbol* name) {
 }
 
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
-    long enabled = 0;
-    if (!owner_takes(x, name, &enabled))
-        return object_commandenabled(x, name);
-    if (handled)
-        *handled = 1;
-    return enabled;
+    if (const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr) {
+        long answered = 0;
+        const long enabled = (long)update(x->owner, name, &answered);
+        if (answered) {
+            if (handled)
+                *handled = 1;
+            return enabled;
+        }
+    }
+    return object_commandenabled(x, name);
 }
 
 static void patcherview_commandupdate(_patcherview*) {

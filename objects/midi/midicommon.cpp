@@ -79,8 +79,23 @@ _midiportinfo* midicommon_askport(midicommon* x) {
     return x->port;
 }
 
+// Without a name they take the port that their number tells, as soon as it is there.
+static bool handles_bytes(const midicommon* x) {
+    return x->raw || object_classname((void*)x) == "rtin"_sym ||
+           object_classname((void*)x) == "sysexin"_sym;
+}
+
+static void find_port_by_number(midicommon* x) {
+    x->port = sysmidi_offsettoport(port_channels * x->channel, x->isinput);
+    x->portmode = x->port ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
+}
+
 // Its port changed or went, or another one took its letter.
 static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
+    if (!x->port && !x->portnum && x->portmode == PORTMODE_BYCHANNEL && handles_bytes(x)) {
+        find_port_by_number(x);
+        return;
+    }
     const bool own = changed == x->port;
     const int16_t letter = x->abbrev ? x->abbrev : x->savedabbrev;
     if (!own && (!letter || (!x->abbrev && x->portnum) || changed->abbrev != letter))
@@ -96,6 +111,8 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
     if (port)
         x->abbrev = letter;
     x->port = port ? port : sysmidi_indextoport(0, x->isinput);
+    if (!x->port && !x->portnum && handles_bytes(x))
+        x->portmode = PORTMODE_BYCHANNEL;
 }
 
 static void midicommon_enable(midicommon* x, long on) {
@@ -186,11 +203,9 @@ static void find_port_of(midicommon* x, const midiargs& arguments, long channel)
                 valid ? (int16_t)((channel - 1) % port_channels + port->offset + 1) : int16_t(0);
         }
     } else if (!x->matchport && !means_noport(arguments.portname)) {
-        const bool bytes =
-            x->raw || object_classname(x) == "rtin"_sym || object_classname(x) == "sysexin"_sym;
-        if (!x->isinput || bytes)
-            x->port = sysmidi_offsettoport(port_channels * channel, x->isinput);
-        else
+        if (handles_bytes(x))
+            find_port_by_number(x);
+        else if (x->isinput)
             x->portmode = PORTMODE_ALL;
     }
 }

@@ -102,7 +102,8 @@ void PortSettings::read(_sysmididriver* driver) {
         for_each_port(isinput, [&](_midiportinfo* port) {
             const bool known =
                 std::find(named.begin(), named.end(), key{port->name, isinput}) != named.end();
-            if (port->driver == driver && !known)
+            const bool numbered = port->abbrev || port->offset; // by the driver
+            if (port->driver == driver && !known && !numbered)
                 fresh.push_back(port);
         });
         while (!fresh.empty()) {

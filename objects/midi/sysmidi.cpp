@@ -259,9 +259,20 @@ template <long isinput> static void delete_port(sysmidi*, symbol* selector, long
 
 // --- Drivers
 
+// Objects that wait for the letter of a port that has just come take it.
+static void announce_ports(long isinput) {
+    for_each_port(isinput, [=](_midiportinfo* port) {
+        if (!std::exchange(((portrecord*)port)->announced, 1))
+            sysmidi_updateobjects(port, isinput);
+    });
+}
+
 static void sysmidi_notify(sysmidi* x, symbol*, symbol* message, void*, void*) {
-    if (message == gensym("driverchanged"))
-        object_notify(x, gensym("sysmidi_changed"), nullptr);
+    if (message != gensym("driverchanged"))
+        return;
+    announce_ports(1);
+    announce_ports(0);
+    object_notify(x, gensym("sysmidi_changed"), nullptr);
 }
 
 static void* forward(_sysmididriver* driver, symbol* selector, long argc, atom* argv) {
@@ -324,8 +335,9 @@ static long tell_object(const broadcast* news, void* x) {
     return 0;
 }
 
-static void tell_patcher(void* patcher, broadcast* news) {
+static long tell_patcher(void* patcher, broadcast* news) {
     object_method(patcher, gensym("iterate"), tell_object, news, PI_REQUIREFIRSTIN, 0);
+    return 0;
 }
 
 template <bool deleted> static void tell_objects(sysmidi*, _midiportinfo* port, long isinput) {

@@ -36,6 +36,7 @@ struct portrecord {
     _midiportinfo info;
     heldkeys held;
     int8_t isinput;
+    int8_t announced; // objects know that it is there
 };
 
 void note_held_keys(portrecord* port, const uint8_t* bytes, long length);

@@ -107,12 +107,9 @@ void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
 // As it came, for the main thread: views know the focus, and edits happen there.
 static void hear_again(_parameter_map* x, symbol* name, long, atom* a) {
     const long bytes = atom_getlong(a + 5);
-    const _midi_eventnotification midi = {(uint8_t)bytes,
-                                          (uint8_t)(bytes >> 8),
-                                          (uint8_t)(bytes >> 16),
-                                          atom_getlong(a + 6),
-                                          atom_getsym(a + 7),
-                                          (int16_t)atom_getlong(a + 8)};
+    const _midi_eventnotification midi = {(uint8_t)bytes,         (uint8_t)(bytes >> 8),
+                                          (uint8_t)(bytes >> 16), atom_getlong(a + 6),
+                                          atom_getsym(a + 7),     (int16_t)atom_getlong(a + 8)};
     symbol* const type = atom_getsym(a);
     _parameter_map_sourceevent event = {type,
                                         name,
@@ -141,7 +138,7 @@ static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& ev
 }
 
 static symbol* make_parameter(_parameter_map* x, void* box) {
-    constexpr long follows_style = -1; // not concerned
+    constexpr long follows_style = -1;                         // not concerned
     constexpr uint64_t mapping = 16, becomes_parameter = 4096; // as parameters know them
     atom object, on;
     atom_setobj(&object, jbox_get_object(box));

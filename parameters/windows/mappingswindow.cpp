@@ -1,5 +1,5 @@
-// The Mappings window: the mappings of one source type, a row for each, in a window of its own or in
-// the sidebar of the patcher's.
+// The Mappings window: the mappings of one source type, a row for each, in a window of its own or
+// in the sidebar of the patcher's.
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
@@ -211,10 +211,10 @@ static void rowcomponent(tablebox* x, symbol* name, const row* r, long* kind, lo
     const Column column = column_of(name);
     if (column == TYPE)
         return;
-    *kind = column == ACTIVE   ? JCOLUMN_COMPONENT_CHECKBOX
+    *kind = column == ACTIVE     ? JCOLUMN_COMPONENT_CHECKBOX
             : column >= RELATIVE ? JCOLUMN_COMPONENT_MENU
                                  : JCOLUMN_COMPONENT_TEXT;
-    *options = column >= RELATIVE ? JCELL_MENU_INDEX
+    *options = column >= RELATIVE                        ? JCELL_MENU_INDEX
                : column == SOURCE || column == PARAMETER ? JCELL_TEXT_ONESYMBOL
                                                          : 0;
     if (!getcelleditable(x, name, r))
@@ -475,8 +475,8 @@ static void window_notify(parameter_map_window* x, symbol*, symbol* message, voi
     if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         const bool ends = sender == x->patcher || sender == x->maps;
-        for (object** kept : {&x->patcher, &x->view, &x->tab, &x->line, (object**)&x->table,
-                              (object**)&x->maps})
+        for (object** kept :
+             {&x->patcher, &x->view, &x->tab, &x->line, (object**)&x->table, (object**)&x->maps})
             if (*kept == sender)
                 *kept = nullptr;
         if (ends) // it may be one of its own messages that closed it
@@ -510,9 +510,8 @@ static void add_tab(parameter_map_window* x) {
     if (!x->tab)
         return;
     object_attr_setsym(x->tab, "annotation_name"_sym, gensym(str_tr("View Selector")));
-    object_attr_setsym(
-        x->tab, "annotation"_sym,
-        gensym(str_tr("Use this tab to filter the mappings you are viewing")));
+    object_attr_setsym(x->tab, "annotation"_sym,
+                       gensym(str_tr("Use this tab to filter the mappings you are viewing")));
     jcolor_linkcolor(x->tab, "toolbar_enabled_off"_sym, "tabcolor"_sym);
     jcolor_linkcolor(x->tab, "inspector_tab"_sym, "htabcolor"_sym);
     object_attr_setlong(x->tab, "activetab"_sym, x->filter == "key"_sym);
@@ -549,8 +548,8 @@ static void* makepatcherview(parameter_map_window* x, long insidebar) {
     atom arguments[2];
     atom_setobj(arguments, x->patcher);
     atom_setsym(arguments + 1, ps_);
-    x->view = (object*)object_new_typed("nobox"_sym, "patcherview"_sym, insidebar ? 2 : 1,
-                                        arguments);
+    x->view =
+        (object*)object_new_typed("nobox"_sym, "patcherview"_sym, insidebar ? 2 : 1, arguments);
     if (!x->view)
         return nullptr;
     object_attr_setobj(x->view, "owner"_sym, x);

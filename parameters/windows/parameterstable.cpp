@@ -101,13 +101,13 @@ static bool shows(const param_object* p, symbol* setting) {
         return true;
     if (!p->owner)
         return false;
-    for (const int each : {PARAM_parameter_longname, PARAM_parameter_order,
-                           PARAM_parameter_linknames, PARAM_parameter_maxval,
-                           PARAM_parameter_initial_enable, PARAM_parameter_initial})
+    for (const int each :
+         {PARAM_parameter_longname, PARAM_parameter_order, PARAM_parameter_linknames,
+          PARAM_parameter_maxval, PARAM_parameter_initial_enable, PARAM_parameter_initial})
         if (setting == s_param_syms[each])
             return true;
-    return p->type == PARAMETER_TYPE_BLOB && (setting == param_sym(parameter_shortname) ||
-                                              setting == param_sym(parameter_invisible));
+    return p->type == PARAMETER_TYPE_BLOB &&
+           (setting == param_sym(parameter_shortname) || setting == param_sym(parameter_invisible));
 }
 
 static std::string entries_in(const param_object* p, _dictionary* d) {
@@ -273,8 +273,8 @@ static void tool_paint(tablebox*, void* view, symbol*, const param_object* p, lo
     jgraphics_fill(g);
     t_jfont* const font = jfont_create_from_zubfont("Arial", 3, 10);
     t_jtextlayout* const layout = jtextlayout_create();
-    jtextlayout_set(layout, "p", font, width / 2 - 5, width / 2 - 10, 20, 20,
-                    left | top, TEXTLAYOUT_ONELINE);
+    jtextlayout_set(layout, "p", font, width / 2 - 5, width / 2 - 10, 20, 20, left | top,
+                    TEXTLAYOUT_ONELINE);
     jtextlayout_settextcolor(layout, &white);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);
@@ -422,9 +422,9 @@ static void resort_by(tablebox* x, symbol* setting) {
 static void hear_setting(tablebox* x, const param_modification* m) {
     if (m->name == param_sym(parameter_linknames))
         jdataview_redrawcell(x->table, param_sym(parameter_longname), m->parameter);
-    for (const int each : {PARAM_parameter_bogus, PARAM_parameter_type, PARAM_parameter_modmode,
-                           PARAM_parameter_initial_enable, PARAM_parameter_unitstyle,
-                           PARAM_parameter_invisible})
+    for (const int each :
+         {PARAM_parameter_bogus, PARAM_parameter_type, PARAM_parameter_modmode,
+          PARAM_parameter_initial_enable, PARAM_parameter_unitstyle, PARAM_parameter_invisible})
         if (m->name == s_param_syms[each])
             enable(x, m->parameter);
     jdataview_redrawrow(x->table, m->parameter);

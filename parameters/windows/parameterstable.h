@@ -5,8 +5,8 @@
 #include "parameters/hub.h"
 #include "parameters/windows/tablebox.h"
 
-void parameterstable_initclass(); // "param_hub_windata"
-void parameterstable_follow(tablebox* x, param_hub* hub); // shows all, and what comes
+void parameterstable_initclass();                           // "param_hub_windata"
+void parameterstable_follow(tablebox* x, param_hub* hub);   // shows all, and what comes
 void parameterstable_search(tablebox* x, const char* text); // in long and short names; empty: all
 void parameterstable_setdisabled(tablebox* x, bool on);
 

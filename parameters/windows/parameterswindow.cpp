@@ -23,9 +23,9 @@ namespace {
 struct param_hub_window {
     object ob;
     void* obex;
-    param_hub* hub;    // null once it is gone, as the next one
-    _jpatcher* owner;  // whose parameters they are
-    object* patcher;   // the window
+    param_hub* hub;   // null once it is gone, as the next one
+    _jpatcher* owner; // whose parameters they are
+    object* patcher;  // the window
     object* view;
     tablebox* table;
 };
@@ -122,8 +122,8 @@ static void window_notify(param_hub_window* x, symbol*, symbol* message, void* s
     if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         const bool ends = sender == x->patcher;
-        for (object** kept : {&x->patcher, &x->view, (object**)&x->table, (object**)&x->owner,
-                              (object**)&x->hub})
+        for (object** kept :
+             {&x->patcher, &x->view, (object**)&x->table, (object**)&x->owner, (object**)&x->hub})
             if (*kept == sender)
                 *kept = nullptr;
         if (ends)
@@ -198,9 +198,9 @@ void* param_hub_window_new(param_hub* hub) {
 }
 
 static void window_free(param_hub_window* x) {
-    for (object* heard : {(object*)std::exchange(x->owner, nullptr),
-                          (object*)std::exchange(x->hub, nullptr), std::exchange(x->view, nullptr),
-                          (object*)std::exchange(x->table, nullptr)})
+    for (object* heard :
+         {(object*)std::exchange(x->owner, nullptr), (object*)std::exchange(x->hub, nullptr),
+          std::exchange(x->view, nullptr), (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
     if (object* const patcher = std::exchange(x->patcher, nullptr)) {
@@ -221,9 +221,9 @@ void param_hub_window_init() {
     if (s_class)
         return;
     parameterstable_initclass();
-    zubclass* const c = class_new("param_hub_window", (method)param_hub_window_new,
-                                  (method)window_free, sizeof(param_hub_window), nullptr,
-                                  ATYPE_CANT, 0);
+    zubclass* const c =
+        class_new("param_hub_window", (method)param_hub_window_new, (method)window_free,
+                  sizeof(param_hub_window), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(param_hub_window, obex));
     const std::pair<const char*, method> messages[] = {
         {"notify", (method)window_notify},

@@ -35,8 +35,8 @@ static void tablebox_free(tablebox* x) {
 
 zubclass* tablebox_newclass(const char* name, method create,
                             std::initializer_list<std::pair<const char*, method>> messages) {
-    zubclass* const c = class_new(name, create, (method)tablebox_free, sizeof(tablebox), nullptr,
-                                  ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new(name, create, (method)tablebox_free, sizeof(tablebox), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");

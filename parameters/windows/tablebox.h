@@ -1,5 +1,5 @@
-// A box that fills a tool window with a table, and the locked patcher around it. The classes of such
-// boxes differ in what they answer the table (see zub/jdataview.h).
+// A box that fills a tool window with a table, and the locked patcher around it. The classes of
+// such boxes differ in what they answer the table (see zub/jdataview.h).
 #pragma once
 
 #include "patcher/attributetable.h"

@@ -154,6 +154,31 @@ TEST_F(MidiInputs, FollowLettersAndNames) {
     EXPECT_EQ(port(), "Pads");
 }
 
+TEST_F(MidiInputs, WaitForDevicesThatComeLater) {
+    start_midi();
+    Network net("bytes: midiin\nsecond: midiin 1\nletter: notein b 1\nall: notein 1\nout: midiout");
+    for (const char* name : {"bytes", "second", "letter", "all"})
+        net.listen(name);
+    midi->plug_in("Piano");
+    midi->plug_in("Pads");
+    midi->plug_in("Synth", VirtualMidi::OUTPUT);
+    for (const char* name : {"bytes", "second", "letter", "all"}) // as in a patcher
+        for (const char* port : {"Piano", "Pads"})
+            object_method(net[name], gensym("inportupdate"), input(port));
+    object_method(net["out"], gensym("outportupdate"), output("Synth"));
+    heard();
+    play("Piano", {0xd0, 1});
+    EXPECT_EQ(heard(), "bytes 0: int 208\nbytes 0: int 1");
+    play("Piano", {0x90, 60, 1});
+    EXPECT_EQ(heard(), "bytes 0: int 144\nbytes 0: int 60\nbytes 0: int 1\n"
+                       "all 1: int 1\nall 0: int 60");
+    play("Pads", {0x90, 61, 1});
+    EXPECT_EQ(heard(), "second 0: int 144\nsecond 0: int 61\nsecond 0: int 1\n"
+                       "letter 1: int 1\nletter 0: int 61");
+    net.send("out", "1");
+    EXPECT_EQ(midi->sent(), "Synth: 1");
+}
+
 TEST_F(MidiInputs, OfferPortsInTheMenuOfTheirBox) {
     start_midi({"Piano", "Pads"}, {"Synth"});
     tell_midi("portenable Pads 0");

@@ -29,9 +29,8 @@ protected:
     }
 
     _jbox* new_slider(const char* id, double x, const char* more = "") const {
-        const std::string json = std::string(R"({"id": ")") + id +
-                                 R"(", "patching_rect": [)" + std::to_string(x) +
-                                 R"(, 20, 20, 100])" + more + "}";
+        const std::string json = std::string(R"({"id": ")") + id + R"(", "patching_rect": [)" +
+                                 std::to_string(x) + R"(, 20, 20, 100])" + more + "}";
         return new_box(p, "slider", json.c_str());
     }
     _jbox* new_parameter(const char* id, double x) const {
@@ -54,8 +53,8 @@ protected:
         std::string all;
         for (const _parameter_mapinfo& m :
              parameter_map_getmaps(parameter_map_frompatcher(p, 1), "all"_sym))
-            all += std::string(all.empty() ? "" : ", ") + m.srcname->name + " -> " +
-                   m.dstname->name;
+            all +=
+                std::string(all.empty() ? "" : ", ") + m.srcname->name + " -> " + m.dstname->name;
         return all;
     }
 
