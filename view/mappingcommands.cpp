@@ -53,35 +53,43 @@ void patcherview_addmappingmessages(zubclass* c) {
 
 // --- Commands
 
+// From a page of the sidebar, that beside it.
+static _jpatcher* document_of(_patcherview* x) {
+    void* tab = nullptr;
+    if (x->patcher->noedit)
+        object_method(patcherview_getrootview(x), "currenttabpatcherview"_sym, &tab);
+    return tab ? ((_patcherview*)tab)->patcher : x->patcher;
+}
+
 static symbol* source_of(const ViewCommand& command) {
     return command.name == std::string_view("mapkeys") ? "key"_sym : "midi"_sym;
 }
 
 static bool learns(_patcherview* x, const ViewCommand& command) {
     symbol* type = nullptr;
-    return parameter_map_ismapping(x->patcher, &type) && type == source_of(command);
+    return parameter_map_ismapping(document_of(x), &type) && type == source_of(command);
 }
 
 static void toggle_mapping(_patcherview* x, const ViewCommand& command, long) {
-    parameter_map_mappingenabled(x->patcher, source_of(command), !learns(x, command));
+    parameter_map_mappingenabled(document_of(x), source_of(command), !learns(x, command));
+}
+
+static long is_document(_patcherview* x, const ViewCommand&) {
+    return !document_of(x)->noedit;
 }
 
 static long can_map(_patcherview* x, const ViewCommand& command) {
     jmenu_command_setstate(gensym(command.name), learns(x, command));
-    return !x->patcher->noedit;
+    return is_document(x, command);
 }
 
 template <symbol_text message> static void tell_hub(_patcherview* x, const ViewCommand&, long) {
-    if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x->patcher), 1))
+    if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(document_of(x)), 1))
         object_method(hub, operator""_sym<message>());
 }
 
-static long is_document(_patcherview* x, const ViewCommand&) {
-    return !x->patcher->noedit;
-}
-
-static long has_banks(_patcherview* x, const ViewCommand&) {
-    return object_parameter_is_in_Rondo(x->patcher) && is_document(x, {});
+static long has_banks(_patcherview* x, const ViewCommand& command) {
+    return is_document(x, command) && object_parameter_is_in_Rondo(document_of(x));
 }
 
 std::span<const ViewCommand> mapping_commands() {

@@ -193,14 +193,10 @@ template <int first> static void send_events(void*) {
     _parameter_map* const table = parameter_map_frompatcher(patcher, 0);
     _parameter_map_sourceevent events[mapped];
     for (int i = 0; i < mapped; ++i)
-        events[i] = {param_sym(midi),
-                     source_of(first + i),
-                     nullptr,
-                     i,
-                     i / 127.,
-                     parameter_map_global_getsource(param_sym(midi)),
-                     MAP_VALUE,
-                     0};
+        events[i] = {param_sym(midi), source_of(first + i),
+                     nullptr,         i,
+                     i / 127.,        parameter_map_global_getsource(param_sym(midi)),
+                     MAP_VALUE,       0};
     int next = 0;
     for (auto _ : state)
         parameter_map_event(table, &events[next = (next + 7) % mapped]);

@@ -127,6 +127,8 @@ static void listen(_parameter_map* x, bool on) {
     const auto place = std::find(s_listening.begin(), s_listening.end(), x);
     if (on == (place != s_listening.end()))
         return;
+    if (on)
+        parameter_map_source_key_listen();
     critical_enter(nullptr);
     if (on)
         s_listening.push_back(x);

@@ -536,7 +536,7 @@ void parameterstable_setstate(tablebox* x, _dictionary* state) {
 // The last moment at which the table knows how its columns stand.
 static void freepatcherview(tablebox* x, void* view) {
     if (x->owner)
-        object_method(x->owner, "savestate"_sym);
+        object_method(x->owner, "savestate"_sym, view);
     jdataview_patcherinvis(x->table, view);
 }
 

@@ -44,16 +44,19 @@ static _rect& remembered_rect() {
 static _dictionary* read_state() {
     t_pathid folder = 0;
     _dictionary* d = nullptr;
-    return !preferences_path("", 1, &folder) && !dictionary_read(s_filename, folder, &d) ? d
-                                                                                         : nullptr;
+    if (preferences_path(nullptr, 0, &folder) || !path_exists(folder, s_filename))
+        return nullptr;
+    dictionary_read(s_filename, folder, &d);
+    return d;
 }
 
-static void savestate(param_hub_window* x) {
+// The view is about to close, and the window has forgotten it already.
+static void savestate(param_hub_window* x, void* view) {
     _rect& rect = remembered_rect();
     t_pathid folder = 0;
-    if (!x->table || !x->view || preferences_path("", 1, &folder))
+    if (!x->table || preferences_savefolder(s_filename, &folder))
         return;
-    patcherview_get_rect(x->view, &rect);
+    patcherview_get_rect(view, &rect);
     atom numbers[4];
     const double values[] = {rect.x, rect.y, rect.width, rect.height};
     for (int i = 0; i < 4; ++i)

@@ -44,15 +44,18 @@ zubclass* tablebox_newclass(const char* name, method create,
         {.name = "dv",
          .type = "object",
          .flags = ATTR_FLAG_NOSET,
-         .offset = offsetof(tablebox, table)},
+         .offset = offsetof(tablebox, table),
+         .marks = "invisible"},
         {.name = "rowheight",
          .type = "float64",
          .offset = offsetof(tablebox, rowheight),
+         .marks = "invisible",
          .standard = "18"},
         {.name = "owner",
          .type = "object",
          .flags = ATTR_FLAG_USER_NOSET,
-         .offset = offsetof(tablebox, owner)},
+         .offset = offsetof(tablebox, owner),
+         .marks = "invisible"},
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);
@@ -62,10 +65,11 @@ zubclass* tablebox_newclass(const char* name, method create,
         {"containersizechange", (method)jdataview_containersizechange},
         {"getrowobject", (method)getrowobject},
     };
+    for (const auto& [message, function] : messages)
+        class_addmethod(c, function, message, ATYPE_CANT, 0);
     for (const auto& [message, function] : common)
-        class_addmethod(c, function, message, ATYPE_CANT, 0);
-    for (const auto& [message, function] : messages) // which may take the place of those
-        class_addmethod(c, function, message, ATYPE_CANT, 0);
+        if (!class_mess(c, gensym(message)))
+            class_addmethod(c, function, message, ATYPE_CANT, 0);
     class_register("box"_sym, c);
     return c;
 }

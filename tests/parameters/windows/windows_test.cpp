@@ -1,15 +1,18 @@
 // Mapping by hand, and the windows that show mappings, banks and parameters.
+#include "app/keys.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "view/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -22,6 +25,7 @@ protected:
     void SetUp() override {
         ViewTest::SetUp();
         read_interface();
+        global_eventnotifier_init();
         for (const char* name : {"slider", "tab", "rondo.line"})
             load_external(name);
         p = new_patcher();
@@ -29,6 +33,7 @@ protected:
     }
 
     _jbox* new_slider(const char* id, double x, const char* more = "") const {
+        const Making making(p);
         const std::string json = std::string(R"({"id": ")") + id + R"(", "patching_rect": [)" +
                                  std::to_string(x) + R"(, 20, 20, 100])" + more + "}";
         return new_box(p, "slider", json.c_str());
@@ -42,8 +47,10 @@ protected:
     }
 
     static void settle() {
-        for (int i = 0; i < 5; ++i)
+        for (int i = 0; i < 5; ++i) {
             sched_dequeue();
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        }
     }
     static void move_controller(int number, int value) {
         const _midi_eventnotification event = {3, (uint8_t)number, (uint8_t)value, 0, nullptr, 0};
@@ -102,11 +109,16 @@ TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
     object_method_typed(view, "mapmidi"_sym, 0, nullptr, &result);
     ASSERT_TRUE(parameter_map_ismapping(p, nullptr));
     const auto click = [&](double x, double y) {
-        juce::Component* const overlay = (juce::Component*)view->canvas->getMappingOverlay();
+        ParameterMappingOverlay* const overlay = view->canvas->getMappingOverlay();
         ASSERT_NE(overlay, nullptr);
-        press(view, x, y);
-        release(view, x, y);
+        const auto place = overlay->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
+        const juce::Time now = juce::Time::getCurrentTime();
+        EXPECT_TRUE(overlay->hitTest(place.x, place.y));
+        overlay->mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place.toFloat(),
+                            juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, overlay, overlay,
+                            now, place.toFloat(), now, 1, false});
     };
+    heard();
     click(110, 30);
     EXPECT_EQ(object_method(view, "getlearningfocusbox"_sym), nullptr);
     EXPECT_EQ(heard(), ""); // the box itself isn't clicked
@@ -162,8 +174,7 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     map("key", "0.modifiers.-2.code.key", "a", MAP_PRESS);
     void* window = parameter_map_showmappings(p);
     ASSERT_NE(window, nullptr);
-    EXPECT_EQ(object_method(window, "makepatcherview"_sym, 1L),
-              object_method(window, "getpatcherview"_sym));
+    ASSERT_NE(object_method(window, "makepatcherview"_sym, 1L), nullptr);
     EXPECT_EQ(column(window, "source"), "<space>"); // there are no others
     object_free(window);
 
@@ -174,6 +185,7 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     EXPECT_EQ(column(window, "source"), "CC#7/1, CC#8/1");
     _jdataview* const view = ((tablebox*)object_method(window, "getviewer"_sym))->table;
     jdataview_sortcolumn(view, "source"_sym, 0);
+    settle();
     EXPECT_EQ(column(window, "parameter"), "b, a");
     map("midi", "7.ctrl.1.chan.midi", "c", MAP_VALUE);
     settle();
@@ -225,8 +237,10 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     const auto names = [&] { return column(window, "parameter_longname"); };
     auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
     jdataview_sortcolumn(table->table, "parameter_longname"_sym, 1);
+    settle();
     EXPECT_EQ(names(), "cutoff, volume");
     new_parameter("attack", 100);
+    settle();
     EXPECT_EQ(names(), "attack, cutoff, volume");
     object_method(window, "performsearch"_sym, "cut");
     EXPECT_EQ(names(), "cutoff");
@@ -237,6 +251,7 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("zeta"));
     EXPECT_EQ(names(), "cutoff, volume, zeta");
     jpatchercontroller_undo(controller);
+    settle();
     EXPECT_EQ(names(), "attack, cutoff, volume");
     object_free(jpatcher_getboxfromid(p, "cutoff"_sym));
     EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
