@@ -99,6 +99,10 @@ void colorpopup_initclass() {
 }
 void dictionaryview_initclass() {
 }
+void jed_initclass() {
+}
+void markup_initclass() {
+}
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {

@@ -6,8 +6,8 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "newtext", "openastext", "dspstatus", "magnifier",
-        "defaults", "preferences", "zubwindow", "showwatchpoints", "showunibrowser",
+        "dspstatus", "magnifier",
+        "zubwindow", "showwatchpoints", "showunibrowser",
         "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
         "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
         "removeallwiretaps",
