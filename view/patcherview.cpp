@@ -5,6 +5,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
 #include "view/frame/ErrorBar.h"
 #include "view/boxmenulists.h"
@@ -534,6 +535,10 @@ static void patcherview_refreshscrollbarmode(_patcherview* x) {
         x->canvas->scrollBarsChanged();
 }
 
+static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
+    inspectorcontroller_inspect(x, count, boxes);
+}
+
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
     const juce::ComponentPeer* const peer = x->canvas ? x->canvas->getPeer() : nullptr;
     *handle = peer ? peer->getNativeHandle() : nullptr;
@@ -818,6 +823,7 @@ void patcherview_initclass() {
         {"activate", (method)patcherview_activate},
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
+        {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);
