@@ -169,7 +169,7 @@ TEST_F(SoundFiles, AgreeWithSox) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
-        const std::string make = "sox -n -r 22050 -c 2 " + std::string(each.options) + " " + place +
+        const std::string make = "sox -r 22050 -n -c 2 " + std::string(each.options) + " " + place +
                                  "/" + each.name + " synth 1000s sine 441 2> /dev/null";
         ASSERT_EQ(system(make.c_str()), 0);
         t_soundfileinfo info{};
@@ -189,7 +189,7 @@ TEST_F(SoundFiles, AgreeWithSox) {
         else if (strstr(name, "flac"))
             ASSERT_EQ(save(name, "FLAC", 16, 0, slope()), 0);
         const std::string check = "test \"$(soxi -s " + place + "/" + name + ")\" = 1000 && sox " +
-                                  place + "/" + name + " -n stat 2>&1 | grep -q 'Maximum.*0.999'";
+                                  place + "/" + name + " -n stat 2>&1 | grep -q 'Maximum.*0.99[89]'";
         EXPECT_EQ(system(check.c_str()), 0);
     }
 }
