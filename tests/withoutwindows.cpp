@@ -103,6 +103,8 @@ void jed_initclass() {
 }
 void markup_initclass() {
 }
+void jinspector_initclass() {
+}
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
