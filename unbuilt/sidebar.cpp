@@ -2,7 +2,6 @@
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
 #include "parameters/mapping.h"
-#include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
 
 extern "C" {
@@ -12,9 +11,6 @@ void* inspectorcontroller_open(void*, long, long) {
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
-}
-void* zubwindowcontroller_drawer() {
-    return nullptr;
 }
 void* parameter_map_showmappings(void*) {
     return nullptr;

@@ -22,6 +22,9 @@ void drawercontroller_openatstart(void* x);          // where the user wants it
 long drawercontroller_canshow(void* x, symbol* tab); // somebody can
 }
 
+// Whether windows of new and of help patchers open with a sidebar.
+extern int8_t g_newpatchershowsdrawer, g_helppatchershowsdrawer;
+
 // The tabs, under the names that are shown.
 enum SidebarTab {
     INSPECTOR_TAB,

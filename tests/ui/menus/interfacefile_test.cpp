@@ -203,19 +203,17 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
     std::string names;
     for (const std::string& each : waiting)
         names += each + " ";
-    EXPECT_EQ(
-        names,
-        "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
-        "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
-        "browser_images browser_objects browser_plugin browser_snippet browser_video "
-        "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
-        "dupeproject exportkdev forcestartuptour "
-        "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
-        "midisetup newtext openastext preferences projectsearchpaths reference "
-        "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
-        "showopenactions showparameterbanks showparameters showprojectfolder "
-        "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
-        "zubwindow ");
+    EXPECT_EQ(names,
+              "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
+              "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
+              "browser_images browser_objects browser_plugin browser_snippet browser_video "
+              "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
+              "dupeproject exportkdev forcestartuptour "
+              "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
+              "midisetup newtext openastext preferences projectsearchpaths reference "
+              "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
+              "showopenactions showparameterbanks showparameters showprojectfolder "
+              "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
