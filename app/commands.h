@@ -26,6 +26,11 @@ template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_noargs(vo
     defer(x, (method)act, nullptr, 0, nullptr);
 }
 
+// The same for a message with a name, or with none.
+template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void* x, symbol* name) {
+    defer(x, (method)act, name, 0, nullptr);
+}
+
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name
 std::span<const command> desktop_commands();   // the mouse, the menu bar and the web

@@ -68,11 +68,11 @@ static void zub_clearzubwindow(void*) {
     zubwindowcontroller_clearall();
 }
 
-static void zub_favoritefont(void*, symbol* name) {
+static void do_favoritefont(void*, symbol* name, long, atom*) {
     fontpanel_addfavorite(name);
 }
 
-static void zub_settranslation(void*, symbol* name) {
+static void do_settranslation(void*, symbol* name, long, atom*) {
     translation_set(name);
 }
 
@@ -192,8 +192,8 @@ static void zub_openurl(const char* url, const char* name, method completion) {
 static void do_openprojecturl(void*, symbol*, long count, atom* atoms) {
     std::string url = count > 0 ? atom_getsym(atoms)->name : "";
     std::string name;
-    if (const size_t slash = url.rfind('/'); slash != std::string::npos)
-        name = url.substr(slash + 1);
+    if (count == 1)
+        name = url.substr(url.rfind('/') + 1);
     else
         for (long i = 1; i < count; ++i) {
             const std::string part = atom_getsym(atoms + i)->name;
@@ -219,8 +219,8 @@ std::span<const command> desktop_commands() {
         {"shortcut", (method)on_mainthread<do_shortcut>, {ATYPE_GIMME}},
         {"zubinwmenu", (method)zub_zubinwmenu, {ATYPE_LONG}},
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
-        {"favoritefont", (method)zub_favoritefont, {ATYPE_SYM}},
-        {"settranslation", (method)zub_settranslation, {ATYPE_DEFSYM}},
+        {"favoritefont", (method)on_mainthread_name<do_favoritefont>, {ATYPE_SYM}},
+        {"settranslation", (method)on_mainthread_name<do_settranslation>, {ATYPE_DEFSYM}},
         {"addobjecttocategory", (method)zub_addobjecttocategory, {ATYPE_SYM, ATYPE_SYM}},
         {"setbadgeforcategory", (method)zub_setbadgeforcategory, {ATYPE_SYM, ATYPE_SYM}},
         {"launchbrowser", (method)zub_launchbrowser, {ATYPE_GIMME}},

@@ -189,6 +189,16 @@ static void zub_midisetup(void*, symbol*, long, atom*) {
     sysmidi_setup();
 }
 
+// The rest of the message is one to the MIDI system.
+static void zub_midi(void*, symbol*, long count, atom* atoms) {
+    if (void* const midi = "#SM"_sym->thing; midi && count > 0 && atoms->type == ATYPE_SYM)
+        object_method_typed(midi, atoms->value.as_sym, count - 1, atoms + 1, nullptr);
+}
+
+static void zub_midilist(void*) {
+    sysmidi_listinfo();
+}
+
 static void zub_magnifier(void*, symbol*, long, atom*) {
     magnifier_toggle();
 }
@@ -323,6 +333,8 @@ std::span<const command> menu_commands() {
         {"exportimage", (method)on_mainthread<do_exportimage>, {ATYPE_GIMME}},
         {"install", (method)zub_install, {ATYPE_GIMME}},
         {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
+        {"midi", (method)on_mainthread<zub_midi>, {ATYPE_GIMME}},
+        {"midilist", (method)zub_midilist, {}},
         {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},
         {"hidesubs", (method)zub_forwindows<windowlist_hidesubwindows>, {ATYPE_GIMME}},
         {"zubwindow", (method)zub_forwindows<show_console>, {ATYPE_GIMME}},

@@ -29,7 +29,7 @@ static _dictionary* support_info() {
     return (_dictionary*)name->thing;
 }
 
-static void zub_copysupportinfotoclipboard(void* x) {
+static void do_copysupportinfotoclipboard(void* x, symbol*, long, atom*) {
     _dictionary* const d = support_info();
     const auto add_float = [&](const char* key, double value) {
         dictionary_appendfloat(d, gensym(key), (float)value);
@@ -64,7 +64,7 @@ static void zub_copysupportinfotoclipboard(void* x) {
 
 std::span<const command> support_commands() {
     static const command rows[] = {
-        {"copysupportinfotoclipboard", (method)zub_copysupportinfotoclipboard, {}},
+        {"copysupportinfotoclipboard", (method)on_mainthread_noargs<do_copysupportinfotoclipboard>, {}},
     };
     return rows;
 }

@@ -3,8 +3,13 @@
 
 #include "zub/jdrag.h"
 
+struct _dictionary;
+
 extern "C" {
 long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag); // 1 when it may be dropped there
 long jpatcher_snippet_drop(void* patcher, _jdrag* drag, long index, void* view, const char* file);
+// Describes boxes, or all of the patcher, as files of snippets do. Without a view: the first one.
+long jpatcher_getsnippetinfo(void* patcher, void* view, _dictionary* info, long count, atom* boxes);
+void jpatcher_drag_url(void* patcher, _jdrag* drag, long index);
 long jpatcher_wantsdrag_url(void* patcher, _jdrag* drag, long index, void* text);
 }

@@ -44,6 +44,19 @@ if(NOT juce_built STREQUAL juce_state)
     file(WRITE ${juce_stamp} ${juce_state})
 endif()
 
+# What others see of JUCE: patches of its sources leave it as it is.
+set(juce_headers "")
+foreach(module juce_core juce_events juce_data_structures juce_graphics juce_gui_basics)
+    file(GLOB_RECURSE files ${juce_modules}/${module}/*.h)
+    list(FILTER files EXCLUDE REGEX "/native/")
+    list(SORT files)
+    foreach(file ${files})
+        file(SHA256 ${file} hash)
+        string(APPEND juce_headers ${hash})
+    endforeach()
+endforeach()
+string(SHA256 juce_headers "${juce_headers}")
+
 # What everybody who includes a JUCE header must agree on.
 add_library(juce_settings INTERFACE)
 target_include_directories(juce_settings SYSTEM INTERFACE ${juce_modules})
@@ -66,7 +79,7 @@ target_link_libraries(juce_settings INTERFACE pthread dl rt)
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(juce_graphics_needs REQUIRED IMPORTED_TARGET freetype2 libpng libjpeg)
-pkg_check_modules(juce_gui_needs REQUIRED IMPORTED_TARGET x11 xext xinerama xrandr xcursor xfixes)
+pkg_check_modules(juce_gui_needs REQUIRED IMPORTED_TARGET x11 xext xinerama xrandr xcursor xfixes xi)
 pkg_check_modules(juce_audio_needs REQUIRED IMPORTED_TARGET alsa flac vorbis vorbisfile vorbisenc ogg)
 
 function(add_juce_module name)

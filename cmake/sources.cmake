@@ -2,7 +2,9 @@
 
 set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
-set(upper_folders app view ui apibinding browser web juce-additions)
+# What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
+set(sound_folders files/audio objects/audio)
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -12,6 +14,11 @@ function(find_sources result prefix)
     endforeach()
     file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
     list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
+    foreach(folder ${sound_folders})
+        if(NOT folder IN_LIST ARGN)
+            list(FILTER found EXCLUDE REGEX "/${folder}/")
+        endif()
+    endforeach()
     set(${result} ${found} PARENT_SCOPE)
 endfunction()
 
@@ -35,7 +42,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 # display is needed here either.
 find_sources(model_sources "" ${model_folders})
 add_library(zub_model OBJECT ${model_sources})
-target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)
+target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
 # Everything but main.
 find_sources(upper_sources "" ${upper_folders})
@@ -48,12 +55,15 @@ function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
     # The compiler's cache takes this sum for the header, whose bytes differ each time it is made.
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
-    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_state}\n")
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_headers}\n")
 endfunction()
 precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
+if(NOT ZUB_SANITIZE)
+    target_link_options(libzub PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
+endif()
 if(NOT upper_sources)
     set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
 endif()
@@ -80,7 +90,8 @@ set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Re
 add_custom_target(program DEPENDS zub relaunch)
 
 # Plug-in bundles, beside the program's, where it finds them: each folder below externals/ is one
-# shared object, which sees only include/.
+# shared object, which sees only include/. The program tries all in the drivers' folder as drivers.
+set(midi_drivers coremidi)
 file(GLOB externals CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/externals/*)
 foreach(folder ${externals})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.c ${folder}/*.cpp)
@@ -90,9 +101,13 @@ foreach(folder ${externals})
         target_include_directories(external_${name} PRIVATE ${CMAKE_SOURCE_DIR}/include)
         target_compile_options(external_${name} PRIVATE
                                $<$<COMPILE_LANGUAGE:C>:-Werror=implicit-function-declaration>)
-        set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
+        set(place externals)
+        if(name IN_LIST midi_drivers)
+            set(place mididrivers)
+        endif()
+        set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} PLACE ${place}
                               LIBRARY_OUTPUT_DIRECTORY
-                              "${CMAKE_BINARY_DIR}/program/externals/${name}.zbo/Contents/Linux")
+                              "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Linux")
         add_dependencies(program external_${name})
     endif()
 endforeach()
@@ -100,6 +115,10 @@ endforeach()
 if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
     target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
+endif()
+if(TARGET external_coremidi)
+    pkg_check_modules(alsa REQUIRED IMPORTED_TARGET alsa)
+    target_link_libraries(external_coremidi PRIVATE PkgConfig::alsa)
 endif()
 if(TARGET external_yaml)
     pkg_check_modules(yaml REQUIRED IMPORTED_TARGET yaml-0.1)
@@ -141,7 +160,7 @@ foreach(layer objects windows)
 endforeach()
 set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core juce_cryptography)
 set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_cryptography juce_events
-    juce_graphics)
+    juce_graphics juce_audio_basics)
 
 set(prefix "")
 if(ZUB_SANITIZE)
@@ -186,7 +205,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_processors"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)

@@ -294,6 +294,7 @@ void fileformat_init() {
         {".strings", "TEXT", 0, "", "stringsfile"},
         {".kdev", "kdev", 0, "Zub for Rondo device", "zubforrondo"},
         {".zubsnap", "zb@s", 0, "Zub Snapshot", "zubsnapshot"},
+        {".zubmap", "mMap", 0, "Zub Mappings", ""},
     };
     for (const auto& row : rows) {
         fileformat_add(gensym(row.suffix), gensym(row.type), row.flags, gensym(row.description),

@@ -479,7 +479,7 @@ void jfont_normalizefontname(const char* name, symbol** family, symbol** style) 
 }
 
 symbol* jfont_get_default_fixedwidth_name() {
-    return "Courier"_sym;
+    return jfont_isfixedwidth("JetBrains Mono") ? "JetBrains Mono"_sym : "Courier"_sym;
 }
 
 double jgraphics_getfontscale() {

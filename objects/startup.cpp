@@ -2,6 +2,7 @@
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "objects/midi/standardinput.h"
+#include "objects/midi/sysmidi.h"
 #include "objects/startupclasses.h"
 #include "zub/timerthread.h"
 
@@ -13,6 +14,10 @@ void objects_init() {
     g_upcalls.loadbang_dequeue = loadbang_dequeue;
     g_upcalls.loadbang_patcher = loadbang_patcher;
     g_upcalls.opened_load = opened_load;
+    g_upcalls.sysmidi_haspacket = sysmidi_haspacket;
+    g_upcalls.sysmidi_usingdriver = sysmidi_usingdriver;
+    g_upcalls.sysmidi_rcvpacket = sysmidi_rcvpacket;
+    g_upcalls.sysmidi_stop = sysmidi_stop;
 }
 
 #define X(initclass) initclass();

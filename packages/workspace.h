@@ -1,4 +1,6 @@
-// What is kept from one run of the program to the next: the open patchers.
+// Dictionaries that outlive the patchers that left them here, by name, and whether patchers are
+// being restored from them. All of it is kept in memory only. The workspace may be null, as it is
+// once the program ends. Main thread.
 #pragma once
 
 #include "zub/base.h"
@@ -7,13 +9,25 @@ struct _dictionary;
 
 extern "C" {
 void* zubworkspace_getglobal();
-long zubworkspace_inside_restore(void* workspace); // while patchers of the last run are opened
-long zubworkspace_addclient(void* workspace, void* x);
-void zubworkspace_removeclient(void* workspace, void* x);
-long zubworkspace_getdata(void* workspace, symbol* key,
-                          _dictionary** data); // stays the workspace's
-void zubworkspace_removedata(void* workspace, symbol* key);
+
+// The workspace owns the dictionary. One of the same name goes.
+long zubworkspace_adddata(void* workspace, symbol* name, _dictionary* data);
+long zubworkspace_getdata(void* workspace, symbol* name, _dictionary** data); // stays its own
+void zubworkspace_removedata(void* workspace, symbol* name);
+
+void zubworkspace_set_inside_restore(void* workspace, long inside); // these nest
+long zubworkspace_inside_restore(void* workspace, char* flag = nullptr);
+
+// While the program may quit, there is a copy of all data.
 void zubworkspace_notifymightquit(void* workspace);
 void zubworkspace_notifywillquit(void* workspace);
 void zubworkspace_notifyquitcancelled(void* workspace);
+long zubworkspace_writetodisk(); // writes nothing: -1
+
+// Nobody becomes a client.
+long zubworkspace_hasclient(void* workspace, void* x);
+long zubworkspace_addclient(void* workspace, void* x);
+void zubworkspace_removeclient(void* workspace, void* x);
+void zubworkspace_removeclient_sync(void* workspace);
+void zubworkspace_notifychange(void* workspace, void* x);
 }

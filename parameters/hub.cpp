@@ -2,6 +2,7 @@
 
 #include "kernel/object/class.h"
 #include "parameters/mapping.h"
+#include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -142,6 +143,7 @@ void param_hub_forget(param_hub* hub, param_object* p) {
     d.orphans -= std::exchange(p->orphaned, 0);
     p->hub = nullptr;
     object_notify(hub, param_sym(param_remove), p);
+    parameter_map_parameterfreed(d.owner, p);
 }
 
 void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
@@ -167,6 +169,7 @@ void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
     }
     param_modification record = {p, name, data};
     object_notify(hub, param_sym(param_modify), &record);
+    parameter_map_parameterchanged(hub->data->owner, p, name);
     if (name == param_sym(parameter_bogus) && hub->data->selected == p)
         hub->data->selected = nullptr;
 }
@@ -335,6 +338,7 @@ static long param_hub_do_delete_sub_hubs(_jpatcher* patcher) {
     delete_names(hub);
     object_obex_chuck(patcher, param_sym(_parameter_hub));
     object_free(hub);
+    parameter_map_leavepatcher(patcher);
     for (param_object* p : homeless) // to the other hub
         if (p->owner)
             param_object_loadfn(p);
@@ -374,8 +378,9 @@ void param_hub_notify(param_hub* hub, symbol*, symbol* message, void* sender, vo
         hear_owner(hub, message);
     } else if (message == common_sym(free)) {
         object_detach_byptr(hub, sender);
-        if (sender == d.window)
-            d.window = nullptr;
+        for (void** window : {&d.window, &d.bankswindow})
+            if (sender == *window)
+                *window = nullptr;
         for (param_record& r : d.records)
             std::replace(r.remotes.begin(), r.remotes.end(), sender, (void*)nullptr);
     }
@@ -444,6 +449,9 @@ void* object_parameter_get_param_object(void* x, symbol* name) {
 
 // Life.
 
+hubdata::hubdata() = default;
+hubdata::~hubdata() = default;
+
 void* parameter_get_hub_for_patcher(void* patcher, long create) {
     void* hub = nullptr;
     if (!patcher || !s_param_hub_class)
@@ -490,8 +498,9 @@ param_hub* param_hub_new(void* patcher) {
 
 static void param_hub_free(param_hub* hub) {
     hubdata& d = *hub->data;
-    if (d.window)
-        object_free(d.window);
+    for (void* window : {std::exchange(d.window, nullptr), std::exchange(d.bankswindow, nullptr)})
+        if (window)
+            object_free(window);
     delete_names(hub);
     if (d.owner)
         object_detach_byptr(hub, d.owner);
@@ -536,6 +545,7 @@ void param_hub_init() {
                       });
     param_hub_addsavingmethods(c);
     param_hub_addhostmethods(c);
+    param_banks_addmessages(c);
     class_register("nobox"_sym, c);
     s_param_hub_class = c;
 }

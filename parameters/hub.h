@@ -51,11 +51,17 @@ struct changed_parameter {
 // How far a restore is.
 enum : uint32_t { RESTORE_NONE, RESTORE_OPEN, RESTORE_APPLIES };
 
+struct parameterbank;
+
 struct hubdata {
+    hubdata();
+    ~hubdata();
     _jpatcher* owner = nullptr; // null once it is gone
     _hashtab* names = nullptr;  // the registry: from long name to parameter, which it owns
     symbol* registryname = nullptr;
-    void* window = nullptr;
+    void* window = nullptr;                            // that shows the parameters, or null
+    void* bankswindow = nullptr;                       // the same for their banks
+    std::unique_ptr<std::vector<parameterbank>> banks; // see mapping/banks.h
     param_record records[2];
     param_record* current = nullptr;
     void* pluginterface = nullptr;

@@ -598,7 +598,12 @@ static long param_hub_api_getinfo(param_hub* hub, symbol* name, param_apiinfo* i
     const param_object* const p = known_parameter(hub, name);
     if (!p || !info)
         return KERR_GENERIC;
-    *info = {p->owner, p->longname, p->shortname, p->type, p->mmin, p->mmax};
+    *info = {p->owner,
+             p->longname,
+             p->shortname,
+             p->type,
+             param_object_parameter_do_mmin_get(p),
+             param_object_parameter_do_mmax_get(p)};
     return KERR_NONE;
 }
 

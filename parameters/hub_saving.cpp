@@ -5,6 +5,7 @@
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/hub.h"
+#include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
@@ -97,7 +98,10 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
         return;
     }
     sort_keys(entries);
-    if (data.cached && dictionary_hasentry(data.cached, param_sym(parameterbanks)))
+    if (data.banks && !data.banks->empty())
+        add_record(entries, param_sym(parameterbanks), param_banks_todictionary(hub));
+    else if (!data.banks && data.cached &&
+             dictionary_hasentry(data.cached, param_sym(parameterbanks)))
         append_copy(entries, data.cached, param_sym(parameterbanks));
     if (overrides) {
         sort_keys(overrides);

@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/attr_param.h"
 #include "parameters/hub.h"
+#include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
@@ -290,8 +291,9 @@ void param_object_loadfn(param_object* p) {
     }
     if (predecessor)
         param_object_forget(predecessor);
-    if (p->registeredas && named(names, p->registeredas) == p) {
-        hashtab_chuckkey(names, p->registeredas);
+    symbol* const former = p->registeredas;
+    if (former && named(names, former) == p) {
+        hashtab_chuckkey(names, former);
         param_hub_nameless(hub, p);
     }
 
@@ -315,6 +317,8 @@ void param_object_loadfn(param_object* p) {
     if (predecessor)
         object_free(predecessor);
     region.reset(); // from here on patches run
+    if (former && former != name)
+        parameter_map_parameterrenamed(holder, former, name);
 
     if (cache.settings) {
         long count = 0;
@@ -400,5 +404,7 @@ void param_object_bogusify(param_object* p, void* owner) {
     p->enabled = 0;
     p->orphaned = 1;
     ++p->hub->data->orphans;
+    if (state == BOGUS_FREED)
+        parameter_map_keepforundo(p->hub->data->owner, p, inside);
     object_attr_setlong(p, param_sym(parameter_bogus), state);
 }

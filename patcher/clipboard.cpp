@@ -308,7 +308,8 @@ static void open_text() {
     if (!editor)
         return;
     object_attr_setsym(editor, "title"_sym, jwind_nextuntitled());
-    object_method(editor, "paste"_sym);
+    atom answer;
+    object_method_typed(editor, "paste"_sym, 0, nullptr, &answer);
 }
 
 void clipboard_newfrom(void* x) {

@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/snapshots/snapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -25,6 +26,7 @@
     X(moveboxes, jpatcher_moveboxes, ATYPE_GIMME)                                                  \
     X(sizeboxes, jpatcher_sizeboxes, ATYPE_GIMME)                                                  \
     X(snaptogrid_notify, jpatcher_snaptogrid_notify, ATYPE_CANT)                                   \
+    X(script, jpatcher_script, ATYPE_GIMME)                                                        \
     X(dirty, jpatcher_dirty, 0)                                                                    \
     X(clean, jpatcher_clean, 0)                                                                    \
     X(write, jpatcher_write, 0)                                                                    \
@@ -50,6 +52,8 @@
     X(newobject, jpatcher_newobject, ATYPE_GIMMEBACK)                                              \
     X(newpatchline, jpatcher_newpatchline, ATYPE_GIMMEBACK)                                        \
     X(connect, jpatcher_connect, ATYPE_GIMME)                                                      \
+    X(disconnect, jpatcher_disconnect, ATYPE_GIMME)                                                \
+    X(sendpatchline, jpatcher_sendpatchline, ATYPE_GIMME)                                          \
     X(remove, jpatcher_remove, ATYPE_GIMME)                                                        \
     X(replace, jpatcher_replace, ATYPE_GIMME)                                                      \
     X(deleteobj, jpatcher_deleteobj, ATYPE_CANT)                                                   \
@@ -65,11 +69,18 @@
     X(excludebg, jpatcher_excludebg, ATYPE_GIMME)                                                  \
     X(setclassnamespace, jpatcher_setclassnamespace, ATYPE_SYM)                                    \
     X(appendtodictionary, jpatcher_appendtodictionary, ATYPE_CANT)                                 \
+    X(getzubworkspacedata, jpatcher_getzubworkspacedata, ATYPE_CANT)                               \
+    X(restorefromzubworkspace, jpatcher_restoresession, ATYPE_CANT)                                \
+    X(restorefromzubworkspace_initsubpatcher, jpatcher_restorefromzubworkspace_initsubpatcher,     \
+      ATYPE_CANT)                                                                                  \
+    X(notifyzubworkspacechange, jpatcher_notifyzubworkspacechange, ATYPE_CANT)                     \
     X(vis, jpatcher_vis, ATYPE_CANT)                                                               \
     X(ownervis, jpatcher_ownervis, ATYPE_CANT)                                                     \
     X(front, jpatcher_front, 0)                                                                    \
     X(frontnocheck, jpatcher_frontnocheck, 0)                                                      \
     X(select, jpatcher_select, 0)                                                                  \
+    X(scale, jpatcher_scale, ATYPE_CANT)                                                           \
+    X(scalefonts, jpatcher_scalefonts, ATYPE_FLOAT)                                                \
     X(button, jpatcher_newinstance, ATYPE_GIMME)                                                   \
     X(toggle, jpatcher_newinstance, ATYPE_GIMME)                                                   \
     X(slider, jpatcher_newinstance, ATYPE_GIMME)                                                   \
@@ -96,10 +107,8 @@
     X(origin, jpatcher_origin, ATYPE_LONG, ATYPE_LONG)                                             \
     X(noclick, jpatcher_noclick, 0)                                                                \
     X(setbglock, jpatcher_setbglock, ATYPE_LONG)                                                   \
-    X(excludetoolbaritem, jpatcher_excludetoolbaritem, ATYPE_SYM)                                  \
-    X(includetoolbaritem, jpatcher_includetoolbaritem, ATYPE_SYM)                                  \
-    X(gettabpatcherbyname, jpatcher_gettabpatcherbyname, ATYPE_CANT)                               \
-    X(gettabpatcherbyindex, jpatcher_gettabpatcherbyindex, ATYPE_CANT)                             \
+    X(error, jpatcher_error, ATYPE_GIMME)                                                          \
+    X(errorwithlink, jpatcher_error_with_link, ATYPE_GIMME)                                        \
     X(view, jpatcher_view, ATYPE_GIMME)                                                            \
     X(dumpboxes, jpatcher_dumpboxes, 0)                                                            \
     X(iterate, jpatcher_iterate, ATYPE_CANT)                                                       \
@@ -131,9 +140,9 @@
     X(dragfail, jpatcher_dragfail, ATYPE_CANT)                                                     \
     X(insertdrag, jpatcher_insertdrag, ATYPE_CANT)                                                 \
     X(isindrop, jpatcher_isindrop, ATYPE_CANT)                                                     \
-    X(embedproject, jpatcher_embedproject, ATYPE_CANT)                                             \
     X(notify, jpatcher_notify, ATYPE_CANT)                                                         \
     X(patchernotify, jpatcher_patchernotify, ATYPE_CANT)                                           \
+    X(linefromobjects, jpatcher_linefromobjects, ATYPE_CANT)                                       \
     X(getboxnames, jpatcher_getboxnames, ATYPE_CANT)                                               \
     X(getnamedbox, jpatcher_getnamedbox, ATYPE_CANT)                                               \
     X(pupdate, jpatcher_pupdate, ATYPE_CANT)                                                       \
@@ -142,18 +151,27 @@
     X(clearclass, jpatcher_clearclass, ATYPE_CANT)                                                 \
     X(addpvar, jpatcher_addpvar, ATYPE_CANT)                                                       \
     X(deletepvar, jpatcher_deletepvar, ATYPE_CANT)                                                 \
+    X(makeview, jpatcher_makeview, ATYPE_CANT)                                                     \
+    X(inspector_rect, jpatcher_inspector_rect, ATYPE_CANT)                                         \
+    X(inspector_color, jpatcher_inspector_color, ATYPE_CANT)                                       \
+    X(inspector_title, jpatcher_inspector_title, ATYPE_CANT)                                       \
+    X(inspector_customize, jpatcher_inspector_customize, ATYPE_CANT)                               \
+    X(inspector_fontattr, jpatcher_inspector_fontattr, ATYPE_CANT)                                 \
+    X(inspector_toolbarid, jpatcher_inspector_toolbarid, ATYPE_CANT)                               \
     X(contextmenu, jpatcher_contextmenu, ATYPE_CANT)                                               \
     X(setrock, jpatcher_setrock, ATYPE_CANT)                                                       \
+    X(find, jpatcher_find, ATYPE_CANT)                                                             \
     X(offset, jpatcher_offset, ATYPE_LONG, ATYPE_LONG)                                             \
     X(border, jpatcher_border, ATYPE_LONG)                                                         \
-    X(error, jpatcher_error, ATYPE_GIMME)                                                          \
-    X(errorwithlink, jpatcher_error_with_link, ATYPE_GIMME)                                        \
-    X(makeview, jpatcher_makeview, ATYPE_CANT)                                                     \
     X(openoriginal, jpatcher_openoriginal, ATYPE_CANT)                                             \
     X(openparent, jpatcher_openparent, ATYPE_CANT)                                                 \
     X(opentoppatcher, jpatcher_opentoppatcher, ATYPE_CANT)                                         \
+    X(listfiles, jpatcher_listfiles, 0)                                                            \
+    X(helpname, jpatcher_helpname, ATYPE_CANT)                                                     \
+    X(getmenuclassname, jpatcher_getmenuclassname, ATYPE_CANT)                                     \
     X(getnthview, jpatcher_getnthview, 0)                                                          \
     X(selectbox, jpatcher_selectbox, ATYPE_GIMME)                                                  \
+    X(embedproject, jpatcher_embedproject, ATYPE_CANT)                                             \
     X(drag_attr_dollarargs, jpatcher_drag_attr_dollarargs, ATYPE_CANT)                             \
     X(drag_attr_noargs, jpatcher_drag_attr_noargs, ATYPE_CANT)                                     \
     X(drag_attr_values, jpatcher_drag_attr_values, ATYPE_CANT)                                     \
@@ -198,6 +216,7 @@
     X(drag_folder_folder, jpatcher_drag_folder_folder, ATYPE_CANT)                                 \
     X(drag_color_bg, jpatcher_drag_color_bg, ATYPE_CANT)                                           \
     X(drag_color_editingbg, jpatcher_drag_color_editingbg, ATYPE_CANT)                             \
+    X(drag_url, jpatcher_drag_url, ATYPE_CANT)                                                     \
     X(drag_zubforrondo_kdev, jpatcher_drag_zubforrondo_kdev, ATYPE_CANT)                           \
     X(drag_zubforrondo, jpatcher_drag_zubforrondo, ATYPE_CANT)                                     \
     X(drag_patcher_dictionary, jpatcher_drag_patcher_dictionary, ATYPE_CANT)                       \
@@ -205,7 +224,10 @@
     X(saverondodevicetohandle, jpatcher_saverondodevicetohandle, ATYPE_CANT)                       \
     X(buildtohandle, jpatcher_buildtohandle, ATYPE_CANT)                                           \
     X(classupdate, jpatcher_classupdate, ATYPE_CANT)                                               \
+    X(dependency, jpatcher_dependency, ATYPE_GIMME)                                                \
     X(updatedependencies, jpatcher_updatedependencies, 0)                                          \
+    X(resolveconflicts, resolveconflicts_show, 0)                                                  \
+    X(getdependencylist, jpatcher_getdependencylist, ATYPE_CANT)                                   \
     X(notifypreview, jpatcher_notifypreview, ATYPE_CANT)                                           \
     X(boxspan, jpatcher_boxspan, ATYPE_CANT)                                                       \
     X(gethub, jpatcher_gethub, ATYPE_CANT)                                                         \
@@ -213,6 +235,7 @@
     X(baglines, jpatcher_baglines, ATYPE_CANT)                                                     \
     X(restorelines, jpatcher_restorelines, ATYPE_CANT)                                             \
     X(freelinesconnectedto, jpatcher_freelinesconnectedto, ATYPE_CANT)                             \
+    X(updatepathids, jpatcher_updatepathids, ATYPE_CANT)                                           \
     X(makemixerpatcherowner, jpatcher_makemixerpatcherowner, ATYPE_CANT)                           \
     X(showproject, jpatcher_showproject, ATYPE_CANT)                                               \
     X(getproject, jpatcher_getproject, ATYPE_CANT)                                                 \
@@ -220,17 +243,30 @@
     X(signal_getcpuusage, jpatcher_signal_getcpuusage, ATYPE_CANT)                                 \
     X(findconnected, jpatcher_findconnected, ATYPE_CANT)                                           \
     X(getoverriddenprototype, jpatcher_getoverriddenprototype, ATYPE_CANT)                         \
+    X(releaseresources, jpatcher_release_resources, ATYPE_CANT)                                    \
     X(getdontshowsubpatcher, jpatcher_get_dontshowsubpatcher, ATYPE_CANT)                          \
     X(setdontshowsubpatcher, jpatcher_set_dontshowsubpatcher, ATYPE_CANT)                          \
     X(candisplayview, jpatcher_candisplayview, ATYPE_CANT)                                         \
     X(getboxview, jpatcher_getboxview, ATYPE_CANT)                                                 \
+    X(holdskdev, jpatcher_holdskdev, ATYPE_CANT)                                                   \
+    X(getplugdevice, jpatcher_get_plugdevice, ATYPE_CANT)                                          \
     X(isinrondo, jpatcher_is_in_rondo, ATYPE_CANT)                                                 \
     X(isinzubtilde, jpatcher_is_in_zubtilde, ATYPE_CANT)                                           \
+    X(getsnippetinfo, jpatcher_getsnippetinfo, ATYPE_CANT)                                         \
     X(startprogress, jpatcher_startprogress_forbox, ATYPE_CANT)                                    \
     X(stopprogress, jpatcher_stopprogress_forbox, ATYPE_CANT)                                      \
+    X(excludetoolbaritem, jpatcher_excludetoolbaritem, ATYPE_CANT)                                 \
+    X(includetoolbaritem, jpatcher_includetoolbaritem, ATYPE_CANT)                                 \
     X(lockdown, jpatcher_lockdown, 0)                                                              \
-    X(newboxgroup, jpatcher_newboxgroup, ATYPE_GIMME)
+    X(pastefrompatcher, jpatcher_pastefrompatcher, ATYPE_CANT)                                     \
+    X(backtodefault, jpatcher_backtodefault, ATYPE_DEFSYM)
 #define MESSAGES_AFTER_TRANSFORMS(X)                                                               \
+    X(transfprm_subpatcher_enable, jpatcher_transform_tosubpatcher_enable, ATYPE_CANT)             \
+    X(defineattributes, jpatcher_defineattributes, ATYPE_CANT)                                     \
+    X(saveattributes, jpatcher_saveattributes, ATYPE_CANT)                                         \
+    X(newboxgroup, jpatcher_newboxgroup, ATYPE_GIMME)                                              \
+    X(gettabpatcherbyname, jpatcher_gettabpatcherbyname, ATYPE_CANT)                               \
+    X(gettabpatcherbyindex, jpatcher_gettabpatcherbyindex, ATYPE_CANT)                             \
     X(inletinfo, jpatcher_inletinfo, ATYPE_CANT)                                                   \
     X(preparetofree, jpatcher_preparetofree, ATYPE_CANT)
 
@@ -239,6 +275,11 @@
 MESSAGES(X)
 MESSAGES_AFTER_TRANSFORMS(X)
 #undef X
+
+extern "C" {
+void jpatcher_transform_tobpatcher();
+void jpatcher_transform_tosubpatcher();
+}
 
 namespace {
 struct Message {
@@ -259,6 +300,7 @@ template <size_t count> static void add(zubclass* c, const Message (&messages)[c
 }
 
 void jpatcher_initclass() {
+    snapshot_initclass();
     zubclass* c = class_new("jpatcher", (method)jpatcher_new, (method)jpatcher_free,
                             sizeof(_jpatcher), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_jpatcher, obex));
@@ -271,6 +313,11 @@ void jpatcher_initclass() {
     add(c, s_messages);
     if (void* open = class_getmethod_object(c, "editobject"_sym))
         object_addattr_parse(open, "label", "symbol"_sym, 0, "Open");
+    class_addtransform(c, (method)jpatcher_transform_tobpatcher, "transform_tobpatcher", nullptr,
+                       "Patcher to Bpatcher", nullptr);
+    class_addtransform(c, (method)jpatcher_transform_tosubpatcher, "transform_tosubpatcher",
+                       "transfprm_subpatcher_enable", "Abstraction to Embedded Subpatcher",
+                       nullptr);
     add(c, s_messages_after_transforms);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
 

@@ -455,14 +455,19 @@ void* jpatcher_gethub(_jpatcher* x, long create) {
     return parameter_get_hub_for_patcher(x, create);
 }
 
+void jpatcher_backtodefault(_jpatcher* x) {
+    if (void* const hub = parameter_get_hub_for_patcher(x, 0))
+        object_method(hub, "backtodefault"_sym);
+}
+
 void* jpatcher_preparetofree(_jpatcher* x) {
     void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(x), 0);
     return hub ? object_method(hub, "bogusify"_sym, x) : nullptr;
 }
 
-void* jpatcher_getsearchdata(_jpatcher* x, void*, symbol** name, symbol** kind) {
-    put(kind, "patcher"_sym);
-    return put(name, x->name);
+void* jpatcher_getsearchdata(_jpatcher* x, symbol**, symbol** origin, symbol** type, symbol**) {
+    put(type, "patcher"_sym);
+    return put(origin, x->name);
 }
 
 void jpatcher_showproject(_jpatcher* x) {

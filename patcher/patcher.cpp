@@ -18,6 +18,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/workspace.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -380,8 +381,10 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
     if (!prototype || hashtab_lookupsym(prototype, "zubworkspace_restore_key"_sym, &key) ||
         zubworkspace_getdata(zubworkspace_getglobal(), key, &data))
         return;
-    object_method(x, "restorefromzubworkspace"_sym, data);
+    zubworkspace_set_inside_restore(zubworkspace_getglobal(), 1);
+    jpatcher_restorefromzubworkspace_initpatcher(x, data);
     jpatchercontroller_notifyloadfinished(x->controller);
+    zubworkspace_set_inside_restore(zubworkspace_getglobal(), 0);
     zubworkspace_removedata(zubworkspace_getglobal(), key);
 }
 

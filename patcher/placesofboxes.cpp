@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 static constexpr double farthest = 1e10;
@@ -392,4 +393,25 @@ long jpatcher_scalebox(_jbox* box, double factor) {
 
 long jpatcher_scaleboxfont(_jbox* box, double factor) {
     return jbox_set_fontsize(box, jbox_get_fontsize(box) * factor);
+}
+
+// To a multiple of the size that the boxes had at first.
+static void scale_all(_jpatcher* x, double& scale, double wanted,
+                      long (*scale_box)(_jbox* box, double factor)) {
+    const double now = std::clamp(std::isnan(wanted) ? 1 : wanted, 1.0, 10.0);
+    const double step = now / std::exchange(scale, now);
+    jpatchline_beginsort();
+    for (_jbox* const box : all_boxes(x))
+        scale_box(box, step);
+    jpatchline_endsort();
+}
+
+extern "C" {
+void jpatcher_scale(_jpatcher* x, double scale) {
+    scale_all(x, x->boxscale, scale, jpatcher_scalebox);
+}
+
+void jpatcher_scalefonts(_jpatcher* x, double scale) {
+    scale_all(x, x->fontscale, scale, jpatcher_scaleboxfont);
+}
 }

@@ -1,7 +1,13 @@
 // The device of a host application that a patcher runs in.
 #pragma once
 
+#include "zub/base.h"
+
+struct _jpatcher;
+
 extern "C" {
+void* jpatcher_get_plugdevice(void* patcher, void** device); // or null, as `device` may be
 long jpatcher_is_in_rondo(void* patcher);
 long jpatcher_is_in_zubtilde(void* patcher);
+long jpatcher_holdskdev(_jpatcher* x); // a device's own patcher, with its project
 }

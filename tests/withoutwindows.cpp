@@ -101,6 +101,10 @@ void colorpopup_initclass() {
 }
 void dictionaryview_initclass() {
 }
+void jed_initclass() {
+}
+void markup_initclass() {
+}
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
@@ -110,6 +114,8 @@ void* interface_gettopwindow() {
 }
 symbol* jwind_nextuntitled() {
     return gensym("Untitled");
+}
+void jwind_setuntitlednum_inuse(long) {
 }
 const char* jwind_getuntitledprefix() {
     return "Untitled";

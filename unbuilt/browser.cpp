@@ -13,6 +13,12 @@ void zubdb_setdroponquit(long) {
 long zubdb_search(_dictionary*, _dictionary*) {
     return -1;
 }
+void* zubdb_getlistener() {
+    return nullptr;
+}
+long zubdb_removefile(const char*) {
+    return -1;
+}
 long zubdb_search_or(_dictionary*, _dictionary**, long) {
     return -1;
 }
@@ -60,6 +66,11 @@ long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
 }
 long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
     return 0;
+}
+long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
+    return 0;
+}
+void jpatcher_drag_url(void*, _jdrag*, long) {
 }
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;

@@ -6,10 +6,10 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "newtext",           "openastext",  "midisetup",       "dspstatus",      "magnifier",
-        "defaults",          "preferences", "showwatchpoints", "showunibrowser", "reference",
-        "docintro",          "zubindex",    "kwtindex",        "vblindex",       "forcestartuptour",
-        "shortcuts",         "keycommands", "docnew",          "docrondo",       "showmatrixprobe",
+        "dspstatus", "magnifier",
+        "showwatchpoints", "showunibrowser",
+        "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
+        "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
         "removeallwiretaps",
     };
     return names;

@@ -1,16 +1,13 @@
-#include "parameters/mapping.h"
-
-#include "patcher/startupclasses.h"
+#include "parameters/mapping/banks.h"
+#include "parameters/mapping/parameter_map.h"
 
 extern "C" {
-void parameter_map_fromdictionary_direct(void*, _dictionary*, long) {
+void parameter_map_window_initclass() {
 }
-void parameter_map_appendtodictionary(void*, _dictionary*) {
+void* parameter_map_showwindow(_parameter_map*) {
+    return nullptr;
 }
-void parameter_map_initpatcher(void*) {
-}
-void parameter_map_valueof_set(void*, symbol*) {
-}
-void parameter_map_init() {
+void* param_banks_window_new(param_hub*) {
+    return nullptr;
 }
 }

@@ -6,6 +6,9 @@ void project_init() {
 }
 void project_shutdown() {
 }
+void* project_open_patcher(void*, const char*, long) {
+    return nullptr;
+}
 void* event_getproject(void**) {
     return nullptr;
 }

@@ -2,12 +2,8 @@
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
 #include "parameters/mapping.h"
-#include "ui/inspector/inspectorcontroller.h"
 
 extern "C" {
-void* inspectorcontroller_open(void*, long, long) {
-    return nullptr;
-}
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {

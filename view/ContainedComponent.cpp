@@ -1,9 +1,12 @@
 #include "view/ContainedComponent.h"
 
+#include "kernel/object/symbol_literal.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/modifiers.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"
+#include "zub/typedmess.h"
 
 #include <cmath>
 
@@ -74,7 +77,22 @@ bool ContainedComponent::hitTest(int x, int y) {
     int32_t kind = HIT_NOTHING;
     _jbox* hit = nullptr;
     jpatcher_hittest(canvas.getPatcher(), canvas.getView(), &kind, &hit, nullptr, cx, cy);
-    return hit == box && kind == HIT_CONTENTS;
+    return hit == box &&
+           (kind == HIT_CONTENTS || (kind == HIT_BOX && wantsMouseWhileEdited({x, y}, {cx, cy})));
+}
+
+// Some boxes are used while the patcher is edited. What is around their contents moves them.
+bool ContainedComponent::wantsMouseWhileEdited(juce::Point<int> position, _pt onCanvas) const {
+    typedef long (*wantsmethod)(void*, void*, _pt, long);
+    const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
+    if (!wants)
+        return false;
+    _rect rect;
+    jbox_get_rect_for_view(box, canvas.getView(), &rect);
+    const juce::Point<int> inside = shown->getLocalPoint(this, position);
+    return wants(box, canvas.getView(), {onCanvas.x - rect.x, onCanvas.y - rect.y},
+                 zub_modifiers_from_juce_modifier_keys(juce::ModifierKeys::currentModifiers, 0)) ||
+           shown->getComponentAt(inside) != shown; // a button, say
 }
 
 void ContainedComponent::paintPicture(juce::Graphics& target, float scale) {

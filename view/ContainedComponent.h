@@ -3,7 +3,7 @@
 // deleted with the box unless its maker did that before.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/geometry.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -41,6 +41,8 @@ public:
     void paintPicture(juce::Graphics& target, float scale); // of a canvas unit
 
 private:
+    bool wantsMouseWhileEdited(juce::Point<int> position, _pt onCanvas) const;
+
     PatcherComponent& canvas;
     _jbox* const box;
     const bool scaled;

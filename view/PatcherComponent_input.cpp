@@ -328,11 +328,13 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
             begin<PlayBox>(box)->press(event);
         return;
     }
+    const juce::WeakReference<juce::Component> alive(this);
     if (!getLocked()) {
         pressUnlocked(event, target);
+        if (alive)
+            setFocusBox(nullptr); // it was typed into while the patcher is edited
         return;
     }
-    const juce::WeakReference<juce::Component> alive(this);
     begin<Press>();
     focusPressed(nullptr);
     if (alive && menu)

@@ -2,15 +2,13 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
-#include "zub/atom.h"
 #include "zub/class.h"
-#include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -47,8 +45,11 @@ static void* asked_for_contextmenu(void* box) {
     return zgetfn(box, "contextmenu"_sym) ? box : object;
 }
 
+static long s_lastseparator; // of the entries that an object offered last, or -1
+
 static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* count,
                                      symbol*** names) {
+    s_lastseparator = -1;
     if (void* const asked = asked_for_contextmenu(box)) {
         symbol* items[256]{};
         long found = 0;
@@ -56,11 +57,20 @@ static void objectspecific_enumerate(_patcherview*, symbol*, void* box, long* co
         give({items, items + found}, count, names);
     } else if (const method list = zgetfn(box, "objectspecific_enumerate"_sym)) {
         list(box, count, names);
+        for (long i = 0; *names && i < *count; ++i)
+            if ((*names)[i] == "-"_sym)
+                s_lastseparator = i;
     }
 }
 
+// Objects count from 1 behind the last separator; the entry before it is 0.
+static long number_of_entry(long index) {
+    const long number = index - s_lastseparator;
+    return number < 0 ? number + 1 : number;
+}
+
 static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* box) {
-    long item = index + 1;
+    long item = number_of_entry(index);
     if (void* const asked = asked_for_contextmenu(box))
         object_method(asked, "contextmenu"_sym, &item, nullptr);
     else if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
@@ -118,48 +128,9 @@ static void listinletattributes(_patcherview*, symbol*, void* box, long* count, 
     give(names, count, result);
 }
 
-// Above the inlet, with a cord to it: one step.
-static void connect_new(_patcherview* x, void* box, _dictionary* d) {
-    void* const controller = jpatcher_get_controller(x->patcher);
-    _rect rect{}, port{};
-    jbox_get_rect_for_view(box, x, &rect);
-    jbox_ioplacement((_jbox*)box, x, s_inlet, &port, nullptr, 0);
-    atom place[2];
-    atom_setfloat(place, rect.x + port.x);
-    atom_setfloat(place + 1, std::max(0.0, rect.y - 44));
-    dictionary_appendatoms(d, "patching_position"_sym, 2, place);
-    symbol* const id = x->patcher->patcherid;
-    _jpatcher* const patcher = x->patcher;
-    jpatchercontroller_setpatcherview(controller, x);
-    jpatchercontroller_begintransaction_localized(controller, "insertobject"_sym);
-    void* const made = jpatchercontroller_createobject(
-        controller, d, NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
-    if (made)
-        jpatchercontroller_connectobjects(controller, made, 0, box, s_inlet, nullptr);
-    if (jpatcher_frompatcherid(id) == patcher) {
-        jpatchercontroller_endtransaction(controller);
-        jpatchercontroller_setpatcherview(controller, nullptr);
-    }
-    object_free(d);
-}
-
-static void inletmessage(_patcherview* x, long, symbol* name, void* box) {
-    _dictionary* const d = dictionary_new();
-    symbol* const boxclass = name == "int"_sym     ? "number"_sym
-                             : name == "float"_sym ? "flonum"_sym
-                             : name == "bang"_sym  ? "button"_sym
-                                                   : "message"_sym;
-    dictionary_appendsym(d, "zubclass"_sym, boxclass);
-    if (boxclass == "message"_sym)
-        dictionary_appendsym(d, "text"_sym, name == "list"_sym ? "$1 $2"_sym : name);
-    connect_new(x, box, d);
-}
-
-static void inletattribute(_patcherview* x, long, symbol* name, void* box) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "attrui"_sym);
-    dictionary_appendsym(d, "attr"_sym, name);
-    connect_new(x, box, d);
+// What was chosen, above the inlet and joined to it.
+static void makecontrol(_patcherview* x, long, symbol* name, void* box) {
+    jbox_quickref_makeobject((_jbox*)box, x, s_inlet, name);
 }
 
 void patcherview_addboxmenulists(zubclass* c) {
@@ -172,8 +143,8 @@ void patcherview_addboxmenulists(zubclass* c) {
         {"listtransforms", (method)listnothing},
         {"listinletmessages", (method)listinletmessages},
         {"listinletattributes", (method)listinletattributes},
-        {"inletmessage", (method)inletmessage},
-        {"inletattribute", (method)inletattribute},
+        {"inletmessage", (method)makecontrol},
+        {"inletattribute", (method)makecontrol},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);

@@ -90,9 +90,29 @@ static const BoxCommand s_boxcommands[] = {
     {"selectall", "canselectall", "selectall"},
 };
 
-// How the focused box answers the command, or null. Boxes with several parts look at the view.
+// The box in which the user types, or null. Some are typed into while the patcher is edited, too.
+static _jbox* typed_box(_patcherview* x) {
+    _jbox* const box = x->canvas ? x->canvas->getFocusBox() : nullptr;
+    const method keeps =
+        box && !x->locked ? zgetfn(box, "unlockedinteraction_continuousfocus"_sym) : nullptr;
+    return box && (x->locked || (keeps && keeps(box))) ? box : nullptr;
+}
+
+static bool is_enabled(_jbox* box, const BoxCommand& c, void* view, bool forview) {
+    const std::string question =
+        c.question ? std::string(c.question) + (forview ? "_forview" : "") : std::string();
+    if (const method can = c.question ? zgetfn(box, gensym(question.c_str())) : nullptr) {
+        long answer = 0;
+        return can(box, view, &answer) != nullptr || answer;
+    }
+    if (const method ask = forview ? nullptr : zgetfn(box, "menuitem_enable"_sym))
+        return ask(box, gensym(c.message)) != nullptr;
+    return forview || !c.question;
+}
+
+// How the box answers the command, or null. Boxes with several parts look at the view.
 static method ask_box(_patcherview* x, const char* command, bool* enabled, bool* forview) {
-    _jbox* const box = x->canvas && x->locked ? x->canvas->getFocusBox() : nullptr;
+    _jbox* const box = typed_box(x);
     if (!box)
         return nullptr;
     for (const BoxCommand& each : s_boxcommands)
@@ -100,11 +120,8 @@ static method ask_box(_patcherview* x, const char* command, bool* enabled, bool*
             const std::string suffix = "_forview";
             const method inview = zgetfn(box, gensym((each.command + suffix).c_str()));
             const method run = inview ? inview : zgetfn(box, gensym(each.message));
-            const method can = !each.question ? nullptr
-                               : inview ? zgetfn(box, gensym((each.question + suffix).c_str()))
-                                        : zgetfn(box, gensym(each.question));
             *forview = inview != nullptr;
-            *enabled = run && (can ? can(box, x) != nullptr : !each.question);
+            *enabled = run && is_enabled(box, each, x, *forview);
             return run;
         }
     return nullptr;
@@ -327,8 +344,7 @@ void patcherview_insertincenter(_patcherview* x, symbol* classname) {
         return;
     const _rect seen = x->canvas->getVisibleCanvasRect();
     patcherview_insertat(
-        x, classname,
-        {std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)},
+        x, classname, {std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)},
         NEWOBJECTS_TOFRONT | NEWOBJECTS_AVOIDOTHERS);
 }
 

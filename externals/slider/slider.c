@@ -181,9 +181,12 @@ static long slider_getrange(slider* x, double* min, double* max) {
     return KERR_NONE;
 }
 
+// Whoever hears of the first change sees the whole range, or a value would be clipped to half of it.
 static long slider_setrange(slider* x, double min, double max) {
+    x->min = (long)min;
+    const long err = object_attr_setlong(x, gensym("size"), (long)(max - min) + 1);
     object_attr_setlong(x, gensym("min"), (long)min);
-    return object_attr_setlong(x, gensym("size"), (long)(max - min) + 1);
+    return err;
 }
 
 // Whoever follows the range watches the size.

@@ -1,5 +1,7 @@
 #include "zub/bus.h"
 
+#include "kernel/messaging/directmessage.h"
+#include "kernel/messaging/sends.h"
 #include "kernel/object/class.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -188,6 +190,15 @@ through* through_findpeer(through* bus, void* sched) {
     return peer;
 }
 
+static void send_only(through* x, symbol* selector) {
+    x->out->type = selector;
+    outlet_setflag(x->out, OUTLET_DIRECTMESSAGE, true);
+}
+
+void through_setdirectmessage(through* bus, symbol* selector) {
+    send_only(bus, selector);
+}
+
 // The peer with one more count, made when it is missing. False when the list is busy.
 static bool retain_peer(through* bus, scheduler* sched, through** peer) {
     if (!bus->peers) {
@@ -202,8 +213,11 @@ static bool retain_peer(through* bus, scheduler* sched, through** peer) {
     if (systhread_rwlock_trywrlock(bus->peers_lock))
         return false;
     *peer = find_peer(bus->peers, sched);
-    if (!*peer && (*peer = through_alloc(sched, bus->name)))
+    if (!*peer && (*peer = through_alloc(sched, bus->name))) {
+        if (bus->out->flags & OUTLET_DIRECTMESSAGE)
+            send_only(*peer, bus->out->type);
         linklist_append(bus->peers, *peer);
+    }
     if (*peer)
         ++(*peer)->references;
     systhread_rwlock_wrunlock(bus->peers_lock);

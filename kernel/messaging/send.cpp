@@ -1,4 +1,5 @@
 // The send calls: what each message does to one connection. Their common frame is in sends.h.
+#include "kernel/messaging/directmessage.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/typedmess.h"
 #include "zub/post.h"
@@ -107,6 +108,14 @@ template <long exact> struct AnyMessage : AtomsMessage {
     }
 };
 
+struct DirectMessage : AtomsMessage {
+    void deliver(dll* c, uint64_t watched) const {
+        if (RARELY(watched) && !outlet_announce(c, watched, *this))
+            return;
+        ((void (*)(void*, symbol*, long, atom*))c->function)(c->target, name, argc, argv);
+    }
+};
+
 template <class Value> __attribute__((noinline)) long send_untyped(outlet* x, Value value) {
     return outlet_send_message<true>(x, UntypedMessage<Value>{value});
 }
@@ -141,6 +150,10 @@ long outlet_list(void* x, symbol* selector, short argc, atom* argv) {
 long outlet_anything(void* x, symbol* selector, short argc, atom* argv) {
     if (selector == ps_list)
         return outlet_list(x, selector, argc, argv);
+    const auto* const out = (outlet*)x;
+    if (RARELY(out && out->type == selector) && out->flags & OUTLET_DIRECTMESSAGE)
+        return outlet_send_message<true>((outlet*)x,
+                                         DirectMessage{{selector, selector, argc, argv}});
     return outlet_send_message<true>((outlet*)x, AnyMessage<0>{{selector, selector, argc, argv}});
 }
 

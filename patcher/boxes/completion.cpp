@@ -43,10 +43,10 @@ public:
     Candidates(const char* text, long querykind) : typed(lowered(text)), kind(querykind) {}
 
     // Only what the kind of query asks for.
-    void consider(symbol* name, symbol* what) {
-        const size_t place = lowered(name->name).find(typed);
+    void consider(const char* name, symbol* what) {
+        const size_t place = lowered(name).find(typed);
         if (kind == COMPLETE_PREFIX ? place == 0 : place != 0 && place != std::string::npos)
-            add(name, what);
+            add(gensym(name), what);
     }
     void add(symbol* name, symbol* what) {
         if (taken.insert(lowered(name->name)).second)
@@ -81,11 +81,11 @@ private:
 } // namespace
 
 // Classes with such names are for the program itself.
-static bool can_be_typed(const symbol* name) {
+static bool can_be_typed(const char* name) {
     static const std::unordered_set<std::string_view> internal = {"newobj", "newex", "jbogus",
                                                                   "juibogus"};
-    return *name->name && !strpbrk(name->name, " \t\r\n,;\"\\$") && name->name[0] != '#' &&
-           name->name[0] != '_' && !internal.contains(name->name);
+    return *name && !strpbrk(name, " \t\r\n,;\"\\$") && name[0] != '#' && name[0] != '_' &&
+           !internal.contains(name);
 }
 
 static void add_classes(Candidates& candidates) {
@@ -93,12 +93,12 @@ static void add_classes(Candidates& candidates) {
     symbol** names = nullptr;
     class_namespace_getclassnames("box"_sym, &count, &names);
     for (long i = 0; i < count; ++i)
-        if (can_be_typed(names[i]))
-            candidates.consider(names[i], "object"_sym);
+        if (can_be_typed(names[i]->name))
+            candidates.consider(names[i]->name, "object"_sym);
     if (names)
         sysmem_freeptr(names);
-    candidates.consider("p"_sym, "object"_sym);
-    candidates.consider("patcher"_sym, "object"_sym);
+    candidates.consider("p", "object"_sym);
+    candidates.consider("patcher", "object"_sym);
 }
 
 // Plug-ins that aren't loaded yet, and patchers that work as objects.
@@ -110,8 +110,8 @@ static void add_files(Candidates& candidates) {
             for (const auto& [suffix, kind] : {std::pair(".zbo", "object"), {".zubpat", "patcher"}})
                 if (file.ends_with(suffix)) {
                     const std::string base(file.substr(0, file.size() - strlen(suffix)));
-                    if (symbol* const object = gensym(base.c_str()); can_be_typed(object))
-                        ((Candidates*)data)->consider(object, gensym(kind));
+                    if (can_be_typed(base.c_str()))
+                        ((Candidates*)data)->consider(base.c_str(), gensym(kind));
                 }
         },
         &candidates);
@@ -230,7 +230,7 @@ static void query_boxes(const char* text, long kind, long* count, symbol*** name
         symbol** known = nullptr;
         nametab_getmatches(text, &matches, &known, kind == COMPLETE_PREFIX);
         for (long i = 0; i < matches; ++i)
-            candidates.consider(known[i], "object"_sym);
+            candidates.consider(known[i]->name, "object"_sym);
         if (known)
             sysmem_freeptr(known);
     }

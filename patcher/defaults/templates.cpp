@@ -10,6 +10,7 @@
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
 #include "zub/menu.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
@@ -213,6 +214,8 @@ void* templates_load(symbol* name) {
         atom argument;
         atom_setobj(&argument, inner);
         patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+        if (patcher)
+            object_obex_storesym(patcher, "##template_file_pathname##"_sym, name);
     }
     object_free(d);
     return patcher;

@@ -74,6 +74,7 @@ extern const editmessage attribute_edits[];
 extern const editmessage stacking_edits[];
 extern const editmessage copying_edits[];
 extern const editmessage encapsulation_edits[];
+extern const editmessage state_edits[];
 
 // The arguments of a message that is recorded. Owns the objects in them until it is recorded.
 class Arguments {

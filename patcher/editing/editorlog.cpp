@@ -313,7 +313,7 @@ static long show_restored(_jpatcher* x) {
         return 0;
     void* view = jpatcher_get_firstview(x);
     if (!view)
-        view = object_new("nobox"_sym, "patcherview"_sym, x);
+        view = object_method(x, "makeview"_sym, nullptr);
     if (view && !patcherview_get_visible(view) && patcherview_showtab(view))
         object_method(view, "vis"_sym);
     jpatcher_error_obtrusive_owner(x, x,

@@ -6,6 +6,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/scripting.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchline.h"
@@ -13,6 +14,7 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <initializer_list>
 #include <vector>
@@ -73,10 +75,53 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
                       : jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, 0, 1);
 }
 
-extern "C" void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
+void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
     const KeptPatcher kept(x);
     jpatcher_boxnotify(x, box, "free"_sym);
     object_free(box);
+}
+
+// One cord, which the first four atoms name. Null while a sender waits in the debugger.
+static _jpatchline* named_line(_jpatcher* x, long count, const atom* atoms) {
+    if (count < 4 || g_msg_debug_intraceloop)
+        return nullptr;
+    _jbox *const from = jpatcher_boxfromatom(x, atoms), *const to =
+                                                            jpatcher_boxfromatom(x, atoms + 2);
+    return from && to ? jpatcher_getpatchline(x, from, atom_getlong(atoms + 1), to,
+                                              atom_getlong(atoms + 3))
+                      : nullptr;
+}
+
+long jpatcher_disconnect(_jpatcher* x, symbol*, long count, atom* atoms) {
+    _jpatchline* const line = named_line(x, count, atoms);
+    if (!line)
+        return KERR_GENERIC;
+    object_free(line);
+    return KERR_NONE;
+}
+
+long jpatcher_sendpatchline(_jpatcher* x, symbol*, long count, atom* atoms) {
+    _jpatchline* const line =
+        count > 4 && atoms[4].type == ATYPE_SYM ? named_line(x, count, atoms) : nullptr;
+    if (!line)
+        return KERR_GENERIC;
+    object_method_typed(line, atoms[4].value.as_sym, count - 5, atoms + 5, nullptr);
+    return KERR_NONE;
+}
+
+_jpatchline* jpatcher_linefromobjects(_jpatcher* x, void* from, void* to, long outlet, long inlet) {
+    _jpatchline* beside = nullptr;
+    for (const linklistelem* e = x->lines ? x->lines->head : nullptr; e; e = e->next) {
+        auto* const line = (_jpatchline*)e->thing;
+        if (!line || !line->box1 || !line->box2 || line->outletnum != outlet ||
+            jbox_get_object(line->box1) != from || jbox_get_object(line->box2) != to)
+            continue;
+        if (line->inletnum == inlet)
+            return line;
+        if (!beside)
+            beside = line;
+    }
+    return beside;
 }
 
 long jpatcher_remove(_jpatcher* x, symbol*, long count, atom* atoms) {

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -148,6 +149,7 @@ static bool has_writer(_jpatcher* x, symbol* key) {
         {"showontab", x->tabimpl != nullptr},
         {"showrootpatcherontab", x->tabimpl != nullptr}, // nobody sets it while there are no tabs
         {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
+        {"parameter_map", parameter_map_iskeptby(x) != 0},
         {"project", x->ownsproject != 0},
         {"autosave", snapshots != nullptr},
         {"snapshot", snapshots != nullptr},
@@ -242,7 +244,8 @@ static bool is_attribute(zubclass* c, symbol* key) {
                           !object_attr_getlong(attribute, "save"_sym));
 }
 
-// What the class writes itself, or null. It may leave an entry out later, as that means nothing then.
+// What the class writes itself, or null. It may leave an entry out later, as that means nothing
+// then.
 static _dictionary* written_by_class(_jbox* x) {
     void* const held = jbox_getheldobject(x);
     if (held && jpatcher_is_patcher(held))

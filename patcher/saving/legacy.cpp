@@ -13,6 +13,7 @@
 #include "patcher/eachview.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/scripting.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -304,10 +305,6 @@ void jpatcher_objectname(_jpatcher*, symbol*, long argc, atom* argv) {
     auto* const box = (_jbox*)bound_object("g_zub_newest_box"_sym);
     if (argc < 1 || argv->type != ATYPE_SYM || !box || !class_is_ui(header_class(box)))
         return;
-    symbol* const name = argv->value.as_sym;
-    _jbox* const holder = jpatcher_getnamedbox(box->patcher, name);
-    if (holder && holder != box)
-        jbox_set_varname(holder, ps_);
-    jbox_set_varname(box, name);
+    jpatcher_forceboxname((_jpatcher*)box->patcher, box, argv->value.as_sym);
 }
 }

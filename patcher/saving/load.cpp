@@ -449,7 +449,7 @@ void jpatcher_finishnewbox(_jpatcher* x, _jbox* box) {
     if (x->hidenewboxes)
         jbox_set_hidden(box, 1);
     long index = 0;
-    while (void* inner = zubworkspace_getglobal()
+    while (void* inner = zubworkspace_inside_restore(zubworkspace_getglobal())
                              ? object_subpatcher(jbox_get_object(box), &index, nullptr)
                              : nullptr)
         object_method(inner, "restorefromzubworkspace_initsubpatcher"_sym);

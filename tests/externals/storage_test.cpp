@@ -6,7 +6,9 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -317,49 +319,25 @@ TEST_F(Storage, IsReadAndWrittenByExpressions) {
     EXPECT_EQ(sent(), "0: int 49, 0: int 9");
 }
 
-struct standineditor {
-    object ob;
-    symbol* title;
-    char scratch;
-};
-
 // What comes while the text editor is open isn't undone by closing it, unless the user edited.
 TEST_F(Storage, KeepWhatComesWhileTheirTextIsOpen) {
-    static zubclass* editors;
-    static bool open; // other tests know of no editor
-    if (!editors)
-        ASSERT_EQ(class_findbyname("nobox"_sym, "jed"_sym), nullptr) << "use the real one here";
-    const auto make = +[](void*, long) { return open ? object_alloc(editors) : nullptr; };
-    static std::string shown;
-    const auto settext = +[](void*, const char* text, symbol*) { shown = text; };
-    const auto openwindow = +[](void*) {};
-    if (!editors) {
-        editors = class_new("jed", (method)make, nullptr, sizeof(standineditor), nullptr,
-                            ATYPE_CANT, ATYPE_NOTHING);
-        class_addattr(editors, attr_offset_new("title", "symbol"_sym, 0, nullptr, nullptr,
-                                               offsetof(standineditor, title)));
-        class_addattr(editors, attr_offset_new("scratch", "char"_sym, 0, nullptr, nullptr,
-                                               offsetof(standineditor, scratch)));
-        class_addmethod(editors, (method)settext, "settext", ATYPE_CANT, 0);
-        class_addmethod(editors, (method)openwindow, "openwindow", ATYPE_CANT, 0);
-        class_register("nobox"_sym, editors);
-    }
-
-    open = true;
+    if (!runs_on_display())
+        return;
     _jbox* const box = object_box("coll");
     send(box, "store 1 a");
     for (const bool edits : {false, true}) {
         object_method(box->firstin, "dblclick"_sym);
+        void* const editor = jwind_owner(jwind_getat(0));
+        ASSERT_NE(editor, nullptr);
         send(box, "store 2 b");
         if (edits)
-            shown = "1, c;";
-        char* text = shown.data();
-        object_method(box->firstin, "edclose"_sym, &text, (long)shown.size(), nullptr);
+            object_method(editor, "settext"_sym, "1, c;", "utf-8"_sym);
+        object_method(editor, "wclose"_sym);
+        EXPECT_EQ(jwind_getcount(), 0);
         send(box, "dump");
         EXPECT_EQ(sent(), edits ? "1: int 1, 0: c" : "1: int 1, 0: a, 1: int 2, 0: b");
     }
     object_free(box);
-    open = false;
 }
 
 struct changelistener {

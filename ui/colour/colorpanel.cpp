@@ -70,6 +70,7 @@ public:
         if (!armed || juce::ModifierKeys::getCurrentModifiersRealtime().isLeftButtonDown())
             return;
         armed = false;
+        stopTimer();
         end_edit(panel);
         object_notify(panel, "colormouseup"_sym, nullptr);
     }

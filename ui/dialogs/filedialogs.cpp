@@ -89,6 +89,7 @@ long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* ty
 }
 
 static bool may_replace(const juce::File& file) {
+    const OpenDialog open;
     QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
     window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));

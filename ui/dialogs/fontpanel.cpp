@@ -350,6 +350,8 @@ void fontpanel_clientwindow_initclass(zubclass* c) {
 }
 
 void fontpanel_clientwindow_setfontinfo(void* window, symbol* name, long face, double size) {
+    for (symbol* const each : {"fontname"_sym, "fontsize"_sym, "fontface"_sym})
+        object_attr_enforcelocal(window, each); // other windows of the class have their own
     object_attr_setsym(window, "fontname"_sym, name);
     object_attr_setfloat(window, "fontsize"_sym, size);
     object_attr_setchar(window, "fontface"_sym, (char)face);

@@ -299,11 +299,8 @@ void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
         return;
     }
     symbol* const name = (*bar->items)[(size_t)chosen - 1]->name;
-    atom value;
-    atom_setsym(&value, name);
-    object_method_typed(frame.getActivePatcherview()->patcher,
-                        isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym, 1,
-                        &value, nullptr);
+    object_method(frame.getActivePatcherview()->patcher,
+                  isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym, name);
     frame.refreshToolbars();
 }
 

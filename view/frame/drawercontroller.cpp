@@ -41,11 +41,12 @@ struct drawercontroller {
 };
 
 zubclass* s_class;
+int8_t s_helppatcher = 1;
 long s_width = 400;
 
 } // namespace
 
-int8_t g_newpatchershowsdrawer = 1, g_helppatchershowsdrawer = 1;
+int8_t g_newpatchershowsdrawer = 1;
 
 symbol* sidebar_tabname(SidebarTab tab) {
     static symbol* const names[] = {
@@ -237,7 +238,7 @@ void drawercontroller_openatstart(void* controller) {
     const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
     const bool isnew = !patcher->noedit && !patcher->box && (!file || !*file->name);
     symbol* const tab = patcher->ishelpfile
-                            ? g_helppatchershowsdrawer ? sidebar_tabname(REFERENCE_TAB) : nullptr
+                            ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
                         : isnew && g_newpatchershowsdrawer ? drawercontroller_defaulttab(x)
                                                            : nullptr;
     if (tab && drawercontroller_canshow(x, tab))
@@ -331,7 +332,7 @@ void drawercontroller_initclass() {
     preferences_defineoption("newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface",
                              &g_newpatchershowsdrawer, nullptr, 0);
     preferences_defineoption("helppatchershowsdrawer", "Help Patcher Shows Sidebar", "Interface",
-                             &g_helppatchershowsdrawer, nullptr, 0);
+                             &s_helppatcher, nullptr, 0);
     preferences_define("drawerwidth", "long", "Patcher Drawer Width", nullptr, "Drawer", 0,
                        (method)get_preferredwidth, (method)set_preferredwidth,
                        PREFERENCE_INVISIBLE);

@@ -8,6 +8,8 @@
 
 struct _patcherview;
 
+extern int8_t g_newpatchershowsdrawer; // a preference: new patchers open with their sidebar
+
 extern "C" {
 void drawercontroller_initclass();
 void* drawercontroller_new(void* view);
@@ -21,9 +23,6 @@ void drawercontroller_search(void* x);
 void drawercontroller_openatstart(void* x);          // where the user wants it
 long drawercontroller_canshow(void* x, symbol* tab); // somebody can
 }
-
-// Whether windows of new and of help patchers open with a sidebar.
-extern int8_t g_newpatchershowsdrawer, g_helppatchershowsdrawer;
 
 // The tabs, under the names that are shown.
 enum SidebarTab {

@@ -112,21 +112,23 @@ _patcherview* searched(_patcherview* x) {
     return frame_of(x)->getActivePatcherview();
 }
 
-void update_bar(_patcherview* x) {
+// The boxes in reading order.
+std::vector<_jbox*> update_bar(_patcherview* x) {
     FindBar* const bar = bar_of(x);
     if (!bar)
-        return;
+        return {};
     const juce::String wanted = bar->getFindText();
-    const auto found = matches_in(searched(x), wanted).size();
+    std::vector<_jbox*> found = matches_in(searched(x), wanted);
     int inside = 0;
     for (const Place& place : subpatchers_with(searched(x), wanted))
         inside += place.count;
     const auto label = [](const char* format, long count) {
         return juce::String::fromUTF8(str_tr(format)).replace("%ld", juce::String(count));
     };
-    bar->setFindResult1Text(wanted.isEmpty() ? juce::String() : label("%ld found", (long)found));
+    bar->setFindResult1Text(wanted.isEmpty() ? juce::String() : label("%ld found", (long)found.size()));
     bar->setFindResult2Text(inside ? label("%ld in subpatchers", inside) : juce::String());
-    bar->setFindEnablement(found > 0);
+    bar->setFindEnablement(!found.empty());
+    return found;
 }
 
 void step(_patcherview* x, int direction) {
@@ -134,8 +136,7 @@ void step(_patcherview* x, int direction) {
     if (!bar)
         return;
     _patcherview* const view = searched(x);
-    const std::vector<_jbox*> found = matches_in(view, bar->getFindText());
-    update_bar(x);
+    const std::vector<_jbox*> found = update_bar(x);
     if (found.empty())
         return;
     const auto last = std::find_if(found.begin(), found.end(),

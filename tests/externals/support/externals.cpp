@@ -3,13 +3,18 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <unistd.h>
+
 #include <set>
 
 void load_external(const std::string& name) {
     static std::set<std::string> loaded;
     if (!loaded.insert(name).second)
         return;
-    const std::string file = EXTERNALS_FOLDER "/" + name + ".zbo/Contents/Linux/" + name + ".so";
+    const std::string code_of = "/" + name + ".zbo/Contents/Linux/" + name + ".so";
+    std::string file = EXTERNALS_FOLDER + code_of;
+    if (access(file.c_str(), F_OK))
+        file = EXTERNALS_FOLDER "/../mididrivers" + code_of;
     void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(code) << dlerror();
     ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);

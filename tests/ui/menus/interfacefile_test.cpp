@@ -207,10 +207,10 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
               "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
               "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
               "browser_images browser_objects browser_plugin browser_snippet browser_video "
-              "browsewibn consolidate deconsolidate defaults docintro docnew docrondo dspstatus "
+              "browsewibn consolidate deconsolidate docintro docnew docrondo dspstatus "
               "dupeproject exportkdev forcestartuptour "
               "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
-              "midisetup newtext openastext preferences projectsearchpaths reference "
+              "projectsearchpaths reference "
               "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
               "showopenactions showparameterbanks showparameters showprojectfolder "
               "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");

@@ -78,8 +78,8 @@ TEST_F(Sidebar, OpensWithItsLastWidthAndPage) {
     const auto can = [&](const char* command) {
         return object_commandenabled(view, gensym(command)) != 0;
     };
-    EXPECT_TRUE(can("sidebar"));
     view->patcher->owner = &owner->header;
+    EXPECT_TRUE(can("sidebar"));
 
     s_page = show(new_patcher());
     long count = 0;

@@ -185,9 +185,7 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     _patcherview* const view = open(R"({"rect": [100, 100, 700, 450], "righttoolbarpinned": 2,
         "toolbars_unpinned_last_save": 2, "toolbarexclusions": ["grid"]})");
     const auto ask = [&](const char* message, const char* name) {
-        atom value;
-        atom_setsym(&value, gensym(name));
-        object_method_typed(view->patcher, gensym(message), 1, &value, nullptr);
+        object_method(view->patcher, gensym(message), gensym(name));
         object_method(view, "refreshtoolbars"_sym);
         settle();
     };

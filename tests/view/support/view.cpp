@@ -113,7 +113,7 @@ void ViewTest::SetUp() {
         return true;
     }();
     (void)started;
-    g_newpatchershowsdrawer = 0; // canvases have their whole windows
+    g_newpatchershowsdrawer = 0; // windows have the size that the test gives them
     heard();
 }
 

@@ -1,0 +1,321 @@
+#include "objects/midi/midicommon.h"
+
+#include "kernel/messaging/directmessage.h"
+#include "objects/midi/midiclasses.h"
+#include "zub/attr.h"
+#include "zub/clock.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary.h"
+#include "zub/evaluate.h"
+#include "zub/obex.h"
+#include "zub/path.h"
+#include "zub/sysmem.h"
+
+#include <string>
+
+constexpr int port_channels = 16;
+
+// --- Which port
+
+static void set_port(midicommon* x, _midiportinfo* port) {
+    x->port = port;
+    x->abbrev = port->abbrev;
+    x->portnum = port->id + 1;
+}
+
+static void choose_port(midicommon* x, _midiportinfo* port) {
+    set_port(x, port);
+    x->portmode = PORTMODE_NONE;
+}
+
+static void drop_port(midicommon* x, int8_t portmode) {
+    x->port = nullptr;
+    x->portnum = 0;
+    x->abbrev = 0;
+    x->portmode = portmode;
+}
+
+void midicommon_choose(midicommon* x, _midiportinfo* port) {
+    if (port)
+        choose_port(x, port);
+    else
+        drop_port(x, PORTMODE_NONE);
+}
+
+void midicommon_chooseall(midicommon* x) {
+    drop_port(x, x->isinput ? PORTMODE_ALL : PORTMODE_BYCHANNEL);
+}
+
+static bool means_noport(const symbol* name) {
+    return name == "none"_sym || name == "all"_sym;
+}
+
+static int8_t portmode_for(const midicommon* x, const symbol* name) {
+    return name == "all"_sym && !x->raw ? PORTMODE_ALL : PORTMODE_NONE;
+}
+
+static void midicommon_port(midicommon* x, symbol* name) {
+    if (x->context)
+        return;
+    int16_t abbrev;
+    int8_t found;
+    const int64_t id = sysmidi_parseport(name, x->isinput, &abbrev, &found);
+    if (means_noport(name))
+        drop_port(x, portmode_for(x, name));
+    else if (_midiportinfo* const port = found ? sysmidi_idtoport(id, x->isinput) : nullptr)
+        choose_port(x, port);
+}
+
+static void midicommon_anything(midicommon* x, symbol* name, long, atom*) {
+    midicommon_port(x, name);
+}
+
+_midiportinfo* midicommon_askport(midicommon* x) {
+    constexpr long own_ports = 2;
+    if (!x->port &&
+        !(x->isinput && object_attr_getlong(x->context, "plugcontext"_sym) == own_ports))
+        x->port = (_midiportinfo*)object_method(x->context,
+                                                x->isinput ? "midiinport"_sym : "midioutport"_sym);
+    return x->port;
+}
+
+// Without a name they take the port that their number tells, as soon as it is there.
+static bool handles_bytes(const midicommon* x) {
+    return x->raw || object_classname((void*)x) == "rtin"_sym ||
+           object_classname((void*)x) == "sysexin"_sym;
+}
+
+static void find_port_by_number(midicommon* x) {
+    x->port = sysmidi_offsettoport(port_channels * x->channel, x->isinput);
+    x->portmode = x->port ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
+}
+
+// Its port changed or went, or another one took its letter.
+static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
+    if (!x->port && !x->portnum && x->portmode == PORTMODE_BYCHANNEL && handles_bytes(x)) {
+        find_port_by_number(x);
+        return;
+    }
+    const bool own = changed == x->port;
+    const int16_t letter = x->abbrev ? x->abbrev : x->savedabbrev;
+    if (!own && (!letter || (!x->abbrev && x->portnum) || changed->abbrev != letter))
+        return;
+    if (x->context) {
+        x->port = nullptr;
+        return;
+    }
+    const bool sameletter = !letter || x->abbrev == changed->abbrev;
+    if (own && sameletter && sysmidi_porttoindex(changed, x->isinput) >= 0)
+        return;
+    _midiportinfo* const port = sysmidi_abbrevtoport(letter, x->isinput);
+    if (port)
+        x->abbrev = letter;
+    x->port = port ? port : sysmidi_indextoport(0, x->isinput);
+    if (!x->port && !x->portnum && handles_bytes(x))
+        x->portmode = PORTMODE_BYCHANNEL;
+}
+
+static void midicommon_enable(midicommon* x, long on) {
+    x->enabled = on != 0;
+}
+
+// --- Arguments
+
+void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classname, long argc,
+                  atom* argv) {
+    midiargs result;
+    if (argc <= 0)
+        return make(result);
+    const long plain = attr_args_offset((short)argc, argv);
+    const atom* next = argv;
+    const atom* const end = argv + plain;
+    if (plain > 0 && next->type == ATYPE_SYM) {
+        if (!ispound(next)) {
+            result.portname = next->value.as_sym;
+            result.portid =
+                sysmidi_parseport(result.portname, isinput, &result.abbrev, &result.found);
+            ++next;
+        } else if (plain > 2) { // an abstraction that got no port
+            result.portid = 1;
+            ++next;
+        }
+    }
+    result.count = end - next;
+    for (long i = 0; i < 2 && next < end; ++i, ++next) {
+        if (next->type != ATYPE_LONG && !ispound(next)) {
+            error("%s: bad argument", classname->name);
+            return nullptr;
+        }
+        result.numbers[i] = next->type == ATYPE_LONG ? next->value.as_long : 1;
+    }
+    if (plain < argc) {
+        _dictionary* const attributes = dictionary_new();
+        attr_args_dictionary(attributes, (short)(argc - plain), argv + plain);
+        long matchport = 0;
+        dictionary_getlong(attributes, "matchport"_sym, &matchport);
+        result.matchport = matchport != 0;
+        object_free(attributes);
+    }
+    void* const x = make(result);
+    if (x)
+        attr_args_process(x, (short)argc, argv);
+    return x;
+}
+
+// --- Making and freeing
+
+symbol* midicommon_getsymbol(const char* classname) {
+    const std::string name = classname;
+    const bool bytes = name == "midiin" || name == "sysexin" || name == "rtin";
+    return gensym(("##" + std::string(bytes ? "midiin_" : "stdin_") + name + "##").c_str());
+}
+
+through* midicommon_newbus(const char* classname) {
+    through* const bus = through_new(midicommon_getsymbol(classname));
+    if (bus)
+        through_setdirectmessage(bus, "input"_sym);
+    return bus;
+}
+
+long midicommon_crossing() {
+    return g_zub_target_flags & EDITION_HOST ? THROUGH_NODEFER : 0;
+}
+
+static void* find_context(void* x) {
+    constexpr long own_ports = 2;
+    void *patcher = nullptr, *host = nullptr;
+    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    if (patcher)
+        object_obex_lookup(patcher, "##pluginterface##"_sym, &host);
+    return host && object_attr_getlong(host, "plugcontext"_sym) != own_ports ? host : nullptr;
+}
+
+// As the ports are there or not, so is the object's own: it may also find one by its channel.
+static void find_port_of(midicommon* x, const midiargs& arguments, long channel) {
+    x->channel = (int16_t)channel;
+    if (arguments.found) {
+        _midiportinfo* const port = sysmidi_idtoport(arguments.portid, x->isinput);
+        if (port) {
+            x->port = port;
+            x->portnum = port->id + 1;
+            const bool valid = channel > 0 && channel <= sysmidi_inchans();
+            x->channel =
+                valid ? (int16_t)((channel - 1) % port_channels + port->offset + 1) : int16_t(0);
+        }
+    } else if (!x->matchport && !means_noport(arguments.portname)) {
+        if (handles_bytes(x))
+            find_port_by_number(x);
+        else if (x->isinput)
+            x->portmode = PORTMODE_ALL;
+    }
+}
+
+void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, long isinput) {
+    x->isinput = isinput;
+    x->matchport = arguments.matchport;
+    x->abbrev = arguments.abbrev;
+    const char* const typed = arguments.portname ? arguments.portname->name : "";
+    if (*typed >= 'a' && *typed <= 'z' && !typed[1])
+        x->savedabbrev = (int16_t)(*typed - 'a' + 1);
+    x->context = find_context(x);
+    if (x->context)
+        object_method(x->context, isinput ? "announcemidiin"_sym : "announcemidiout"_sym);
+    sysmidi_openports(x->context);
+
+    symbol* const name = object_classname(x);
+    x->raw = name == "midiin"_sym || name == "midiout"_sym;
+    x->portmode = x->raw || x->matchport ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
+    if (means_noport(arguments.portname))
+        x->portmode = portmode_for(x, arguments.portname);
+    if (x->context) {
+        x->channel = (int16_t)channel;
+        midicommon_getport(x);
+    } else {
+        find_port_of(x, arguments, channel);
+    }
+    x->enabled = 1;
+    if (!isinput || !(x->bus = through_new(midicommon_getsymbol(name->name))))
+        return;
+    while (through_add(x->bus, scheduler_fromobject(x), x)) // busy for a moment
+        systhread_sleep(0);
+}
+
+void midicommon_free(midicommon* x) {
+    if (!x->bus)
+        return;
+    through_rm(x->bus, scheduler_fromobject(x), x);
+    through_detach(x->bus);
+    x->bus = nullptr;
+}
+
+// --- Attributes
+
+// Fills the caller's atom, or a new one.
+static bool answer_atom(long* count, atom** atoms) {
+    if (!*count || !*atoms)
+        *atoms = (atom*)sysmem_newptr(sizeof(atom));
+    *count = *atoms != nullptr;
+    return *count;
+}
+
+static long name_get(midicommon* x, void*, long* count, atom** atoms) {
+    if (!answer_atom(count, atoms))
+        return KERR_OUT_OF_MEMORY;
+    atom_setsym(*atoms, x->port ? x->port->name : !x->raw && x->portmode ? "all"_sym : "none"_sym);
+    return KERR_NONE;
+}
+
+static long name_set(midicommon* x, void*, long count, atom* atoms) {
+    if (count < 1 || atoms->type != ATYPE_SYM)
+        return KERR_NONE;
+    symbol* const name = atoms->value.as_sym;
+    if (means_noport(name))
+        drop_port(x, portmode_for(x, name));
+    else if (_midiportinfo* const port = sysmidi_nametoport_flags(name, x->isinput, 1))
+        set_port(x, port);
+    return KERR_NONE;
+}
+
+static long matchport_set(midicommon* x, void*, long count, atom* atoms) {
+    if (count > 0)
+        x->matchport = atom_getlong(atoms) != 0;
+    return KERR_NONE;
+}
+
+static void add_marks(zubclass* c, const char* name, const char* style, const char* label) {
+    class_attr_addattr_parse(c, name, "style", ps_symbol, 0, style);
+    class_attr_addattr_parse(c, name, "label", ps_symbol, 0, label);
+    class_attr_addattr_parse(c, name, "category", ps_symbol, 0, "Behavior");
+}
+
+// --- The classes
+
+static std::vector<zubclass*>& classes() {
+    static std::vector<zubclass*> all;
+    return all;
+}
+
+const std::vector<zubclass*>& midicommon_classes() {
+    return classes();
+}
+
+void midicommon_addcommon(zubclass* c, bool isinput) {
+    class_addmethod(c, (method)midicommon_enable, "enable", ATYPE_LONG, 0);
+    class_addmethod(c, (method)midicommon_port, "port", ATYPE_SYM, 0);
+    class_addmethod(c, (method)midicommon_anything, "anything", ATYPE_GIMME, 0);
+    for (const char* news :
+         {isinput ? "inportupdate" : "outportupdate", isinput ? "inportdeleted" : "outportdeleted"})
+        class_addmethod(c, (method)midicommon_portchanged, news, ATYPE_CANT, 0);
+    for (const char* menu : {"dblclick", "objectspecific_enumerate", "objectspecific_itemchosen"})
+        class_addmethod(c, method_false, menu, ATYPE_CANT, 0);
+    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+
+    class_addattr(c, attr_offset_new("name", ps_symbol, 0, (method)name_get, (method)name_set, 0));
+    add_marks(c, "name", "text_onesymbol", "\"Port Name\"");
+    class_attr_addattr_parse(c, "name", "basic", "long"_sym, 0, "1");
+    class_addattr(c, attr_offset_new("matchport", "char"_sym, 0, nullptr, (method)matchport_set,
+                                     offsetof(midicommon, matchport)));
+    add_marks(c, "matchport", "onoff", "\"Enable MIDI for exact port match only\"");
+    class_attr_addattr_parse(c, "matchport", "default", "long"_sym, 0, "0");
+    classes().push_back(c);
+}

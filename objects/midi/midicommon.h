@@ -1,0 +1,63 @@
+// What all objects that receive or send MIDI share: the port that they follow, and how arguments,
+// messages and menus name it.
+//
+// Main thread for making, freeing and menus; other messages on any thread.
+#pragma once
+
+#include "objects/midi/sysmidi.h"
+#include "objects/object_class.h"
+#include "zub/bus.h"
+
+struct midicommon {
+    object ob;
+    void* context; // the host's side of a patcher that runs in another program, else null
+    _midiportinfo* port;
+    through* bus; // of the input objects of its class
+    int64_t isinput;
+    int64_t portnum; // id + 1 of a port that was named; 0 while the object finds its own
+    int16_t channel; // with the offset of a named port
+    int16_t abbrev;
+    int16_t savedabbrev; // the letter that was typed as its argument
+    int8_t enabled;
+    int8_t matchport; // deaf and mute without exactly the port it names
+    int8_t raw;       // handles all bytes of its port
+    int8_t portmode;  // without a port: one of the following
+};
+
+enum { PORTMODE_BYCHANNEL = -1, PORTMODE_NONE = 0, PORTMODE_ALL = 1 };
+
+// The arguments of a box: [port] [number] [number] @attribute value...
+struct midiargs {
+    int64_t portid = 0;
+    long numbers[2] = {0, 0};
+    long count = 0; // of the arguments behind the port, without attributes
+    int16_t abbrev = 0;
+    int8_t found = 0; // such a port is there
+    symbol* portname = nullptr;
+    bool matchport = false;
+};
+
+// Makes an object: `make` does with the arguments understood, then attributes are set. Null, and an
+// error in the console, for arguments that are no integers.
+void* getmidiargs(void* (*make)(const midiargs& arguments), long isinput, symbol* classname,
+                  long argc, atom* argv);
+
+// The rest of an object that was just allocated. `channel` is its argument, as it was given.
+void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, long isinput);
+void midicommon_free(midicommon* x);
+
+// Asks the host for the port, if there is one and it hasn't told yet. The port, or null.
+_midiportinfo* midicommon_askport(midicommon* x);
+inline _midiportinfo* midicommon_getport(midicommon* x) {
+    return x->context ? midicommon_askport(x) : x->port;
+}
+
+// The messages and attributes of every class. Menus come with midicommon_ui_initclasses.
+void midicommon_addcommon(zubclass* c, bool isinput);
+
+// The bus that brings "input" to all input objects of a class, and its name. The classes make them.
+through* midicommon_newbus(const char* classname);
+symbol* midicommon_getsymbol(const char* classname);
+
+// For a bus that carries MIDI: inside another program's bundle, nothing waits for its members.
+long midicommon_crossing();

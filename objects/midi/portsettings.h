@@ -1,0 +1,47 @@
+// The letter, the offset and the switches of each port, which outlive the program in a file for
+// each driver. A device that isn't there keeps its own until it comes back.
+//
+// Main thread.
+#pragma once
+
+#include "zub/binbuf.h"
+#include "zub/mididriver.h"
+
+#include <vector>
+
+class PortSettings {
+public:
+    void read(_sysmididriver* driver); // once, after the driver's "setup"
+    void write(_sysmididriver* driver) const;
+
+    // A new port gets what it had before, else the first free letter and offset. Until its driver's
+    // file was read it gets nothing, or it might take a letter that another one had.
+    void settle(_midiportinfo* port, long isinput);
+    void remember(const _midiportinfo* port, long isinput); // it goes
+
+    // A line of a driver's file names this port. What it says of an absent one is kept: the record
+    // to store it in, or null when no file is being read.
+    struct saved {
+        symbol* driver;
+        symbol* name;
+        long isinput;
+        int16_t abbrev, offset;
+        int8_t enabled, mapping, dynamic;
+    };
+    saved* line(symbol* name, long isinput);
+
+private:
+    struct key {
+        symbol* name;
+        long isinput;
+        bool operator==(const key&) const = default;
+    };
+    bool is_taken(int16_t saved::*what, int16_t value, long isinput) const;
+    void number(_midiportinfo* port, long isinput) const;
+
+    std::vector<saved> absent;
+    std::vector<key> named;            // in the file that is being read
+    std::vector<_midiportinfo*> fresh; // whose numbers don't count yet
+    std::vector<symbol*> ready;        // drivers whose files were read
+    _sysmididriver* reading = nullptr;
+};

@@ -1,0 +1,331 @@
+// Changes of mappings: as dictionaries, with undo, and as the controller does and undoes them.
+#include "kernel/object/symbol_literal.h"
+#include "parameters/hub.h"
+#include "parameters/mapping/sources.h"
+#include "parameters/parameters.h"
+#include "patcher/editing/stateedits.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object_attr.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+#include <type_traits>
+
+// --- Dictionaries
+
+_dictionary* parameter_mapinfo_todictionary(const _parameter_mapinfo* m, long full) {
+    _dictionary* const d = dictionary_new();
+    if (!d)
+        return nullptr;
+    if (full)
+        dictionary_appendsym(d, "srctype"_sym, m->srctype);
+    dictionary_appendsym(d, "srcname"_sym, m->srcname);
+    if (full)
+        dictionary_appendsym(d, "dstname"_sym, m->dstname);
+    dictionary_appendfloat(d, "min"_sym, m->min);
+    dictionary_appendfloat(d, "max"_sym, m->max);
+    if (m->exponent != 1)
+        dictionary_appendfloat(d, "scale"_sym, m->exponent);
+    if (m->steps)
+        dictionary_appendfloat(d, "steps"_sym, (double)m->steps);
+    const auto append = [d](symbol* key, long value) {
+        if (value)
+            dictionary_appendlong(d, key, value);
+    };
+    append("flags"_sym, m->flags);
+    if (!m->active)
+        dictionary_appendlong(d, "active"_sym, 0);
+    append("relative"_sym, m->relative);
+    append("trigger"_sym, m->trigger);
+    append("pickup"_sym, m->pickup);
+    return d;
+}
+
+static symbol* text_in(_dictionary* d, symbol* key) {
+    symbol* text = nullptr;
+    return !dictionary_getsym(d, key, &text) && text != ps_ ? text : nullptr;
+}
+
+static void read_number(_dictionary* d, symbol* key, double& value) {
+    double read = value;
+    if (!dictionary_getfloat(d, key, &read) && std::isfinite(read))
+        value = read;
+}
+
+long parameter_mapinfo_fromdictionary(_parameter_mapinfo* m, symbol* type, symbol* name,
+                                      _dictionary* d) {
+    *m = {};
+    m->srctype = type ? type : text_in(d, "srctype"_sym);
+    m->srcname = text_in(d, "srcname"_sym);
+    m->dstname = name ? name : text_in(d, "dstname"_sym);
+    if (!m->srctype || !m->srcname || !m->dstname)
+        return KERR_GENERIC;
+    read_number(d, "min"_sym, m->min);
+    read_number(d, "max"_sym, m->max);
+    read_number(d, "scale"_sym, m->exponent);
+    const auto read = [d](symbol* key, auto& value) {
+        long number = 0;
+        if (dictionary_getlong(d, key, &number))
+            return false;
+        value = (std::remove_reference_t<decltype(value)>)number;
+        return true;
+    };
+    read("steps"_sym, m->steps);
+    read("flags"_sym, m->flags);
+    read("active"_sym, m->active);
+    read("relative"_sym, m->relative);
+    if (!read("trigger"_sym, m->trigger))
+        read("toggle"_sym, m->trigger); // its name in older files
+    read("pickup"_sym, m->pickup);
+    return KERR_NONE;
+}
+
+// Makes the dictionary for as long as somebody looks at it.
+namespace {
+class Form {
+public:
+    explicit Form(const _parameter_mapinfo* m) : d(parameter_mapinfo_todictionary(m, 1)) {}
+    ~Form() {
+        if (d)
+            object_free(d);
+    }
+    Form(const Form&) = delete;
+    _dictionary* const d;
+};
+} // namespace
+
+// --- With undo
+
+static void* controller_of(const _parameter_map* x) {
+    return x ? jpatcher_get_controller(x->patcher) : nullptr;
+}
+
+long parameter_map_dodelete(_parameter_map* x, const _parameter_mapinfo* m) {
+    void* const controller = controller_of(x);
+    const Form form(m);
+    return controller && form.d ? jpatchercontroller_mapping_delete(controller, form.d, 1)
+                                : (long)KERR_GENERIC;
+}
+
+// One that replaces another is one step with the removal.
+long parameter_map_docreate(_parameter_map* x, const _parameter_mapinfo* m) {
+    void* const controller = controller_of(x);
+    const Form form(m);
+    if (!controller || !form.d || !parameter_map_global_verify_srctype(m->srctype))
+        return KERR_GENERIC;
+    const _parameter_mapinfo* const before = parameter_map_lookup_dst(x, m->srctype, m->dstname);
+    jpatchercontroller_wrapper_begin(controller, "mapping_create_wrapper"_sym);
+    if (before) {
+        const _parameter_mapinfo old = *before;
+        parameter_map_dodelete(x, &old);
+    }
+    const long result = jpatchercontroller_mapping_create(controller, form.d, 1);
+    jpatchercontroller_wrapper_end(controller, 0);
+    return result;
+}
+
+long parameter_map_create(_parameter_map* x, const _parameter_mapinfo* source) {
+    param_apiinfo info = {};
+    if (!x || !source || !source->srcname || source->srcname == ps_ || !source->dstname ||
+        parameter_api_getinfo(x->patcher, source->dstname, &info))
+        return KERR_GENERIC;
+    _parameter_mapinfo m = {};
+    m.srctype = source->srctype;
+    m.srcname = source->srcname;
+    m.dstname = source->dstname;
+    m.flags = source->flags;
+    m.min = info.min;
+    m.max = info.max;
+    return parameter_map_docreate(x, &m);
+}
+
+long parameter_map_doupdate(_parameter_map* x, const _parameter_mapinfo* before,
+                            const _parameter_mapinfo* now) {
+    void* const controller = controller_of(x);
+    const auto source = [](const _parameter_mapinfo* m) {
+        return std::tie(m->patcher, m->srctype, m->srcname, m->dstname);
+    };
+    const auto options = [](const _parameter_mapinfo* m) {
+        return std::tie(m->min, m->max, m->exponent, m->steps, m->relative, m->trigger, m->pickup);
+    };
+    if (!controller || !now || source(before) != source(now) || options(before) == options(now))
+        return KERR_GENERIC;
+    const Form old(before), changed(now);
+    return old.d && changed.d ? jpatchercontroller_mapping_update(controller, old.d, changed.d)
+                              : (long)KERR_GENERIC;
+}
+
+long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, symbol* text,
+                                long parameter, _parameter_mapinfo* out) {
+    void* const controller = controller_of(x);
+    const _parameter_map_source* const source = parameter_map_global_getsource(m->srctype);
+    if (!controller || !source || !text)
+        return KERR_GENERIC;
+    *out = *m;
+    if (parameter)
+        out->dstname = text;
+    else
+        out->srcname = source->setreadablename(source->source, text);
+    if (!out->srcname || !parameter_api_verify_paramname(x->patcher, out->dstname) ||
+        (out->srcname == m->srcname && out->dstname == m->dstname))
+        return KERR_GENERIC;
+    const _parameter_mapinfo old = *m;
+    jpatchercontroller_wrapper_begin(controller, "mapping_update_wrapper"_sym);
+    long result = parameter_map_dodelete(x, &old);
+    if (!result)
+        result = parameter_map_docreate(x, out);
+    jpatchercontroller_wrapper_end(controller, 0);
+    return result;
+}
+
+long parameter_map_dodeletemap_forsource(_parameter_map* x, symbol* type, symbol* name) {
+    const _parameter_mapinfo* const found = parameter_map_lookup_dst(x, type, name);
+    if (!found)
+        return KERR_GENERIC;
+    const _parameter_mapinfo m = *found;
+    return parameter_map_dodelete(x, &m);
+}
+
+long parameter_map_deletemap_forsource(void* patcher, symbol* type, symbol* name) {
+    return parameter_map_dodeletemap_forsource(parameter_map_frompatcher(patcher, 0), type, name);
+}
+
+static _dictionary* new_tableform(_dictionary* maps) {
+    _dictionary* const d = dictionary_new();
+    if (d)
+        dictionary_appenddictionary(d, "parameter_map"_sym, maps ? maps : dictionary_new());
+    return d;
+}
+
+long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_mapinfo>* list) {
+    void* const controller = controller_of(x);
+    if (!controller)
+        return KERR_GENERIC;
+    jpatchercontroller_wrapper_begin(controller, "mapping_delete_wrapper"_sym);
+    if (list) {
+        for (const _parameter_mapinfo& each : *list)
+            parameter_map_dodelete(x, &each);
+    } else if (_dictionary* const none = new_tableform(nullptr)) {
+        jpatchercontroller_mapping_state(controller, none);
+        object_free(none);
+    }
+    return jpatchercontroller_wrapper_end(controller, 0);
+}
+
+long parameter_map_dofromdictionary(_parameter_map* x, _dictionary* d) {
+    void* const controller = controller_of(x);
+    void* maps = nullptr;
+    if (!controller || dictionary_getdictionary(d, "parameter_map"_sym, &maps))
+        return KERR_GENERIC;
+    _dictionary* const all = new_tableform(dictionary_clone((_dictionary*)maps));
+    const long result =
+        all ? jpatchercontroller_mapping_state(controller, all) : (long)KERR_GENERIC;
+    if (all)
+        object_free(all);
+    return result;
+}
+
+// --- Without undo
+
+long parameter_map_doactive(_parameter_map* x, const _parameter_mapinfo* m, long on) {
+    const _parameter_mapinfo* const kept = parameter_map_lookup_dst(x, m->srctype, m->dstname);
+    if (!kept || !parameter_api_verify_paramname(x->patcher, m->dstname))
+        return KERR_GENERIC;
+    _parameter_mapinfo changed = *kept;
+    changed.active = on != 0;
+    object_attr_setchar(x->patcher, "dirty"_sym, 1);
+    return parameter_map_setoptions(x, &changed);
+}
+
+// --- For the controller
+
+long parameter_map_docreate_direct(void* patcher, _dictionary* d) {
+    _parameter_mapinfo m;
+    return parameter_mapinfo_fromdictionary(&m, nullptr, nullptr, d)
+               ? (long)KERR_GENERIC
+               : parameter_map_docreate_direct_imp(parameter_map_frompatcher(patcher, 1), &m);
+}
+
+long parameter_map_dodelete_direct(void* patcher, _dictionary* d) {
+    _parameter_mapinfo m;
+    return parameter_mapinfo_fromdictionary(&m, nullptr, nullptr, d)
+               ? (long)KERR_GENERIC
+               : parameter_map_dodelete_direct_imp(parameter_map_frompatcher(patcher, 0), m.srctype,
+                                                   m.dstname);
+}
+
+long parameter_map_doupdate_direct(void* patcher, _dictionary* before, _dictionary* now) {
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    _parameter_mapinfo m;
+    symbol *const type = text_in(before, "srctype"_sym), *const name =
+                                                             text_in(before, "dstname"_sym);
+    const _parameter_mapinfo* const kept = parameter_map_lookup_dst(x, type, name);
+    if (!kept || parameter_mapinfo_fromdictionary(&m, type, name, now))
+        return KERR_GENERIC;
+    m.active = kept->active; // undo leaves it alone
+    param_apiinfo info = {};
+    if ((m.min != kept->min || m.max != kept->max) &&
+        !parameter_api_getinfo(x->patcher, name, &info)) {
+        m.min = std::max(std::min(m.min, info.max), info.min);
+        m.max = std::max(std::min(m.max, info.max), info.min);
+    }
+    return parameter_map_setoptions(x, &m);
+}
+
+// --- All of them
+
+void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check) {
+    void* maps = nullptr;
+    if (jpatcher_get_hubholder(patcher) != patcher ||
+        dictionary_getdictionary(d, "parameter_map"_sym, &maps))
+        return;
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 1);
+    if (!x)
+        return;
+    parameter_map_clear(x);
+    const auto each = [](_dictionary* all, auto use) {
+        long count = 0;
+        symbol** keys = nullptr;
+        dictionary_getkeys_ordered(all, &count, &keys);
+        for (long i = 0; i < count; ++i)
+            if (void* inner = nullptr; !dictionary_getdictionary(all, keys[i], &inner))
+                use(keys[i], (_dictionary*)inner);
+        if (keys)
+            dictionary_freekeys(all, count, keys);
+    };
+    each((_dictionary*)maps, [&](symbol* type, _dictionary* oftype) {
+        each(oftype, [&](symbol* name, _dictionary* form) {
+            _parameter_mapinfo m;
+            if ((!check || parameter_api_box_fromparamname(patcher, name)) &&
+                !parameter_mapinfo_fromdictionary(&m, type, name, form))
+                parameter_map_docreate_direct_imp(x, &m);
+        });
+    });
+}
+
+void parameter_map_appendtodictionary(void* patcher, _dictionary* d) {
+    _parameter_map* const x = jpatcher_get_hubholder(patcher) == patcher
+                                  ? parameter_map_frompatcher(patcher, 0)
+                                  : nullptr;
+    if (!x)
+        return;
+    parameter_map_followranges(x);
+    const std::vector<_parameter_mapinfo> maps = parameter_map_getmaps(x, "all"_sym);
+    _dictionary *const all = maps.empty() ? nullptr : dictionary_new(), *oftype = nullptr;
+    const symbol* type = nullptr;
+    for (const _parameter_mapinfo& each : maps) { // those of one type follow each other
+        if (!all)
+            return;
+        if (each.srctype != type) {
+            oftype = dictionary_new();
+            dictionary_appenddictionary(all, each.srctype, oftype);
+        }
+        type = each.srctype;
+        dictionary_appenddictionary(oftype, each.dstname, parameter_mapinfo_todictionary(&each, 0));
+    }
+    if (all)
+        dictionary_appenddictionary(d, "parameter_map"_sym, all);
+}

@@ -1,0 +1,158 @@
+// Learning: while it is on, the next event of its type is mapped to the box that has the learning
+// focus in a view of the patcher.
+#include "kernel/object/symbol_literal.h"
+#include "objects/midi/sysmidi.h"
+#include "parameters/mapping/sources.h"
+#include "parameters/parameters.h"
+#include "patcher/eachview.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
+
+// Calls tell(view) for every view of the patcher and of those inside it. It may free the patcher.
+template <class Tell> static void tell_views(_jpatcher* patcher, Tell tell) {
+    jpatcher_traverse(
+        patcher,
+        (method) + [](_jpatcher* each, Tell* call) -> long {
+            each_view(each, *call);
+            return 0;
+        },
+        &tell, nullptr);
+}
+
+static void* focused_box(_jpatcher* patcher) {
+    void* box = nullptr;
+    jpatcher_traverse(
+        patcher,
+        (method) + [](_jpatcher* each, void** found) -> long {
+            void* const view = first_view(each);
+            *found = view ? object_method(view, "getlearningfocusbox"_sym) : nullptr;
+            return *found != nullptr;
+        },
+        &box, nullptr);
+    return box;
+}
+
+void parameter_map_repaintfocus(_parameter_map* x) {
+    if (x->learning)
+        tell_views(x->patcher,
+                   [](void* view) { object_method(view, "repaintlearningfocusbox"_sym); });
+}
+
+// --- The switch
+
+long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
+    const _parameter_map_source* const source = parameter_map_global_getsource(type);
+    if (!x || (on && !source))
+        return KERR_GENERIC;
+    x->learntype = on ? type : nullptr;
+    x->learning = on != 0;
+    parameter_map_listen(x);
+    if (on && type == "midi"_sym)
+        sysmidi_openports(nullptr);
+    _jrgba color = source ? source->color : _jrgba{1, 0, 0, 1};
+    object_notify(x, "updatefilter"_sym, on ? type : nullptr); // before a view frees the patcher
+    tell_views(x->patcher, [=](void* view) mutable {
+        object_method(view, "mappingenabled"_sym, (long)(on != 0), on ? type : nullptr, &color);
+    });
+    return KERR_NONE;
+}
+
+long parameter_map_mappingenabled(void* patcher, symbol* type, long on) {
+    return parameter_map_enablemapping(parameter_map_frompatcher(patcher, 1), type, on);
+}
+
+long parameter_map_ismapping(void* patcher, symbol** type) {
+    const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x)
+        return 0;
+    symbol* const learned = x->learntype;
+    if (type)
+        *type = learned ? learned : ps_;
+    return x->learning;
+}
+
+void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
+    const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    void* const box =
+        x && x->learning ? parameter_api_box_fromparamname(x->patcher, name) : nullptr;
+    if (box)
+        tell_views(x->patcher,
+                   [=](void* view) { object_method(view, "setlearningfocusbox"_sym, box); });
+}
+
+// --- Events
+
+// As it came, for the main thread: views know the focus, and edits happen there.
+static void hear_again(_parameter_map* x, symbol* name, long, atom* a) {
+    const long bytes = atom_getlong(a + 5);
+    const _midi_eventnotification midi = {(uint8_t)bytes,
+                                          (uint8_t)(bytes >> 8),
+                                          (uint8_t)(bytes >> 16),
+                                          atom_getlong(a + 6),
+                                          atom_getsym(a + 7),
+                                          (int16_t)atom_getlong(a + 8)};
+    symbol* const type = atom_getsym(a);
+    _parameter_map_sourceevent event = {type,
+                                        name,
+                                        atom_getlong(a + 4) ? &midi : nullptr,
+                                        atom_getlong(a + 1),
+                                        atom_getfloat(a + 2),
+                                        parameter_map_global_getsource(type),
+                                        (uint32_t)atom_getlong(a + 3),
+                                        0};
+    parameter_map_event(x, &event);
+}
+
+static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& event) {
+    atom a[9];
+    atom_setsym(a, event.srctype);
+    atom_setlong(a + 1, event.raw);
+    atom_setfloat(a + 2, event.value);
+    atom_setlong(a + 3, event.flags);
+    atom_setlong(a + 4, event.midi != nullptr);
+    const _midi_eventnotification midi = event.midi ? *event.midi : _midi_eventnotification{};
+    atom_setlong(a + 5, midi.type | midi.data1 << 8 | midi.data2 << 16);
+    atom_setlong(a + 6, midi.channel);
+    atom_setsym(a + 7, midi.port);
+    atom_setlong(a + 8, midi.abbrev);
+    defer_low(x, (method)hear_again, event.srcname, 9, a);
+}
+
+bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event) {
+    symbol* const type = x->learntype;
+    constexpr long backspace = -7;
+    const bool removes =
+        event->srctype == "key"_sym && event->srcname == parameter_map_keysourcename(backspace, 0);
+    if (!type || (!removes && event->srctype != type))
+        return false;
+    if (!systhread_ismainthread()) {
+        hear_on_main(x, *event);
+        return true;
+    }
+    void* const box = focused_box(x->patcher);
+    symbol* const name = box ? parameter_api_getparamname(x, box) : nullptr;
+    if (!name)
+        return false;
+    const bool released = event->flags & MAP_PRESS && event->value == 0;
+    const _parameter_mapinfo* const known = parameter_map_lookup_dst(x, type, name);
+    if (removes) {
+        if (known && !released && !parameter_map_dodeletemap_forsource(x, type, name))
+            event->result |= 1;
+        return true;
+    }
+    const _parameter_map_source* const source = event->source;
+    if (released || (known && (source && source->isequal
+                                   ? source->isequal(source->source, known->srcname, event->srcname)
+                                   : known->srcname == event->srcname)))
+        return false; // so that one hears at once what the source does
+    _parameter_mapinfo learned = known ? *known : _parameter_mapinfo{};
+    learned.srctype = type;
+    learned.srcname = event->srcname;
+    learned.dstname = name;
+    learned.flags = event->flags;
+    (known ? parameter_map_docreate : parameter_map_create)(x, &learned);
+    event->result |= 1;
+    return true;
+}

@@ -1,0 +1,462 @@
+#include "parameters/mapping/parameter_map.h"
+
+#include "kernel/object/class.h"
+#include "kernel/object/watch.h"
+#include "parameters/hub.h"
+#include "parameters/mapping/sources.h"
+#include "parameters/parameters.h"
+#include "patcher/editing/stateedits.h"
+#include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
+#include "patcher/startupclasses.h"
+#include "zub/registry.h"
+#include "zub/systhread.h"
+
+#include <algorithm>
+#include <mutex>
+#include <span>
+#include <utility>
+
+static zubclass* s_class;
+
+// --- Changing and reading
+
+namespace {
+// Around a change: the scheduler's thread reads without the lock.
+class Edit {
+public:
+    explicit Edit(maptable& maps) : lock(maps.lock) {
+        critical_enter(nullptr);
+        lock.lock();
+    }
+    ~Edit() {
+        lock.unlock();
+        critical_exit(nullptr);
+    }
+    Edit(const Edit&) = delete;
+
+private:
+    wordlock& lock;
+};
+} // namespace
+
+static typemaps* maps_of(const maptable& maps, const symbol* type) {
+    for (const auto& each : maps.types)
+        if (each->type == type)
+            return each.get();
+    return nullptr;
+}
+
+static _parameter_mapinfo* find(const maptable& maps, const symbol* type, symbol* name) {
+    typemaps* const t = maps_of(maps, type);
+    if (!t)
+        return nullptr;
+    const auto found = t->bydestination.find(name);
+    return found == t->bydestination.end() ? nullptr : found->second;
+}
+
+const _parameter_mapinfo* parameter_map_lookup_dst(_parameter_map* x, symbol* type, symbol* name) {
+    return x ? find(*x->maps, type, name) : nullptr;
+}
+
+long parameter_map_doismapped(_parameter_map* x, symbol* type, symbol* name) {
+    if (!x)
+        return 0;
+    const std::lock_guard hold(x->maps->lock);
+    return find(*x->maps, type, name) != nullptr;
+}
+
+long parameter_map_ismapped(void* patcher, symbol* type, symbol* name) {
+    return parameter_map_doismapped(parameter_map_frompatcher(patcher, 0), type, name);
+}
+
+long parameter_map_domapcount_forsource(_parameter_map* x, symbol* type) {
+    if (!x)
+        return 0;
+    const std::lock_guard hold(x->maps->lock);
+    const typemaps* const t = maps_of(*x->maps, type);
+    return t ? (long)t->records.size() : 0;
+}
+
+long parameter_map_mapcount_forsource(void* patcher, symbol* type) {
+    return parameter_map_domapcount_forsource(parameter_map_frompatcher(patcher, 0), type);
+}
+
+std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type) {
+    std::vector<_parameter_mapinfo> all;
+    if (!x)
+        return all;
+    const Edit still(*x->maps); // events write down their last values
+    for (const auto& each : x->maps->types)
+        if (each->type == type || type == "all"_sym)
+            for (const auto& record : each->records)
+                all.push_back(*record);
+    return all;
+}
+
+// --- Who hears events
+
+// Changed within the scheduler's region, in which events come, or on the main thread.
+static std::vector<_parameter_map*> s_listening;
+static std::atomic<long> s_listeners; // how many there are
+static long s_generation;             // of the list
+
+bool parameter_map_hasaudience() {
+    return s_listeners.load(std::memory_order_relaxed) != 0;
+}
+
+void parameter_map_offer(_parameter_map_sourceevent* event) {
+    if (!parameter_map_hasaudience())
+        return;
+    _parameter_map* few[16]; // enough for most, without an allocation
+    std::vector<_parameter_map*> many;
+    std::span<_parameter_map*> all(few, std::min(s_listening.size(), std::size(few)));
+    if (s_listening.size() > std::size(few))
+        all = many = s_listening;
+    else
+        std::copy(s_listening.begin(), s_listening.end(), few);
+    const long generation = s_generation;
+    for (_parameter_map* each : all) // a patch may free the next one
+        if (generation == s_generation ||
+            std::find(s_listening.begin(), s_listening.end(), each) != s_listening.end())
+            parameter_map_event(each, event);
+}
+
+static void listen(_parameter_map* x, bool on) {
+    const auto place = std::find(s_listening.begin(), s_listening.end(), x);
+    if (on == (place != s_listening.end()))
+        return;
+    critical_enter(nullptr);
+    if (on)
+        s_listening.push_back(x);
+    else
+        s_listening.erase(place);
+    s_listeners = (long)s_listening.size();
+    ++s_generation;
+    critical_exit(nullptr);
+}
+
+void parameter_map_listen(_parameter_map* x) {
+    listen(x, x->learning || !x->maps->types.empty());
+}
+
+static void changed(_parameter_map* x) {
+    parameter_map_listen(x);
+    parameter_map_changed(x);
+}
+
+void parameter_map_changed(_parameter_map* x) {
+    qelem_set(x->changed);
+}
+
+// --- Changes
+
+// False when there was none.
+static bool remove(maptable& maps, const symbol* type, symbol* name) {
+    typemaps* const t = maps_of(maps, type);
+    const _parameter_mapinfo* const record = find(maps, type, name);
+    if (!record)
+        return false;
+    auto& source = t->bysource[record->srcname];
+    std::erase(source, record);
+    if (source.empty())
+        t->bysource.erase(record->srcname);
+    t->bydestination.erase(name);
+    std::erase_if(t->records, [=](const auto& each) { return each.get() == record; });
+    if (t->records.empty())
+        std::erase_if(maps.types, [=](const auto& each) { return each.get() == t; });
+    return true;
+}
+
+static void insert(maptable& maps, const _parameter_mapinfo& m) {
+    typemaps* t = maps_of(maps, m.srctype);
+    if (!t) {
+        t = maps.types.emplace_back(std::make_unique<typemaps>()).get();
+        t->type = m.srctype;
+    }
+    _parameter_mapinfo* const kept =
+        t->records.emplace_back(std::make_unique<_parameter_mapinfo>(m)).get();
+    t->bydestination[m.dstname] = kept;
+    t->bysource[m.srcname].push_back(kept);
+}
+
+long parameter_map_docreate_direct_imp(_parameter_map* x, const _parameter_mapinfo* m) {
+    if (!x || !m || !parameter_map_global_verify_srctype(m->srctype))
+        return KERR_GENERIC;
+    _parameter_mapinfo copy = *m;
+    copy.patcher = x->patcher;
+    {
+        const Edit edit(*x->maps);
+        remove(*x->maps, m->srctype, m->dstname);
+        insert(*x->maps, copy);
+    }
+    changed(x);
+    return KERR_NONE;
+}
+
+long parameter_map_dodelete_direct_imp(_parameter_map* x, symbol* type, symbol* name) {
+    if (!x)
+        return KERR_GENERIC;
+    {
+        const Edit edit(*x->maps);
+        if (!remove(*x->maps, type, name))
+            return KERR_GENERIC;
+    }
+    changed(x);
+    return KERR_NONE;
+}
+
+long parameter_map_setoptions(_parameter_map* x, const _parameter_mapinfo* m) {
+    {
+        const Edit edit(*x->maps);
+        _parameter_mapinfo* const kept = find(*x->maps, m->srctype, m->dstname);
+        if (!kept || kept->srcname != m->srcname)
+            return KERR_GENERIC;
+        const double last = kept->last;
+        *kept = *m;
+        kept->patcher = x->patcher;
+        kept->last = last;
+    }
+    changed(x);
+    return KERR_NONE;
+}
+
+void parameter_map_clear(_parameter_map* x) {
+    {
+        const Edit edit(*x->maps);
+        x->maps->types.clear();
+    }
+    changed(x);
+}
+
+// --- Events
+
+// The active mappings of the source. Patches that run afterwards may change the table.
+static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent& event,
+                          _parameter_mapinfo& first, std::vector<_parameter_mapinfo>& others) {
+    const typemaps* const t = maps_of(maps, event.srctype);
+    if (!t)
+        return 0;
+    const auto found = t->bysource.find(event.srcname);
+    if (found == t->bysource.end())
+        return 0;
+    size_t count = 0;
+    for (_parameter_mapinfo* each : found->second) {
+        if (!each->active)
+            continue;
+        if (count++ == 0)
+            first = *each;
+        else
+            others.push_back(*each);
+        each->last = event.value;
+    }
+    return count;
+}
+
+// False when the event ends here.
+static bool set_parameter(_parameter_map* x, _parameter_map_sourceevent* event,
+                          const _parameter_mapinfo& m) {
+    double value = event->value, result = 0;
+    if (parameter_map_apply_pickup(&m, &value) ||
+        parameter_map_apply_relative(&m, event->raw, &value))
+        return false;
+    const auto custommap = event->source ? event->source->custommap : nullptr;
+    if (!custommap)
+        result = parameter_map_default_mapping(&m, value);
+    else if (custommap(event->source->source, &m, value, &result))
+        return true;
+    event->result |= 1;
+    atom a;
+    atom_setfloat(&a, result);
+    const ObjectWatch there(x);
+    if (!parameter_api_setvalue(m.patcher, m.dstname, 1, &a) && there.x)
+        parameter_map_event_handle_outgoing_event(x, event, &m);
+    return there.x != nullptr;
+}
+
+void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event) {
+    if (x->learning && parameter_map_learn(x, event))
+        return;
+    _parameter_mapinfo first;
+    std::vector<_parameter_mapinfo> others;
+    if (!copy_active(*x->maps, *event, first, others) || jpatcher_is_in_zubtilde(x->patcher) ||
+        !set_parameter(x, event, first))
+        return;
+    for (const _parameter_mapinfo& each : others)
+        if (!set_parameter(x, event, each))
+            return;
+}
+
+// --- What parameters tell
+
+void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting) {
+    const bool range = setting == param_sym(parameter_range) ||
+                       setting == param_sym(parameter_mmin) ||
+                       setting == param_sym(parameter_mmax) ||
+                       setting == param_sym(parameter_enum) || setting == param_sym(parameter_type);
+    if (!range && setting != param_sym(parameter_bogus))
+        return;
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x || x->patcher->freeing)
+        return;
+    if (range) { // it may be half way: a minimum is set before its maximum
+        const std::lock_guard hold(x->maps->lock);
+        auto& ranged = x->maps->ranged;
+        if (x->maps->types.empty() ||
+            std::find(ranged.begin(), ranged.end(), p->longname) != ranged.end())
+            return;
+        ranged.push_back(p->longname);
+        parameter_map_changed(x);
+    } else if (p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) {
+        for (symbol* type : parameter_map_types())
+            parameter_map_dodelete_direct_imp(x, type, p->longname);
+    }
+}
+
+void parameter_map_parameterfreed(void* patcher, const param_object* p) {
+    _parameter_map* const x =
+        p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
+    if (!x || x->patcher->freeing)
+        return;
+    const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
+    if (!successor || successor == p)
+        for (symbol* type : parameter_map_types())
+            parameter_map_dodelete_direct_imp(x, type, p->longname);
+}
+
+void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x)
+        return;
+    for (symbol* type : parameter_map_types()) {
+        const _parameter_mapinfo* const record = parameter_map_lookup_dst(x, type, from);
+        if (!record)
+            continue;
+        _parameter_mapinfo renamed = *record;
+        renamed.dstname = to;
+        parameter_map_dodelete_direct_imp(x, type, from);
+        parameter_map_docreate_direct_imp(x, &renamed);
+    }
+}
+
+void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside) {
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x || x->patcher->freeing)
+        return;
+    for (symbol* type : parameter_map_types())
+        if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, p->longname))
+            if (_dictionary* const d = parameter_mapinfo_todictionary(m, 1)) {
+                jpatchercontroller_mapping_lost(inside, d);
+                object_free(d);
+            }
+}
+
+// A mapping that no longer fits its parameter's range takes all of it, upside down if it was.
+static void keep_within(maptable& maps, symbol* name, double min, double max) {
+    const Edit edit(maps);
+    for (const auto& type : maps.types) {
+        const auto found = type->bydestination.find(name);
+        if (found == type->bydestination.end())
+            continue;
+        double &a = found->second->min, &b = found->second->max;
+        if (std::min(a, b) >= min && std::max(a, b) <= max)
+            continue;
+        const bool inverted = a > b;
+        a = inverted ? max : min;
+        b = inverted ? min : max;
+    }
+}
+
+void parameter_map_followranges(_parameter_map* x) {
+    std::vector<symbol*> names;
+    {
+        const std::lock_guard hold(x->maps->lock);
+        names.swap(x->maps->ranged);
+    }
+    for (symbol* name : names)
+        if (param_apiinfo info = {}; !parameter_api_getinfo(x->patcher, name, &info))
+            keep_within(*x->maps, name, info.min, info.max);
+}
+
+// --- Windows
+
+void parameter_map_updatewindow(_parameter_map* x, void* window) {
+    std::vector<_parameter_mapinfo> all = parameter_map_getmaps(x, "all"_sym);
+    const ObjectWatch there(window);
+    object_method(window, "clear"_sym);
+    if (there.x)
+        object_method(window, "addsomerows"_sym, &all);
+}
+
+static void parameter_map_qfn(_parameter_map* x) {
+    const ObjectWatch there(x);
+    parameter_map_followranges(x);
+    object_notify(x, "updatewindow"_sym, nullptr);
+    if (there.x)
+        parameter_map_repaintfocus(x);
+}
+
+// --- Life
+
+static _parameter_map* parameter_map_new(void* patcher) {
+    auto* const x = (_parameter_map*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->patcher = (_jpatcher*)patcher;
+    x->maps = new maptable;
+    x->changed = qelem_new(x, (method)parameter_map_qfn);
+    object_register("nobox"_sym, symbol_unique(), x);
+    return x;
+}
+
+static void parameter_map_free(_parameter_map* x) {
+    listen(x, false);
+    qelem_free(x->changed);
+    parameter_map_free_outgoing(x);
+    delete x->maps;
+}
+
+_parameter_map* parameter_map_frompatcher(void* patcher, long create) {
+    _jpatcher* const holder = patcher ? jpatcher_get_hubholder(patcher) : nullptr;
+    void* x = nullptr;
+    if (holder)
+        object_obex_lookup(holder, "##parameter_maps##"_sym, &x);
+    if (x || !create || !holder || holder->freeing || !s_class)
+        return (_parameter_map*)x;
+    if ((x = parameter_map_new(holder)))
+        object_obex_store(holder, "##parameter_maps##"_sym, x);
+    return (_parameter_map*)x;
+}
+
+void parameter_map_initpatcher(void* patcher) {
+    parameter_map_frompatcher(patcher, 1);
+}
+
+void parameter_map_leavepatcher(void* patcher) {
+    void* x = nullptr;
+    if (object_obex_lookup(patcher, "##parameter_maps##"_sym, &x) || !x)
+        return;
+    object_obex_chuck(patcher, "##parameter_maps##"_sym);
+    object_free(x);
+}
+
+long parameter_map_iskeptby(void* patcher) {
+    void* x = nullptr;
+    return !object_obex_lookup(patcher, "##parameter_maps##"_sym, &x) && x;
+}
+
+void parameter_map_init() {
+    if (s_class)
+        return;
+    zubclass* const c =
+        class_new("_parameter_map", (method)parameter_map_new, (method)parameter_map_free,
+                  sizeof(_parameter_map), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(_parameter_map, obex));
+    class_addcalls(c, {{"updatewindow", (method)parameter_map_updatewindow}});
+    class_register("nobox"_sym, c);
+    s_class = c;
+    parameter_map_outgoing_initclass();
+    parameter_map_global_new();
+    mappings_initclass();
+    parameter_map_window_initclass();
+}

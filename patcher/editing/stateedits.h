@@ -1,0 +1,48 @@
+// Undoable edits of what patchers hold besides boxes: mappings, the parameter banks of a device,
+// and snapshots. The owners of that data do the work; the controller records it.
+//
+// Dictionaries stay the caller's. Main thread. Results are 0 or those of the owner, else -1.
+#pragma once
+
+#include "zub/base.h"
+
+struct _dictionary;
+struct invocation;
+
+extern "C" {
+// --- Mappings: see parameters/mapping/parameter_map.h for the dictionaries
+
+long jpatchercontroller_mapping_state(void* controller, _dictionary* all); // replaces them
+long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _dictionary* now);
+// Without `apply` the change has been made already, and is only recorded.
+long jpatchercontroller_mapping_create(void* controller, _dictionary* mapping, long apply);
+long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, long apply);
+// A mapping goes with a box of the patcher. Undoing the edit that removes the box, if one does,
+// brings it back.
+void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping);
+
+// --- Snapshots of an object, which answers "snapshotlist" with its list
+
+long jpatchercontroller_replacesnapshot(void* object, symbol* id, _dictionary* snapshot);
+long jpatchercontroller_addsnapshot(void* object, _dictionary* snapshot, long position);
+long jpatchercontroller_deletesnapshot(void* object, symbol* id, long position);
+long jpatchercontroller_movesnapshot(void* object, symbol* id, long position);
+long jpatchercontroller_namesnapshot(void* object, symbol* id, symbol* before, symbol* now);
+long jpatchercontroller_autosavesnapshot(void* object, long on);
+
+// The same as messages that can be kept and sent later: the caller's.
+invocation* jpatchercontroller_replacesnapshotinvocation(void* object, symbol* id,
+                                                         _dictionary* snapshot);
+invocation* jpatchercontroller_addsnapshotinvocation(void* object, _dictionary* snapshot,
+                                                     long position);
+invocation* jpatchercontroller_deletesnapshotinvocation(void* object, symbol* id, long position);
+invocation* jpatchercontroller_movesnapshotinvocation(void* object, symbol* id, long position);
+invocation* jpatchercontroller_namesnapshotinvocation(void* object, symbol* id, symbol* before,
+                                                      symbol* now);
+
+// --- Dependencies are no part of what can be undone: these record nothing and return -1
+
+long jpatchercontroller_adddependency(void* controller, symbol* name, symbol* type);
+long jpatchercontroller_removedependencyat(void* controller, long index);
+long jpatchercontroller_cleardependencies(void* controller);
+}

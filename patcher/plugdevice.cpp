@@ -1,0 +1,35 @@
+#include "patcher/plugdevice.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+
+void* jpatcher_get_plugdevice(void* patcher, void** device) {
+    void* found = nullptr;
+    if (_jpatcher* const holder = jpatcher_get_hubholder(patcher))
+        object_obex_lookup(holder, "##plugdevice##"_sym, &found);
+    if (device)
+        *device = found;
+    return found;
+}
+
+static symbol* class_of_device(void* patcher) {
+    void* const device = jpatcher_get_plugdevice(patcher, nullptr);
+    return device ? object_classname(device) : nullptr;
+}
+
+long jpatcher_is_in_rondo(void* patcher) {
+    symbol* const name = class_of_device(patcher);
+    return name && (name == "rondoowner"_sym || name == "qdv_device"_sym);
+}
+
+long jpatcher_is_in_zubtilde(void* patcher) {
+    symbol* const name = class_of_device(patcher);
+    return name && name == "zubtilde_plugdevice"_sym;
+}
+
+long jpatcher_holdskdev(_jpatcher* x) {
+    void* marked = nullptr;
+    return x->project && !object_obex_lookup(x, "##kdev##"_sym, &marked);
+}

@@ -1,0 +1,86 @@
+#include "tests/objects/midi/support/virtualmidi.h"
+#include "zub/symbol.h"
+
+using PortSettingsFile = MidiTest;
+
+static std::string settings_of(long isinput) {
+    std::string all;
+    sysmidi_iterate(
+        [](_midiportinfo* port, void* text) {
+            char line[600];
+            snprintf(line, sizeof line, "%s: %d %d %d %d\n", port->name->name, port->abbrev,
+                     port->offset, port->enabled, port->mapping);
+            *(std::string*)text += line;
+        },
+        &all, isinput);
+    return all;
+}
+
+TEST_F(PortSettingsFile, OutlivesTheProgramAndAbsentDevices) {
+    start_midi({"Piano", "Pads"}, {"Synth"}, "outliving");
+    input("Piano")->abbrev = 0;
+    input("Pads")->abbrev = 5;
+    input("Pads")->offset = 64;
+    tell_midi("portenable Pads 0");
+    tell_midi("mappingenable Synth 1 1");
+    tell_midi("createinport Made outliving");
+    end_midi(true);
+    for (int absent = 0; absent < 2; ++absent) { // twice, as the file is written anew
+        start_midi({"Strings"}, {}, "outliving");
+        // The letter and the offset of those who may come back stay free.
+        EXPECT_EQ(settings_of(1), "Strings: 2 32 1 1\nMade: 1 16 1 1\n");
+        end_midi(true);
+    }
+    start_midi({"Piano", "Strings"}, {"Synth"}, "outliving");
+    EXPECT_EQ(settings_of(0), "Synth: 1 0 1 1\n");
+    EXPECT_TRUE(sysmidi_has_outgoing_mapping());
+    midi->plug_in("Pads"); // while the program runs
+    EXPECT_EQ(settings_of(1),
+              "Piano: 0 0 1 1\nStrings: 2 32 1 1\nMade: 1 16 1 1\nPads: 5 64 0 1\n");
+    midi->unplug("Pads");
+    midi->plug_in("Other");
+    midi->plug_in("Pads");
+    EXPECT_EQ(settings_of(1), "Piano: 0 0 1 1\nStrings: 2 32 1 1\nMade: 1 16 1 1\n"
+                              "Other: 3 48 1 1\nPads: 5 64 0 1\n");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(PortSettingsFile, KeepsNamesThatLookLikeSomethingElse) {
+    const std::vector<std::string> names = {
+        "12",
+        "1.5",
+        "$1",
+        "$1x",
+        ";",
+        ",",
+        "a;b, c",
+        "say \"hello\"",
+        "\"",
+        "'",
+        "#1",
+        "#1x",
+        "\\",
+        "a\\,b",
+        "MPK mini 3:MPK mini 3 MIDI 1 28:0",
+        "bang",
+        "Größe",
+        "@x",
+        "-",
+        "(a)",
+        " blank",
+        "blank ",
+        "a  b",
+        "$",
+        "-5",
+        "1e5",
+    };
+    start_midi(names, {}, "names");
+    int16_t letter = 26;
+    for (const std::string& name : names)
+        input(name)->abbrev = letter--;
+    const std::string before = settings_of(1);
+    end_midi(true);
+    start_midi(names, {}, "names");
+    EXPECT_EQ(settings_of(1), before);
+    EXPECT_EQ(posted(), "");
+}

@@ -1,0 +1,227 @@
+// Changes of mappings: learned, made by hand, undone, saved.
+#include "parameters/mapping/parameter_map.h"
+#include "parameters/mapping/sources.h"
+#include "tests/parameters/mapping/support/maps.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/folder.h"
+#include "zub/path.h"
+#include "zub/systhread.h"
+
+#include <tuple>
+
+static void* s_focus;
+
+class MapEdits : public Maps {
+protected:
+    void SetUp() override {
+        Maps::SetUp();
+        object_addmethod(
+            view, (method) + [](void*) { return s_focus; }, "getlearningfocusbox", ATYPE_CANT, 0);
+    }
+
+    // Undo leads back to where it was, redo to what the edit made.
+    template <class Edit> void expect_one_step(Edit edit) {
+        const std::string before = maps();
+        const long steps = jpatchercontroller_topserialnumber(controller);
+        edit();
+        const std::string after = maps();
+        EXPECT_NE(before, after);
+        EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps + 1);
+        EXPECT_EQ(jpatchercontroller_topundocategory(controller), "parameter_map"_sym);
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(controller);
+            EXPECT_EQ(maps(), before);
+            jpatchercontroller_redo(controller);
+            EXPECT_EQ(maps(), after);
+        }
+    }
+};
+
+TEST_F(MapEdits, AreLearnedFromWhatMovesWhileABoxHasTheFocus) {
+    dial* const a = new_dial(p, {.name = "a", .min = 5, .max = 20});
+    s_focus = a;
+    send_controller(7, 10); // not yet
+    EXPECT_EQ(maps(), "");
+    EXPECT_EQ(parameter_map_mappingenabled(p, "osc"_sym, 1), -1);
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    symbol* type = nullptr;
+    EXPECT_EQ(parameter_map_ismapping(p, &type), 1);
+    EXPECT_EQ(type, "midi"_sym);
+    send_key(-2, true); // another type
+    EXPECT_EQ(maps(), "");
+    expect_one_step([] { send_controller(7, 10); });
+    EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 5..20");
+    EXPECT_EQ(a->arrived, 0);
+    send_controller(7, 127); // from now on it is heard
+    EXPECT_EQ(a->value, 20);
+
+    // The lower half makes it one of 14 bits, and the upper half leaves it so.
+    expect_one_step([] { send_controller(39, 1); });
+    send_controller(7, 10);
+    EXPECT_EQ(maps(), "7.ctrl14.0.chan.midi -> a 5..20");
+    _parameter_mapinfo changed = parameter_map_getmaps(table(), "midi"_sym)[0];
+    changed.min = 11;
+    changed.steps = 3;
+    parameter_map_setoptions(table(), &changed);
+    expect_one_step([] { send_midi(1, 60, 90); });
+    const _parameter_mapinfo note = parameter_map_getmaps(table(), "midi"_sym)[0];
+    EXPECT_EQ(note.flags, uint32_t(MAP_PRESS | MAP_VALUE));
+    EXPECT_EQ(note.steps, 3); // its options stay
+    send_midi(0, 61, 0);      // a release is no new source
+    EXPECT_EQ(maps(), "60.note.0.chan.midi -> a 11..20");
+    expect_one_step([] { send_key(-7, true); }); // Backspace
+    EXPECT_EQ(maps(), "");
+    parameter_map_mappingenabled(p, "midi"_sym, 0);
+    send_controller(7, 10);
+    EXPECT_EQ(maps(), "");
+}
+
+TEST_F(MapEdits, AreLearnedWhileTheSchedulerRunsOnAnotherThread) {
+    dial* const a = new_dial(p, {.name = "a"});
+    s_focus = a;
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    expect_one_step([&] {
+        elsewhere([] {
+            critical_enter(nullptr);
+            for (int value = 0; value < 5; ++value)
+                send_controller(7, value);
+            critical_exit(nullptr);
+        });
+        EXPECT_EQ(maps(), "");
+        run_queue();
+    });
+    EXPECT_EQ(a->value, 4); // the messages keep their order
+    parameter_map_mappingenabled(p, "midi"_sym, 0);
+}
+
+TEST_F(MapEdits, ChangeOneMappingInOneStep) {
+    new_dial(p, {.name = "a", .max = 100});
+    new_dial(p, {.name = "b"});
+    map("7.ctrl.0.chan.midi", "a", {.max = 100, .exponent = 2, .steps = 5});
+    map("8.ctrl.0.chan.midi", "b");
+    const auto first = [this] { return parameter_map_getmaps(table(), "all"_sym)[0]; };
+    const _parameter_mapinfo before = first();
+    _parameter_mapinfo now = before;
+    EXPECT_EQ(parameter_map_doupdate(table(), &before, &now), -1); // nothing new
+    now.min = 10;
+    now.max = 500;
+    expect_one_step([&] { parameter_map_doupdate(table(), &before, &now); });
+    EXPECT_EQ(first().max, 100); // never beyond the parameter
+}
+
+TEST_F(MapEdits, MoveMappingsToOtherSourcesAndParameters) {
+    new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "b"});
+    map("7.ctrl.0.chan.midi", "a", {.max = 100, .exponent = 2, .steps = 5});
+    map("8.ctrl.0.chan.midi", "b");
+    const auto of = [this](const char* name) {
+        return *parameter_map_lookup_dst(table(), "midi"_sym, gensym(name));
+    };
+    _parameter_mapinfo made, m = of("a");
+    expect_one_step(
+        [&] { EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "CC#9/2"_sym, 0, &made), 0); });
+    EXPECT_STREQ(made.srcname->name, "9.ctrl.1.chan.midi");
+    EXPECT_EQ(of("a").exponent, 2);
+    m = of("a");
+    expect_one_step([&] { // which has one already
+        EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "b"_sym, 1, &made), 0);
+    });
+    EXPECT_EQ(maps(), "9.ctrl.1.chan.midi -> b 0..100");
+    m = of("b");
+    const std::string same = maps();
+    EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "CC#999"_sym, 0, &made), -1);
+    EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "nobody"_sym, 1, &made), -1);
+    EXPECT_EQ(maps(), same);
+}
+
+TEST_F(MapEdits, RemoveSeveralAtOnce) {
+    for (const char* name : {"a", "b", "c"}) {
+        new_dial(p, {.name = name});
+        map("7.ctrl.0.chan.midi", name, {.max = 3, .trigger = TRIGGER_CYCLE});
+        map("0.modifiers.-2.code.key", name);
+    }
+    const std::vector<_parameter_mapinfo> all = parameter_map_getmaps(table(), "midi"_sym);
+    const std::vector<_parameter_mapinfo> some(all.begin() + 1, all.end());
+    const long steps = jpatchercontroller_topserialnumber(controller);
+    parameter_map_dodeletemaps(table(), &some);
+    EXPECT_EQ(parameter_map_mapcount_forsource(p, "midi"_sym), 1);
+    parameter_map_dodeletemaps(table(), nullptr);
+    EXPECT_EQ(maps(), "");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(parameter_map_mapcount_forsource(p, "midi"_sym), 1);
+    EXPECT_EQ(parameter_map_mapcount_forsource(p, "key"_sym), 3);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(parameter_map_mapcount_forsource(p, "midi"_sym), 3);
+    EXPECT_EQ(parameter_map_lookup_dst(table(), "midi"_sym, "c"_sym)->trigger, TRIGGER_CYCLE);
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps);
+}
+
+TEST_F(MapEdits, SwitchOffWithoutUndo) {
+    dial* const a = new_dial(p, {.name = "a"});
+    map("7.ctrl.0.chan.midi", "a");
+    const _parameter_mapinfo m = parameter_map_getmaps(table(), "all"_sym)[0];
+    EXPECT_EQ(parameter_map_doactive(table(), &m, 0), 0);
+    EXPECT_FALSE(jpatchercontroller_canundo(controller));
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(send_controller(7, 100), 0);
+    EXPECT_EQ(a->arrived, 0);
+}
+
+static std::string saved(_jpatcher* p) {
+    _dictionary* const d = dictionary_new();
+    parameter_map_appendtodictionary(p, d);
+    const std::string text = json(d);
+    object_free(d);
+    return text;
+}
+
+TEST_F(MapEdits, AreSavedWithWhatDiffersFromTheUsual) {
+    for (const char* name : {"a", "b"})
+        new_dial(p, {.name = name});
+    EXPECT_EQ(saved(p), "{}");
+    map("0.modifiers.-2.code.key", "b");
+    map("7.ctrl.0.chan.midi", "a",
+        {.exponent = 2, .steps = 4, .active = 0, .relative = 1, .trigger = 2, .pickup = 2});
+    EXPECT_EQ(
+        saved(p),
+        R"({"parameter_map":{"key":{"b":{"srcname":"0.modifiers.-2.code.key","min":0.0,"max":1.0,)"
+        R"("flags":1}},"midi":{"a":{"srcname":"7.ctrl.0.chan.midi","min":0.0,"max":1.0,)"
+        R"("scale":2.0,"steps":4.0,"flags":2,"active":0,"relative":1,"trigger":2,"pickup":2}}}})");
+    const std::vector<_parameter_mapinfo> before = parameter_map_getmaps(table(), "all"_sym);
+    _dictionary* const d = dictionary_new();
+    parameter_map_appendtodictionary(p, d);
+    parameter_map_clear(table());
+    parameter_map_fromdictionary_direct(p, d, 0);
+    object_free(d);
+    const std::vector<_parameter_mapinfo> after = parameter_map_getmaps(table(), "all"_sym);
+    ASSERT_EQ(after.size(), 2u);
+    for (int i = 0; i < 2; ++i) {
+        const auto all = [](const _parameter_mapinfo& m) {
+            return std::tie(m.srctype, m.srcname, m.dstname, m.min, m.max, m.exponent, m.steps,
+                            m.flags, m.active, m.relative, m.trigger, m.pickup);
+        };
+        EXPECT_TRUE(all(before[i]) == all(after[i]));
+    }
+}
+
+TEST_F(MapEdits, GoIntoFilesAndBack) {
+    const TestFolder folder;
+    new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "b"});
+    map("7.ctrl.0.chan.midi", "a", {.max = 9});
+    map("8.ctrl.0.chan.midi", "b");
+    const std::string file = (folder.folder / "show.zubmap").string();
+    parameter_map_dosavemappings(table(), file.c_str());
+    const std::string all = maps();
+    parameter_map_clear(table());
+    map("1.ctrl.0.chan.midi", "b");
+    expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
+    EXPECT_EQ(maps(), all);
+
+    // Only what has its parameter here.
+    p = new_patcher();
+    controller = jpatcher_get_controller(p);
+    new_dial(p, {.name = "a"});
+    expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
+    EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..9");
+}

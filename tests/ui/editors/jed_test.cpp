@@ -1,0 +1,362 @@
+// Text editor windows: files, saving and closing, commands, and what they do for an owner.
+#include "app/zubobject.h"
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "tests/support/failing.h"
+#include "tests/support/folder.h"
+#include "tests/ui/editors/support/owner.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/editors/jed_record.h"
+#include "ui/windows/jwind.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/dictobj.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+namespace {
+
+std::string s_asked, s_button; // the last question, and the button that answers it
+int s_savedialogs;
+
+long answer(void*, const char* message, const char*, const char* button1, const char* button2,
+            const char* button3, long, long, long) {
+    s_asked = message;
+    return s_button == button1              ? 1
+           : button2 && s_button == button2 ? 3
+           : button3 && s_button == button3 ? 2
+                                            : 0;
+}
+
+long cancel_saving(char*, short*, uint32_t*, const uint32_t*, long, short, const char*, const char*,
+                   const char*, long) {
+    ++s_savedialogs;
+    return -1;
+}
+
+class TextWindows : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        g_desktop.advise = answer;
+        g_desktop.savefile = cancel_saving;
+    }
+
+    static jed* newest() {
+        void* const window = jwind_getcount() ? jwind_getat(jwind_getcount() - 1) : nullptr;
+        return window ? (jed*)jwind_owner(window) : nullptr;
+    }
+    jed* open(const std::string& name) {
+        return jed_openfile(name.c_str(), id()) ? nullptr : newest();
+    }
+    static jed* open_for(textowner* owner) {
+        return (jed*)object_new("nobox"_sym, "jed"_sym, owner, 1L);
+    }
+    static std::string text(jed* x) {
+        char* text = nullptr;
+        object_method(x, "gettext"_sym, &text);
+        const std::string copy = text;
+        sysmem_freeptr(text);
+        return copy;
+    }
+    static void type(jed* x, const char* what) { code_editor(x).insertTextAtCaret(what); }
+    static void command(jed* x, const char* name) {
+        atom result;
+        object_method_typed(x, gensym(name), 0, nullptr, &result);
+    }
+    static std::string selected(jed* x) {
+        const juce::Range<int> r = code_editor(x).getHighlightedRegion();
+        return std::to_string(r.getStart()) + "-" + std::to_string(r.getEnd());
+    }
+};
+
+} // namespace
+
+TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
+    if (!runs_on_display())
+        return;
+    using namespace std::string_literals;
+    const struct {
+        const char* name;
+        std::string file, text, saved;
+    } cases[] = {
+        {"unix.txt", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n!"},
+        {"marked.txt", "\xef\xbb\xbf\x61", "a", "a!"},
+        {"windows.txt", "a\r\nb\r\n", "a\nb\n", "a\r\nb\r\n!"},
+        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\xc3\xa9\rb!"},
+        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "a\r\nb!"},
+        {"empty.txt", "", "", "!"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        write(c.name, c.file);
+        jed* const x = open(c.name);
+        ASSERT_NE(x, nullptr);
+        EXPECT_EQ(text(x), c.text);
+        EXPECT_EQ(x->title, gensym(c.name));
+        EXPECT_EQ(jwind_save(x->window), 0);
+        code_editor(x).moveCaretToEnd(false);
+        type(x, "!");
+        EXPECT_EQ(x->dirty, 1);
+        EXPECT_EQ(jwind_save(x->window), 0);
+        EXPECT_EQ(x->dirty, 0);
+        EXPECT_EQ(read(c.name), c.saved);
+        EXPECT_EQ(jwind_close(x->window), 0);
+    }
+    EXPECT_EQ(jwind_getcount(), 0);
+
+    write("binary.txt", "a\0b\0\0\xff\xff"s);
+    write("zero.txt", "all\0rest"s);
+    for (const char* name : {"binary.txt", "zero.txt", "missing.txt"}) {
+        EXPECT_EQ(open(name), nullptr) << name;
+        EXPECT_NE(posted(), "");
+    }
+    EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST_F(TextWindows, StayWithEverythingWhenSavingFails) {
+    if (!runs_on_display())
+        return;
+    write("song.js", "var a;");
+    jed* const x = open("song.js");
+    ASSERT_NE(x, nullptr);
+    type(x, "// ");
+    const auto unchanged = [&] {
+        EXPECT_EQ(text(x), "// var a;");
+        EXPECT_EQ(x->title, "song.js"_sym);
+        EXPECT_EQ(object_attr_getsym(x, "syntax"_sym), ".js"_sym);
+        EXPECT_EQ(x->dirty, 1);
+        EXPECT_EQ(read("song.js"), "var a;");
+    };
+    s_button = "Save";
+    {
+        FullDisk full(1);
+        EXPECT_EQ(jwind_close(x->window), -1);
+        EXPECT_TRUE(full.happened());
+    }
+    EXPECT_NE(posted(), "");
+    EXPECT_EQ(s_savedialogs, 1); // it may go elsewhere
+    ASSERT_EQ(jwind_getcount(), 1);
+    unchanged();
+    EXPECT_EQ((long)object_method(x, "saveto"_sym, "none/such.txt", (long)id()), -1);
+    EXPECT_NE(posted(), "");
+    unchanged();
+
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_close(x->window), -1);
+    unchanged();
+    s_button = "Save";
+    EXPECT_EQ(jwind_close(x->window), 0);
+    EXPECT_EQ(read("song.js"), "// var a;");
+}
+
+TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
+    if (!runs_on_display())
+        return;
+    write("notes.txt", "var total;\n");
+    jed* const x = open("notes.txt");
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(x->syntax, ps_);
+    atom error, answer;
+    atom_setobj(&error, parse(R"({"line": 1, "msg": "wrong"})"));
+    object_method_typed(x, "seterror"_sym, 1, &error, &answer);
+    object_free(atom_getobj(&error));
+    type(x, "\n\n");
+    const juce::Font font = code_editor(x).getFont();
+    const struct {
+        const char *name, *syntax;
+    } cases[] = {{"a.js", ".js"},           {"a.cp", ".cpp"}, {"a.lua", ".lua"},
+                 {"a.genexpr", ".genexpr"}, {"a.h", ""},      {"js", ""}};
+    for (const auto& c : cases) {
+        EXPECT_EQ((long)object_method(x, "saveto"_sym, c.name, (long)id()), 0);
+        EXPECT_EQ(x->syntax, gensym(c.syntax)) << c.name;
+        EXPECT_EQ(text(x), "\n\nvar total;\n");
+        EXPECT_EQ(code_editor(x).getFont(), font);
+        EXPECT_EQ(x->dirty, 0);
+        const auto& annotations = text_editor(x).getAnnotationComponent().getAnnotations();
+        ASSERT_EQ(annotations.size(), 1u);
+        EXPECT_EQ(annotations[0]->getLine(), 3); // edits have moved it
+    }
+    EXPECT_FALSE(text_editor(x).getDocument().getUndoManager().canUndo());
+    object_method_typed(x, "clearerrors"_sym, 0, nullptr, &answer);
+    EXPECT_TRUE(text_editor(x).getAnnotationComponent().getAnnotations().empty());
+    jwind_close(x->window);
+}
+
+TEST_F(TextWindows, GiveTheTextBackToTheirOwnerOnce) {
+    if (!runs_on_display())
+        return;
+    textowner* const owner = textowner_new();
+    owner->syntax = ".lua"_sym;
+    const auto close = [](jed* x) { return jwind_close(x->window); };
+    {
+        jed* const x = open_for(owner);
+        EXPECT_FALSE(x->visible);
+        object_method(x, "settext"_sym, "one", nullptr);
+        EXPECT_EQ(x->syntax, ".lua"_sym);
+        EXPECT_EQ(close(x), 0); // nothing to ask
+        EXPECT_EQ(heard_by(owner), "edclose one");
+    }
+    jed* x = open_for(owner);
+    object_method(x, "settext"_sym, "two", nullptr);
+    object_attr_setsym(x, "title"_sym, "mine"_sym);
+    type(x, "+");
+    owner->okclose = 4; // stay
+    EXPECT_EQ(close(x), -1);
+    EXPECT_EQ(heard_by(owner), "okclose 0");
+    owner->saves = 1;
+    EXPECT_EQ((long)object_method(x, "saveto"_sym, "taken.txt", (long)id()), 0);
+    EXPECT_EQ(heard_by(owner), "edsave taken.txt +two\neddidsave taken.txt");
+    EXPECT_EQ(read("taken.txt"), "(none)");
+    EXPECT_EQ(x->dirty, 0);
+    type(x, "+");
+    x->scratch = 1;
+    owner->okclose = -1;
+    s_asked.clear();
+    EXPECT_EQ(close(x), 0);
+    EXPECT_EQ(s_asked, "");
+    EXPECT_EQ(heard_by(owner), "okclose 3\nedclose ++two");
+
+    // Commands go to the owner first.
+    x = open_for(owner);
+    object_method(x, "settext"_sym, "three", nullptr);
+    owner->takesover = "selectall"_sym;
+    command(x, "selectall");
+    EXPECT_EQ(selected(x), "0-0");
+    owner->takesover = nullptr;
+    command(x, "selectall");
+    EXPECT_EQ(selected(x), "0-5");
+    EXPECT_EQ(heard_by(owner), "selectall\nselectall");
+    object_free(x);
+    EXPECT_EQ(heard_by(owner), "edclose three");
+    object_free(owner);
+}
+
+TEST_F(TextWindows, FindForthAndBackAndRoundTheEnd) {
+    if (!runs_on_display())
+        return;
+    auto* const x = (jed*)jed_new(nullptr, 0);
+    object_method(x, "settext"_sym, "a Key, a key;\r\nno KEY", "utf-8"_sym);
+    command(x, "find");
+    FindComponent& bar = x->frame->getFindBar();
+    EXPECT_TRUE(bar.isVisible());
+    bar.setFindText("key");
+    const char* const steps[] = {"findnext", "2-5",      "findnext", "9-12",     "findnext",
+                                 "18-21",    "findnext", "2-5",      "findprev", "18-21",
+                                 "findprev", "9-12",     "findprev", "2-5"};
+    for (size_t i = 0; i < std::size(steps); i += 2) {
+        command(x, steps[i]);
+        EXPECT_EQ(selected(x), steps[i + 1]) << i;
+    }
+    bar.setFindText("nowhere");
+    command(x, "findnext");
+    EXPECT_EQ(selected(x), "2-5");
+    object_method(x, "finddoneclicked"_sym);
+    EXPECT_FALSE(bar.isVisible());
+
+    object_method(x, "selectline"_sym, 2L);
+    EXPECT_EQ(selected(x), "15-21");
+    object_method(x, "normalize"_sym);
+    EXPECT_EQ(text(x), "a Key, a key;\nno KEY");
+    command(x, "undo");
+    EXPECT_EQ(text(x), "a Key, a key;\r\nno KEY");
+    object_free(x);
+}
+
+TEST_F(TextWindows, OfferTheCommandsThatCanBeUsed) {
+    if (!runs_on_display())
+        return;
+    write("file.txt", "text");
+    jed* const x = open("file.txt");
+    auto* const untitled = (jed*)jed_new(nullptr, 1);
+    const auto offered = [](jed* x) {
+        std::string all;
+        for (const char* name : {"cut", "copy", "clr", "selectall", "showinfinder", "windsave",
+                                 "undo", "redo", "find", "findnext", "showfontpanel", "lock"})
+            if (object_method(x, "updatecommand"_sym, gensym(name), nullptr))
+                all += std::string(name) + " ";
+        return all;
+    };
+    EXPECT_EQ(offered(untitled), "selectall windsave find findnext showfontpanel ");
+    EXPECT_EQ(offered(x), "selectall showinfinder windsave find findnext showfontpanel ");
+    command(x, "selectall");
+    command(x, "clr");
+    EXPECT_EQ(text(x), "");
+    command(x, "undo");
+    command(x, "selectall");
+    EXPECT_EQ(offered(x),
+              "cut copy clr selectall showinfinder windsave redo find findnext showfontpanel ");
+    object_free(untitled);
+    object_free(x);
+}
+
+TEST_F(TextWindows, OpenWithTheLastFontAndAtTheLastPlace) {
+    if (!runs_on_display())
+        return;
+    auto* const first = (jed*)jed_new(nullptr, 1);
+    auto* const other = (jed*)jed_new(nullptr, 1);
+    object_attr_setsym(first, "title"_sym, "notes"_sym);
+    object_attr_setfloat(first, "fontsize"_sym, 20);
+    object_method(first, "fontinfochanged"_sym);
+    EXPECT_EQ(object_attr_getfloat(other, "fontsize"_sym), 12);
+    const double place[] = {300, 200, 350, 250};
+    object_attr_setdouble_array(first, "rect"_sym, 4, place);
+    object_method(first, "close"_sym);
+
+    auto* const next = (jed*)jed_new(nullptr, 1);
+    EXPECT_EQ(next->fontsize, 20);
+    EXPECT_EQ(code_editor(next).getLineHeight() > code_editor(other).getLineHeight(), true);
+    object_attr_setsym(next, "title"_sym, "notes"_sym);
+    double rect[4] = {};
+    object_attr_getdouble_array(next, "rect"_sym, 4, rect);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(rect[i], place[i]);
+    object_free(next);
+    object_free(other);
+}
+
+TEST_F(TextWindows, EditDictionaries) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "newobj", R"({"text": "dict words"})");
+    symbol* name = "words"_sym;
+    const auto value = [&] {
+        _dictionary* const d = dictobj_findregistered_retain(name);
+        long a = -1;
+        dictionary_getlong(d, "a"_sym, &a);
+        dictobj_release(d);
+        return a;
+    };
+    const struct {
+        const char *text, *button;
+        long result, value;
+    } cases[] = {
+        {"{\"a\": 5}", "", 0, 5},
+        {"{\"a\": ", "Stop and Fix Problem", -1, 5},
+        {"{\"a\": ", "Discard Changes and Continue", 0, 5},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.button);
+        object_method(box->firstin, "dblclick"_sym);
+        jed* const x = newest();
+        ASSERT_NE(x, nullptr);
+        EXPECT_EQ(x->syntax, ".js"_sym);
+        EXPECT_TRUE(x->visible);
+        code_editor(x).selectAll();
+        type(x, c.text);
+        s_button = c.button;
+        EXPECT_EQ(jwind_close(x->window), c.result);
+        EXPECT_EQ(value(), c.value);
+        if (c.result)
+            object_free(x);
+        EXPECT_EQ(jwind_getcount(), 0);
+    }
+    object_free(patcher);
+    posted();
+}

@@ -1,0 +1,230 @@
+// Rich text: what the tags do to it, and what its links send.
+#include "graphics/context.h"
+#include "graphics/fonts.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/receiver.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "ui/viewers/MarkupComponent.h"
+#include "ui/viewers/markup.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+
+namespace {
+
+class Markup : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        patcher = new_patcher();
+        box = (_markup*)new_box(patcher, "markup",
+                                R"({"patching_rect": [0, 0, 300, 200], "fontsize": 14})");
+        ASSERT_NE(box, nullptr);
+        outlet_add(box->outlet, receiver_new("out"));
+        view = show(patcher);
+        ::heard();
+    }
+
+    MarkupComponent& component() {
+        juce::Component* found = nullptr;
+        object_method(view, "getcontainedcomponent"_sym, box, &found);
+        return dynamic_cast<MarkupComponent&>(*found);
+    }
+    std::string show_text(const std::string& text) {
+        object_attr_setsym(box, "text"_sym, gensym(text.c_str()));
+        return component().getLayout().getText().toStdString();
+    }
+    void send(const char* name, const char* text) { object_method_parse(box, name, text); }
+    static void object_method_parse(void* x, const char* name, const char* text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        object_method_typed(x, gensym(name), count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+    }
+    std::string source() { return box->text ? box->text : "(none)"; }
+
+    // The picture that the text makes, or that runs added by hand make.
+    static juce::Image picture(HypertextComponent& text) {
+        juce::Image image(juce::Image::RGB, 300, 200, true);
+        juce::Graphics g(image);
+        g.fillAll(juce::Colours::white);
+        text.paint(g);
+        return image;
+    }
+    static bool same(const juce::Image& a, const juce::Image& b) {
+        for (int y = 0; y < a.getHeight(); ++y)
+            for (int x = 0; x < a.getWidth(); ++x)
+                if (a.getPixelAt(x, y) != b.getPixelAt(x, y))
+                    return false;
+        return true;
+    }
+
+    _jpatcher* patcher = nullptr;
+    _markup* box = nullptr;
+    _patcherview* view = nullptr;
+};
+
+constexpr bool plain = false, bold = true;
+
+juce::Font face(double size, bool isbold = plain, bool italic = false, bool underlined = false,
+                const char* name = "Arial") {
+    return find_font(gensym(name), italic, isbold, size, underlined);
+}
+
+} // namespace
+
+TEST_F(Markup, ShowsFontsColoursAndLinks) {
+    send("define_element", "key \"press %s\" 0 1 0 1 #ff0000");
+    send("define_element", "ref \"open %s\" 1 0 0 0");
+    const juce::Colour black = juce::Colours::black, blue(0, 0, 255), green(0, 255, 0);
+    using Text = HypertextComponent;
+    const struct {
+        const char* text;
+        std::function<void(Text&)> runs;
+    } cases[] = {
+        {"one  <B>two</B><i>three</i>",
+         [&](Text& t) {
+             t.appendText("one ", face(14), black);
+             t.appendText("two", face(14, bold), black);
+             t.appendText("three", face(14, plain, true), black);
+         }},
+        {"<font face=\"Courier\" color=\"#00FF00\">a<font size=\"20\">b</font></font><u>c</u>",
+         [&](Text& t) {
+             t.appendText("a", face(14, plain, false, false, "Courier"), green);
+             t.appendText("b", face(20, plain, false, false, "Courier"), green);
+             t.appendText("c", face(14, plain, false, true), black);
+         }},
+        {"<font color=\"#0f0\">a</font>", [&](Text& t) { t.appendText("a", face(14), black); }},
+        {"<b><a href=\"x\">link</a></b><br/>next",
+         [&](Text& t) {
+             t.appendLink("link", "x", "", face(14, plain, false, true), blue);
+             t.appendText("\r", face(14), black);
+             t.appendText("next", face(14), black);
+         }},
+        {"<key>esc </key><ref>readme</ref><other>c</other>",
+         [&](Text& t) {
+             t.appendText("esc", face(14, bold, false, true), juce::Colours::red);
+             t.appendLink("readme", "open readme", "", face(14), blue);
+             t.appendText("c", face(14), black);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        show_text(c.text);
+        HypertextComponent byhand(nullptr);
+        byhand.setSize(component().getLayout().getWidth(), component().getLayout().getHeight());
+        c.runs(byhand);
+        byhand.relayout();
+        EXPECT_EQ(component().getLayout().getText(), byhand.getText());
+        EXPECT_TRUE(same(picture(component().getLayout()), picture(byhand)));
+    }
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Markup, LaysOutWhatStandsBeforeAnError) {
+    EXPECT_EQ(show_text("good\n<b>bold</b>\n<i><b>crossed</i></b> rest"), "good bold ");
+    EXPECT_EQ(posted(), "parsing error at line 3: mismatched tag\n"
+                        "text: <foo>good\n<b>bold</b>\n<i><b>crossed</i></b> rest</foo>");
+    EXPECT_EQ(show_text("a & b"), "");
+    EXPECT_NE(posted(), "");
+    char* escaped = nullptr;
+    markup_escapedtext_util("a & <b>", &escaped);
+    EXPECT_EQ(show_text(escaped), "a & <b>");
+    sysmem_freeptr(escaped);
+
+    // Long pieces are cut, but never inside a character.
+    std::string wide;
+    for (int i = 0; i < 1500; ++i)
+        wide += "\xc3\xa9";
+    EXPECT_EQ(show_text(std::string(3000, 'x')).size(), 2047u);
+    EXPECT_EQ(show_text(wide).size(), 2046u);
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Markup, IsWrittenByMessages) {
+    const struct {
+        const char *message, *atoms, *text;
+    } cases[] = {
+        {"append", "", "(none)"},
+        {"append", "one", " one"},
+        {"set", "two 2.5", "two 2.5"},
+        {"prepend", "zero", "zero two 2.5"},
+        {"appendset", "three", "zero two 2.5 three"},
+        {"set", "", ""},
+        {"prepend", "\"<b>a b</b>\"", "<b>a b</b>"},
+    };
+    for (const auto& c : cases) {
+        send(c.message, c.atoms);
+        EXPECT_EQ(source(), c.text);
+    }
+    object_method(box, "prepend2"_sym, "first");
+    EXPECT_EQ(component().getLayout().getText(), "first a b");
+    send("define_element", "a b 1 1");
+    EXPECT_EQ(posted(), "not enough arguments for define_element");
+
+    elsewhere([this] { send("set", "later"); }); // with overdrive on
+    EXPECT_EQ(component().getLayout().getText(), "first a b");
+    sched_dequeue();
+    EXPECT_EQ(component().getLayout().getText(), "later");
+
+    // A view that is gone isn't drawn into any more.
+    object_free(view);
+    send("set", "alone");
+    view = show(patcher);
+    EXPECT_EQ(component().getLayout().getText(), "alone");
+}
+
+TEST_F(Markup, LinksSendMessages) {
+    receiver* const named = receiver_new("named");
+    "markupreceiver"_sym->thing = &named->ob;
+    const struct {
+        const char* attribute;
+        const char *link, *heard;
+    } cases[] = {
+        {"", "open readme 5", "out: open readme 5"},
+        {"", "1 2", "out: list 1 2"},
+        {"", "", ""},
+        {"", "; markupreceiver play 3", "named: play 3"},
+        {"", "; nobody play", ""},
+        {"preservehref", "open read me", "out: open read me"},
+        {"evaluatehref", "a b \"; markupreceiver go 1; markupreceiver stop\"",
+         "named: go 1\nnamed: stop"},
+        {"evaluatehref", "too short", ""},
+    };
+    for (const auto& c : cases) {
+        for (const char* name : {"preservehref", "evaluatehref"})
+            object_attr_setchar(box, gensym(name), !strcmp(name, c.attribute));
+        object_method(box, "action"_sym, c.link);
+        EXPECT_EQ(::heard(), c.heard) << c.link;
+    }
+    "markupreceiver"_sym->thing = nullptr;
+    object_free(named);
+
+    object_attr_setchar(box, "evaluatehref"_sym, 0);
+    show_text("<a href=\"bang\" title=\"tip\">XXXXXXXXXX</a>");
+    EXPECT_EQ(::heard(), ""); // nothing happens without a click
+    OffscreenWindow window(view);
+    window.click({30, 10});
+    EXPECT_EQ(::heard(), "out: bang");
+}
+
+TEST_F(Markup, KeepsItsTextWithThePatcher) {
+    show_text("a <b>b</b>");
+    _dictionary* const d = dictionary_new();
+    object_method(box, "appendtodictionary"_sym, d);
+    const char* text = nullptr;
+    dictionary_getstring(d, "text"_sym, &text);
+    EXPECT_STREQ(text, "a <b>b</b>");
+    EXPECT_EQ(object_attr_getchar(box, "linkunderline"_sym), 1);
+    object_free(d);
+}

@@ -1,0 +1,70 @@
+#include "ui/editors/JedTextEditor.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "ui/editors/ExprCodeTokeniser.h"
+#include "ui/editors/JSCodeTokeniser.h"
+#include "ui/editors/LuaCodeTokeniser.h"
+#include "zub/attr.h"
+
+static void set_dirty(object* owner, bool dirty) {
+    if ((object_attr_getchar(owner, "dirty"_sym) != 0) != dirty)
+        object_attr_setchar(owner, "dirty"_sym, dirty);
+}
+
+// Null for plain text.
+std::unique_ptr<juce::CodeTokeniser> JedTextEditor::createTokeniserFromType(object* owner) {
+    symbol* const syntax = object_attr_getsym(owner, "syntax"_sym);
+    if (syntax == ".cpp"_sym)
+        return std::make_unique<ZubCPlusPlusCodeTokeniser>();
+    if (syntax == ".js"_sym)
+        return std::make_unique<JSCodeTokeniser>();
+    if (syntax == ".genexpr"_sym)
+        return std::make_unique<ExprCodeTokeniser>();
+    if (syntax == ".lua"_sym)
+        return std::make_unique<ZubLuaCodeTokeniser>();
+    return nullptr;
+}
+
+JedTextEditor::JedTextEditor(object* ownerObject)
+    : owner(ownerObject), tokeniser(createTokeniserFromType(ownerObject)),
+      annotationComponent(std::make_unique<JedCodeAnnotationComponent>(document, tokeniser.get())) {
+    document.setNewLineCharacters("\n");
+    getCodeEditor().setOwner(owner);
+    document.addListener(this);
+}
+
+JedTextEditor::~JedTextEditor() {
+    document.removeListener(this);
+}
+
+void JedTextEditor::documentChanged() {
+    set_dirty(owner, document.hasChangedSinceSavePoint());
+    annotationComponent->updateAnnotations();
+}
+
+void JedTextEditor::setText(const juce::String& text, bool resetHistory) {
+    // They keep their numbers: their lines are gone.
+    const auto& annotations = annotationComponent->getAnnotations();
+    std::vector<int> lines;
+    for (const auto& each : annotations)
+        lines.push_back(each->getLine());
+    document.replaceAllContent(text);
+    for (size_t i = 0; i < annotations.size(); ++i)
+        annotations[i]->setLine(lines[i]);
+    if (resetHistory) {
+        document.clearUndoHistory();
+        document.setSavePoint();
+        set_dirty(owner, false);
+    }
+    setCaretPosition(0);
+}
+
+void JedTextEditor::setCaretPosition(int index) {
+    getCodeEditor().moveCaretTo(juce::CodeDocument::Position(document, index), false);
+}
+
+void JedTextEditor::normalize() {
+    document.newTransaction();
+    setText(document.getAllContent().replace("\r\n", "\n").replaceCharacter('\r', '\n'), false);
+    document.newTransaction();
+}

@@ -1,0 +1,314 @@
+// The text of an editor window: where it comes from and where it is saved.
+#include "app/quit.h"
+#include "files/replacetext.h"
+#include "kernel/codecs/charset.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/text/oldbinary.h"
+#include "ui/editors/jed_record.h"
+#include "ui/windows/jwind.h"
+#include "zub/attr.h"
+#include "zub/binbuf.h"
+#include "zub/class.h"
+#include "zub/eventcontext.h"
+#include "zub/filedialog.h"
+#include "zub/fileformat.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/preferences.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
+constexpr uint32_t binary_type = 'z' << 24 | 'u' << 16 | 'b' << 8 | 'b';
+
+// --- In and out of the editor
+
+// With `show`, when the text can be shown. 0 or an error.
+template <class Show> static long with_utf8(jed* x, const char* text, symbol* encoding, Show show) {
+    if (!text)
+        return KERR_GENERIC;
+    if (!encoding)
+        encoding = charset_isvalidutf8(text, -1, nullptr) ? ps_utf_8 : ps_macroman;
+    char* converted = nullptr;
+    long length = 0;
+    if (encoding != ps_utf_8) {
+        const long code =
+            charset_convert(encoding, text, (long)strlen(text), ps_utf_8, &converted, &length);
+        if (!converted)
+            return code ? code : (long)KERR_GENERIC;
+        text = converted;
+    }
+    const bool valid = charset_isvalidutf8(text, -1, nullptr) != 0;
+    if (valid)
+        show(juce::String::fromUTF8(text));
+    else
+        object_error(x->owner, "invalid text data, could not display in editor window");
+    if (converted)
+        sysmem_freeptr(converted);
+    return valid ? KERR_NONE : KERR_GENERIC;
+}
+
+long jed_settext(jed* x, const char* text, symbol* encoding) {
+    return with_utf8(x, text, encoding,
+                     [x](const juce::String& all) { text_editor(x).setText(all, true); });
+}
+
+static long inserttext(jed* x, const char* text, symbol* encoding) {
+    return with_utf8(x, text, encoding,
+                     [x](const juce::String& more) { code_editor(x).insertTextAtCaret(more); });
+}
+
+static void copy_text(jed* x, char** block) {
+    const juce::String text = text_editor(x).getDocument().getAllContent();
+    const size_t size = text.getNumBytesAsUTF8() + 1;
+    if (block && (*block = (char*)sysmem_newptr(size)))
+        memcpy(*block, text.toRawUTF8(), size);
+}
+
+char** jed_texthandle(jed* x, long* length) {
+    const juce::String text = text_editor(x).getDocument().getAllContent();
+    *length = (long)text.getNumBytesAsUTF8();
+    const sysmem_handle handle = sysmem_newhandle((uint64_t)*length + 1);
+    if (handle)
+        memcpy(*handle, text.toRawUTF8(), (size_t)*length + 1);
+    return handle;
+}
+
+// --- Opening
+
+static void finish_opening(jed* x, long failed) {
+    if (!failed)
+        jed_openwindow(x);
+    else
+        object_free(x); // saved, its empty text would replace the file
+}
+
+// How the lines of a file end, for those that are written back.
+static long line_ends(const char* name, t_pathid path) {
+    char bytes[4096];
+    uint64_t count = sizeof bytes;
+    sysfile* file = nullptr;
+    if (path_opensysfile(name, path, &file, SYSFILE_READ))
+        return TEXT_LF;
+    sysfile_read(file, &count, bytes);
+    sysfile_close(file);
+    std::string text(bytes, count);
+    std::erase(text, '\0'); // two bytes for each letter
+    const size_t end = text.find_first_of("\r\n");
+    return end == text.npos || text[end] == '\n' ? TEXT_LF
+           : text[end + 1] == '\n'               ? TEXT_CRLF
+                                                 : TEXT_CR;
+}
+
+static sysmem_handle binary_astext(const char* name, t_pathid path) {
+    const std::unique_ptr<binbuf, void (*)(binbuf*)> messages(binbuf_new(),
+                                                              [](binbuf* b) { freeobject(b); });
+    if (!messages || binbuf_read(messages.get(), name, path, 1)) {
+        error("%s: read failed error %d", name, g_zub_file_error);
+        return nullptr;
+    }
+    const sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    if (text && !binbuf_totext(messages.get(), text, &size))
+        return text;
+    error("jed_openfile: binbuf_totext ran out of memory!");
+    if (text)
+        sysmem_freehandle(text);
+    return nullptr;
+}
+
+static sysmem_handle file_astext(const char* name, t_pathid path) {
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (!readtohandle(name, path, &text, &size))
+        return text;
+    error("%s: can't open, error %d", name, g_zub_file_error);
+    return nullptr;
+}
+
+long jed_openfile(const char* name, short path) {
+    uint32_t type = 0;
+    path_getzubfiletype(name, path, &type);
+    const bool binary = type == binary_type;
+    const sysmem_handle text = binary ? binary_astext(name, path) : file_astext(name, path);
+    if (!text)
+        return KERR_GENERIC;
+    const uint64_t length = sysmem_handlesize(text);
+    sysmem_nullterminatehandle(text);
+    auto* const x = (jed*)jed_new(nullptr, 1);
+    long result = KERR_GENERIC;
+    if (x && strlen(*text) < length) {
+        error("invalid text data, could not display in editor window");
+        object_free(x);
+    } else if (x) {
+        if (!binary || fileformat_suffixcouldmap(name, text_type)) {
+            jed_setfile(x, name, path);
+            x->lineends = binary ? (long)TEXT_LF : line_ends(name, path);
+        } else {
+            object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
+        }
+        jed_updatesyntax(x);
+        result = jed_settext(x, *text, nullptr);
+        finish_opening(x, result);
+    }
+    sysmem_freehandle(text);
+    return result;
+}
+
+void jed_binbuf(binbuf* messages) {
+    const sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    if (!text || binbuf_totext(messages, text, &size)) {
+        error("jed_binbuf: binbuf_totext ran out of memory!");
+    } else if (auto* const x = (jed*)jed_new(nullptr, 1)) {
+        sysmem_nullterminatehandle(text);
+        object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
+        finish_opening(x, jed_settext(x, *text, ps_utf_8));
+    }
+    if (text)
+        sysmem_freehandle(text);
+}
+
+void* jed_open() {
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    dialog_setkey('o' << 24 | 't' << 16 | 'x' << 8 | 't');
+    if (!open_dialog(name, &path, &type, types, count))
+        jed_openfile(name, path);
+    return nullptr;
+}
+
+// --- Saving
+
+// 0 when the file has the text.
+static long write_file(jed* x, const char* name, t_pathid path, sysmem_handle text, long length) {
+    if (const method save = x->owner ? zgetfn(x->owner, "edsave"_sym) : nullptr)
+        if (save(x->owner, text, length, name, (long)path))
+            return KERR_NONE;
+    bool created = false;
+    const long code = replace_textfile(name, path, text_type, text, x->lineends, &created);
+    if (code && !created)
+        error("%s: error %d creating file", name, -1);
+    else if (code)
+        error("%s: error %d writing file", name, (int)code);
+    return code;
+}
+
+// When it fails, all stays as it was: the text, its name and the mark of unsaved edits.
+static long saveto(jed* x, const char* name, long path) {
+    if (!name)
+        return KERR_GENERIC;
+    long length = 0;
+    const sysmem_handle text = jed_texthandle(x, &length);
+    if (!text) {
+        error("%s: error allocating memory to write file", name);
+        return KERR_GENERIC;
+    }
+    eventcontext_watch(x); // owners may close their editor
+    long failed = write_file(x, name, (t_pathid)path, text, length);
+    sysmem_freehandle(text);
+    bool there = eventcontext_unwatch() != 0;
+    if (failed || !there)
+        return failed ? KERR_GENERIC : KERR_NONE;
+    jed_savelocation(x, gensym(name));
+    jed_setfile(x, name, path);
+    text_editor(x).getDocument().setSavePoint();
+    object_attr_setchar(x, "dirty"_sym, 0);
+    eventcontext_watch(x);
+    if (x->owner)
+        object_method(x->owner, "eddidsave"_sym, name, path);
+    there = eventcontext_unwatch() != 0;
+    if (there)
+        jed_updatesyntax(x);
+    return KERR_NONE;
+}
+
+template <class... Out> static bool ask_owner(jed* x, const char* question, Out... out) {
+    const method answer = x->owner ? zgetfn(x->owner, gensym(question)) : nullptr;
+    if (answer)
+        answer(x, out...); // the editor stands for its owner here
+    return answer != nullptr;
+}
+
+static void gettypelist(jed* x, long* count, uint32_t** types) {
+    if (ask_owner(x, "gettypelist", count, types))
+        return;
+    *types = (uint32_t*)sysmem_newptr(sizeof(uint32_t));
+    *count = *types != nullptr;
+    if (*types)
+        **types = text_type;
+}
+
+static void getdefext(jed* x, char* extension) {
+    if (!ask_owner(x, "getdefext", extension))
+        strcpy(extension, ".txt");
+}
+
+static void getdeftype(jed* x, uint32_t* type) {
+    if (!ask_owner(x, "getdeftype", type))
+        *type = text_type;
+}
+
+// --- Closing
+
+static void okclose(jed* x, char* prompt, short* answer) {
+    enum { ask = 0, close = 3 };
+    *answer = x->scratch ? close : ask;
+    const method owners = x->owner ? zgetfn(x->owner, "okclose"_sym) : nullptr;
+    if (!owners)
+        return;
+    if (object_class(x->owner)->flags & 0x800000) // its texts may always be thrown away
+        g_wind_nosave = 0;
+    owners(x->owner, prompt, answer);
+}
+
+// The other program reads the file, so the file has to be as new as the text.
+static bool saved_or_discarded(jed* x) {
+    if (!x->dirty || x->scratch)
+        return true;
+    char prompt[4096];
+    sprintf_tr(prompt, "Save changes to %s before closing?", x->filename->name);
+    void* const window = x->window;
+    eventcontext_watch(x);
+    const long answer = wind_advise(window, "%s", prompt);
+    const bool done = answer == ADVISE_THIRD ||
+                      (answer == ADVISE_FIRST && jwind_isopen(window) && !jwind_save(window));
+    return eventcontext_unwatch() && done;
+}
+
+void jed_openexternaleditor(jed* x) {
+    if (!saved_or_discarded(x))
+        return;
+    object_method(x->window, "openexternaleditor"_sym);
+    jed_close(x);
+}
+
+void jed_openwindow(jed* x) {
+    if (preferences_getlong("useexternaleditor") && *x->filename->name &&
+        path_exists(x->path, x->filename->name))
+        jed_openexternaleditor(x);
+    else
+        object_attr_setchar(x, "visible"_sym, 1);
+}
+
+void jed_addfilemessages(zubclass* c) {
+    const std::pair<const char*, method> messages[] = {
+        {"settext", (method)jed_settext},       {"inserttext", (method)inserttext},
+        {"gettext", (method)copy_text},         {"saveto", (method)saveto},
+        {"gettypelist", (method)gettypelist},   {"getdefext", (method)getdefext},
+        {"getdeftype", (method)getdeftype},     {"okclose", (method)okclose},
+        {"openwindow", (method)jed_openwindow},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+}

@@ -1,0 +1,51 @@
+#include "ui/viewers/MarkupComponent.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "ui/viewers/markup.h"
+#include "zub/typedmess.h"
+
+MarkupComponent::MarkupComponent(_markup* shownBox, bool scrolls)
+    : box(shownBox), viewport(scrolls ? std::make_unique<juce::Viewport>() : nullptr),
+      text(std::make_unique<HypertextComponent>(viewport.get())) {
+    text->addLinkListener(this);
+    if (viewport) {
+        viewport->setViewedComponent(text.get(), false);
+        addAndMakeVisible(*viewport);
+    } else {
+        addAndMakeVisible(*text);
+    }
+    setBorderSize(border);
+}
+
+MarkupComponent::~MarkupComponent() {
+    text->removeLinkListener(this);
+}
+
+void MarkupComponent::setBorderSize(int size) {
+    border = size;
+    text->setBorder(border, border);
+    resized();
+    repaint();
+}
+
+void MarkupComponent::setBackgroundColor(juce::Colour colour) {
+    background = colour;
+    repaint();
+}
+
+void MarkupComponent::scrollToTop() {
+    if (viewport)
+        viewport->setViewPosition(0, 0);
+}
+
+void MarkupComponent::resized() {
+    if (viewport)
+        viewport->setBounds(getLocalBounds());
+    text->setBounds(getLocalBounds());
+    text->relayout();
+}
+
+// It may free the box.
+void MarkupComponent::linkClicked(HypertextComponent*, juce::String& target) {
+    object_method(box, "action"_sym, target.toRawUTF8());
+}

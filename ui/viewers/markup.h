@@ -1,0 +1,28 @@
+// markup: a box with rich text and links, written in a few tags: b, i, u, a, font, br, link, and
+// elements that the patcher defines.
+#pragma once
+
+#include "zub/jbox.h"
+
+class MarkupComponent;
+struct markup_elements;
+struct markup_shown;
+
+struct _markup {
+    _jbox box;
+    markup_shown* shown; // the component of the newest view, as long as that is there
+    void* outlet;
+    char* text; // null until it is set
+    markup_elements* elements;
+    object* listener;
+    symbol* listenermessage;
+    _jrgba textcolor, linkcolor, bgcolor;
+    int32_t border;
+    int32_t justification; // 0 left, 1 centred, 2 right
+    int8_t linkunderline, linkbold, preservehref, noviewport, evaluatehref;
+};
+
+extern "C" {
+// A copy for sysmem_freeptr, in which no letter means a tag.
+void markup_escapedtext_util(const char* text, char** escaped);
+}
