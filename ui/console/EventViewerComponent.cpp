@@ -48,8 +48,10 @@ void EventViewerComponent::refresh(int unchangedRows) {
     model.recalculateLastRow();
     listbox.updateContent(unchangedRows);
     updateWidth();
-    if (const int rows = model.getCachedNumRows())
-        listbox.repaintRow(rows - 1);
+    if (unchangedRows == 0) // nor what stands in an empty list
+        listbox.repaint();
+    else
+        listbox.repaintRow(model.getCachedNumRows() - 1);
 }
 
 void EventViewerComponent::scrollToEnd(bool cached) {
