@@ -195,6 +195,8 @@ void Layout::start_cells(std::string_view name) {
         table->beginRow();
     else if (tables == 1 && (name == "td" || name == "th"))
         table->beginCell();
+    if (name == "th")
+        ++bold;
 }
 
 void Layout::end_table() {
@@ -242,6 +244,8 @@ void Layout::end(std::string_view name) {
         add_link(href.get(), "");
     } else if (element && name == elementname) {
         end_element();
+    } else if (name == "th") {
+        --bold;
     } else if (name == "table" && tables > 0 && --tables == 0) {
         end_table();
     }
