@@ -42,7 +42,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 # display is needed here either.
 find_sources(model_sources "" ${model_folders})
 add_library(zub_model OBJECT ${model_sources})
-target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)
+target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
 # Everything but main.
 find_sources(upper_sources "" ${upper_folders})
@@ -160,7 +160,7 @@ foreach(layer objects windows)
 endforeach()
 set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core juce_cryptography)
 set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_cryptography juce_events
-    juce_graphics)
+    juce_graphics juce_audio_basics)
 
 set(prefix "")
 if(ZUB_SANITIZE)
@@ -205,7 +205,7 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_devices;juce_audio_processors"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
 find_sources(upper_benches bench/ ${upper_folders} externals)

@@ -68,6 +68,10 @@ void jpatcher_namesfreed() {
     s_freed.fetch_add(1, std::memory_order_relaxed);
 }
 
+uint64_t jpatcher_countnamesfreed() {
+    return s_freed.load(std::memory_order_relaxed);
+}
+
 // A patcher with thousands of boxes of one kind names them one after the other: what was taken then
 // still is, unless a name was freed since.
 symbol* jpatcher_uniqueboxname(void* patcher, symbol* name) {
@@ -77,7 +81,7 @@ symbol* jpatcher_uniqueboxname(void* patcher, symbol* name) {
         uint64_t freed;
         long number;
     } last;
-    const uint64_t freed = s_freed.load(std::memory_order_relaxed);
+    const uint64_t freed = jpatcher_countnamesfreed();
     if (last.patcher != patcher || last.name != name || last.freed != freed)
         last = {patcher, name, freed, 0};
     return unique_name(name, last.number,

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
+#include "patcher/freenames.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -18,6 +19,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
@@ -35,6 +37,21 @@ struct Arguments {
     long number(long i) const { return atoms[i].value.as_long; }
     _jbox* box(long i) const { return jpatcher_getnamedbox(x, name(i)); }
 };
+
+// The same without the table's lock, for the few boxes that get one message after the other.
+_jbox* find_again(const Arguments& a, long i) {
+    static struct {
+        const _jpatcher* x;
+        const symbol* name;
+        uint64_t freed;
+        _jbox* box;
+    } found[32];
+    auto& last = found[(uintptr_t)a.name(i) / 64 % std::size(found)];
+    const uint64_t freed = jpatcher_countnamesfreed();
+    if (last.x != a.x || last.name != a.name(i) || last.freed != freed || !last.box)
+        last = {a.x, a.name(i), freed, a.box(i)};
+    return last.box;
+}
 
 std::string text_of(long count, const atom* atoms) {
     long size = 0;
@@ -223,20 +240,20 @@ void script_disconnect(const Arguments& a) {
 void jpatcher_sendmessage(void* target, long count, atom* atoms) {
     if (count < 1)
         return;
-    symbol* selector = "list"_sym;
+    symbol* selector = ps_list;
     if (atoms->type == ATYPE_SYM) {
         selector = atoms++->value.as_sym;
         --count;
     } else if (atoms->type != ATYPE_LONG && atoms->type != ATYPE_FLOAT) {
         return;
     } else if (count == 1) {
-        selector = atoms->type == ATYPE_LONG ? "int"_sym : "float"_sym;
+        selector = atoms->type == ATYPE_LONG ? ps_int : ps_float;
     }
-    object_method_typed(target, selector, count, atoms, nullptr);
+    typedmess(target, selector, (short)count, atoms);
 }
 
 void script_send(const Arguments& a) {
-    if (_jbox* const box = a.box(0))
+    if (_jbox* const box = find_again(a, 0))
         jpatcher_sendmessage(jbox_get_object(box), a.count - 1, a.atoms + 1);
 }
 
@@ -406,7 +423,7 @@ bool jpatcher_script_validate_args(long count, const atom* atoms, const int8_t* 
 
 const auto& commands() {
     static const scriptcommand all[] = {
-        {"send"_sym, script_send, {sym}}, // first, as it is sent while people play
+        {"send"_sym, script_send, {sym}}, // first: jpatcher_script knows it, as people play with it
         {"sendbox"_sym, script_sendbox, {sym}},
         {"new"_sym, script_new, {sym, sym}},
         {"newobject"_sym, script_newobject, {sym}},
@@ -442,11 +459,15 @@ const auto& commands() {
 void jpatcher_script(_jpatcher* x, symbol*, long count, atom* atoms) {
     if (count < 1 || atoms->type != ATYPE_SYM)
         return;
-    const bool hidden = atoms->value.as_sym == "hidden"_sym;
+    const auto& all = commands();
+    const symbol* name = atoms->value.as_sym;
+    if (name == all[0].name && count > 1 && atoms[1].type == ATYPE_SYM)
+        return script_send({x, count - 1, atoms + 1, false});
+    const bool hidden = name == "hidden"_sym;
     if (hidden && (--count < 1 || (++atoms)->type != ATYPE_SYM))
         return;
-    const symbol* const name = atoms->value.as_sym;
-    for (const scriptcommand& each : commands())
+    name = atoms->value.as_sym;
+    for (const scriptcommand& each : all)
         if (each.name == name && jpatcher_script_validate_args(count - 1, atoms + 1, each.types))
             return each.run({x, count - 1, atoms + 1, hidden});
 }

@@ -3,12 +3,8 @@
 #include "browser/sidebarsearch.h"
 #include "parameters/mapping.h"
 #include "ui/console/zubwindow.h"
-#include "ui/inspector/inspectorcontroller.h"
 
 extern "C" {
-void* inspectorcontroller_open(void*, long, long) {
-    return nullptr;
-}
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {

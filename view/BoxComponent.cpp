@@ -231,8 +231,9 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (canvas.getPresentation() && !canvas.getLocked())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
-    const bool focus =
-        isEditing() || (canvas.getLocked() && box->canhilite && canvas.getFocusBox() == box);
+    // What a box contains shows the focus itself.
+    const bool focus = isEditing() || (canvas.getLocked() && box->canhilite &&
+                                       canvas.getFocusBox() == box && !getContainedComponent());
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);

@@ -228,6 +228,11 @@ static const ViewCommand& find_command(const symbol* name) {
 
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
+    method owners;
+    if (x->owner && !object_getcommand(x->owner, name, &owners)) { // it said whether it can
+        owners(x->owner, name, count, atoms, result);
+        return;
+    }
     const ViewCommand& command = find_command(name);
     // What the mouse is doing comes first, but one may zoom meanwhile.
     if (x->canvas && x->canvas->isEditingWithMouse() && strncmp(name->name, "zoom", 4) != 0) {

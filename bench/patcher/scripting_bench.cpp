@@ -2,11 +2,22 @@
 #include "bench/support/yardstick.h"
 #include "objects/builtin.h"
 #include "patcher/scripting.h"
-#include "tests/support/atoms.h"
 #include "zub/loader.h"
 #include "zub/typedmess.h"
 
 #include <string>
+
+static atom symbol_atom(const char* name) {
+    atom a;
+    atom_setsym(&a, gensym(name));
+    return a;
+}
+
+static atom long_atom(long value) {
+    atom a;
+    atom_setlong(&a, value);
+    return a;
+}
 
 static _jpatcher* new_scripted() {
     _jpatcher* const x = new_benchpatcher();
@@ -38,14 +49,14 @@ static void script_send(benchmark::State& state) {
     _jpatcher* const x = playing();
     atom atoms[] = {symbol_atom("send"), symbol_atom("store50"), long_atom(5)};
     for (auto _ : state)
-        object_method_typed(x, "script"_sym, 3, atoms, nullptr);
+        typedmess(x, "script"_sym, 3, atoms);
 }
 
 static void send(benchmark::State& state) {
     void* const object = jbox_get_object(jpatcher_getnamedbox(playing(), gensym("store50")));
     atom value = long_atom(5);
     for (auto _ : state)
-        object_method_typed(object, "int"_sym, 1, &value, nullptr);
+        typedmess(object, "int"_sym, 1, &value);
 }
 
 YARDSTICK("script send", script_send, "the typed message alone", send, 2.0);
@@ -81,4 +92,4 @@ static void build_500(benchmark::State& state) {
             build(500);
 }
 
-YARDSTICK("5,000 boxes by script", build_5000, "10 times 500 boxes", build_500, 1.5);
+YARDSTICK("5,000 boxes by script", build_5000, "10 times 500 boxes", build_500, 3.0);

@@ -152,6 +152,7 @@ void mappings_initclass() {
                      .type = "symbol",
                      .offset = offsetof(mappings, file),
                      .set = set_file,
+                     .category = "Value",
                      .label = "Mappings File",
                      .style = "file",
                      .marks = "save",

@@ -428,21 +428,21 @@ static void* defaults_notify() {
 
 // What the window "Object Defaults" asks.
 
-static void* inspector_title() {
-    return gensym_tr("Object Defaults");
+static void inspector_title(void*, symbol** title) {
+    *title = gensym_tr("Object Defaults");
 }
 
 static void inspector_color(void*, _jrgba* color) {
     *color = {0.9, 0.9, 0.9, 1};
 }
 
-static void inspector_rect(void*, _rect* rect) {
-    rect->width = 500;
-    rect->height = 400;
+static void inspector_rect(void*, double*, double*, double* width, double* height) {
+    *width = 500;
+    *height = 400;
 }
 
-static void* inspector_clueclass() {
-    return "defaults"_sym;
+static void inspector_clueclass(void*, symbol** name) {
+    *name = "defaults"_sym;
 }
 
 static long inspector_tabheight() {
@@ -453,24 +453,26 @@ static const char* inspector_tabextras() {
     return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1.";
 }
 
-static void* inspector_toolbarid() {
-    return "defaultswindow"_sym;
+static void inspector_toolbarid(void*, symbol** id) {
+    *id = "defaultswindow"_sym;
 }
 
 static void inspector_customize(void*, void* inspector) {
     object_attr_setlong(inspector, "name_width"_sym, 240);
 }
 
-static void* inspector_getcommontabname() {
-    return gensym_tr("Patcher");
+static void inspector_getcommontabname(void*, symbol** name) {
+    *name = gensym_tr("Patcher");
 }
 
-static long is_common(void*, void* attribute) {
-    return object_attr_getsym(attribute, "category"_sym) == "Patcher"_sym;
+static long is_common(void* row) {
+    void* const x = object_method(row, "getfirstobject"_sym);
+    auto* const name = (symbol*)object_method(row, "getname"_sym);
+    return object_attr_attr_getsym(x, name, "category"_sym) == "Patcher"_sym;
 }
 
-static void* inspector_getcommontabfiltermethod() {
-    return (void*)is_common;
+static void inspector_getcommontabfiltermethod(void*, method* filter) {
+    *filter = (method)is_common;
 }
 
 // Files: what packages define, and what the user chose.

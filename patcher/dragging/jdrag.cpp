@@ -195,6 +195,13 @@ void jdrag_additem(_jdrag* x, void* item) {
     x->items->push_back({(object*)item, true});
 }
 
+void jdrag_forget(void* object) {
+    if (s_drag)
+        for (dragitem& item : *s_drag->items)
+            if (item.object == object)
+                item.object = nullptr;
+}
+
 const char* jdrag_tostring(_jdrag* x) {
     static char text[256];
     snprintf(text, sizeof(text), "%p", (void*)x);

@@ -48,6 +48,7 @@ _jdrag* jdrag_fromstring(const char* text);
 _jdrag* jdrag_newhash(symbol* identity, bool* fresh);
 void jdrag_additem(_jdrag* drag, void* object); // owned from then on
 void jdrag_clearactions(_jdrag* drag);
+void jdrag_forget(void* object); // a source that goes while it may be dragged
 void* filedrag_new(symbol* identity, symbol* name, symbol* kind);
 
 symbol* jdrag_getitemsymbol(_jdrag* drag, long index); // a file's name, without known suffix

@@ -7,12 +7,16 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/inspector/jinspector.h"
+#include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectlist.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
 
@@ -53,7 +57,9 @@ protected:
         std::vector<symbol*> all;
         for (symbol* name : taken(count, names))
             if (const zubclass* const c = class_getifloaded("box"_sym, name);
-                !(c->flags & CLASS_FLAG_ALIAS) && c->constructor && c->constructor->function)
+                !(c->flags & CLASS_FLAG_ALIAS) && c->constructor && c->constructor->function &&
+                name != "inspector"_sym && // it is nothing without objects to inspect
+                name != "coremidi"_sym)    // a driver, which the MIDI system makes
                 all.push_back(name);
         return all;
     }
@@ -114,6 +120,29 @@ protected:
         reads(x, name);
     }
 
+    // Every setting that a user may see has its row, with a label and a cell.
+    static void is_inspected(_jpatcher* around, _jbox* box) {
+        _dictionary* const d = dictionary_new();
+        dictionary_appendsym(d, "zubclass"_sym, "inspector"_sym);
+        dictionary_appendobject(d, "inspectees"_sym, objectlist_new(1, (void**)&box));
+        auto* const x = (jinspector*)newobject_fromdictionary(around, d);
+        object_free(d);
+        jinspector_selectview(x, VIEW_ALL);
+        for (symbol* const name : attributes(box)) {
+            const auto found = x->parts->rows.find(name);
+            EXPECT_EQ(found != x->parts->rows.end() && !found->second->objectlevel,
+                      object_attr_inspectable(box, name) != 0)
+                << name->name;
+        }
+        for (const auto& [name, row] : x->parts->rows) {
+            char text[2048] = "";
+            jdataview_getcelltext(x->table, "name"_sym, row, text, sizeof text);
+            EXPECT_TRUE(*text) << name->name;
+            jdataview_getcelltext(x->table, "value"_sym, row, text, sizeof text);
+        }
+        object_free(x);
+    }
+
     static void walk(void* x) {
         for (auto* const check : {reads, is_described, bears_anything})
             for (symbol* const name : attributes(x)) {
@@ -151,6 +180,7 @@ TEST_F(EveryAttribute, AnswersBearsWrongTypesAndIsDescribed) {
             ADD_FAILURE() << "can't be made";
             continue;
         }
+        is_inspected(p, box);
         walk(isbox ? box : jbox_get_object(box));
         object_free(box);
         EXPECT_EQ(patcher_check(p), "");

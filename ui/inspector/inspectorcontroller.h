@@ -1,7 +1,15 @@
-// The inspector, which shows the attributes of what is selected in a view.
+// The inspector of what is selected in a view: in a window of its own, which follows the user from
+// patcher to patcher, or on a page of each patcher window's sidebar. It makes its contents anew for
+// other objects, later than the selection tells it: what is being edited in it may have changed
+// the selection.
 #pragma once
 
+#include "zub/base.h"
+
 extern "C" {
-// Answers the view that shows them, or null. In a sidebar the window places it.
+void inspectorcontroller_initclass();
+
+// Answers the view that shows them, or null. In a sidebar the window places it. `edit` begins to
+// type the name of the box.
 void* inspectorcontroller_open(void* view, long edit, long sidebar);
 }

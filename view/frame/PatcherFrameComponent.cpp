@@ -370,8 +370,12 @@ void PatcherFrameComponent::windowIsVisible(bool isVisible) {
     updateToolbars();
     if (view->drawer && std::exchange(isNew, false))
         juce::MessageManager::callAsync([self = SafePointer<PatcherFrameComponent>(this)] {
-            if (self && !self->sidebar)
-                drawercontroller_openatstart(self->view->drawer);
+            if (!self || self->sidebar)
+                return;
+            self->keepsCanvasWidth = true;
+            drawercontroller_openatstart(self->view->drawer);
+            if (self)
+                self->keepsCanvasWidth = false;
         });
 }
 
@@ -385,13 +389,23 @@ int PatcherFrameComponent::getDrawerWidth() const {
     return sidebar ? sidebar->getWantedWidth() + SidebarComponent::dividerWidth : 0;
 }
 
+// On the screen, beside the window.
+int PatcherFrameComponent::roomAtRight() const {
+    const juce::Rectangle<int> window = getTopLevelComponent()->getScreenBounds();
+    const auto* const display =
+        juce::Desktop::getInstance().getDisplays().getDisplayForRect(window);
+    return display ? std::max(display->userArea.getRight() - window.getRight(), 0) : 0;
+}
+
 void PatcherFrameComponent::openSidebar(_patcherview* page) {
     if (!sidebar) {
         const long width = object_attr_getlong(view->drawer, "drawerwidth"_sym);
         sidebar = std::make_unique<SidebarComponent>(
             *this, std::max(SidebarComponent::minimumWidth, (int)width));
         addAndMakeVisible(*sidebar);
-        growWindow(least_canvas_width - getInnermost().getWidth() + getDrawerWidth());
+        const int needed = least_canvas_width - getInnermost().getWidth() + getDrawerWidth();
+        growWindow(keepsCanvasWidth ? std::max(needed, std::min(getDrawerWidth(), roomAtRight()))
+                                    : needed);
         layOut();
     }
     sidebar->setPage(page);

@@ -105,6 +105,7 @@ private:
     juce::BorderSize<int> getBorder() const;
     juce::Component& getInnermost() const; // tabs, or the canvas
     void layOut();
+    int roomAtRight() const;
     void growWindow(int width);
     void shrinkWindow();
     template <class Change> void keepPlaces(Change change);
@@ -129,8 +130,9 @@ private:
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0; // by how much the window did for the sidebar...
     int grownTo = 0;
-    bool isNew = true; // until the window appears
-    int scrolled = 0;  // so that boxes stayed where they were
+    bool isNew = true;             // until the window appears
+    bool keepsCanvasWidth = false; // while the window opens with its sidebar
+    int scrolled = 0;              // so that boxes stayed where they were
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherFrameComponent)
 };

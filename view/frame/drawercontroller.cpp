@@ -41,10 +41,12 @@ struct drawercontroller {
 };
 
 zubclass* s_class;
-int8_t s_newpatcher = 1, s_helppatcher = 1;
+int8_t s_helppatcher = 1;
 long s_width = 400;
 
 } // namespace
+
+int8_t g_newpatchershowsdrawer = 1;
 
 symbol* sidebar_tabname(SidebarTab tab) {
     static symbol* const names[] = {
@@ -237,8 +239,8 @@ void drawercontroller_openatstart(void* controller) {
     const bool isnew = !patcher->noedit && !patcher->box && (!file || !*file->name);
     symbol* const tab = patcher->ishelpfile
                             ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
-                        : isnew && s_newpatcher ? drawercontroller_defaulttab(x)
-                                                : nullptr;
+                        : isnew && g_newpatchershowsdrawer ? drawercontroller_defaulttab(x)
+                                                           : nullptr;
     if (tab && drawercontroller_canshow(x, tab))
         drawercontroller_clicked(x, tab);
 }
@@ -328,7 +330,7 @@ void drawercontroller_initclass() {
     class_register("nobox"_sym, c);
     s_class = c;
     preferences_defineoption("newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface",
-                             &s_newpatcher, nullptr, 0);
+                             &g_newpatchershowsdrawer, nullptr, 0);
     preferences_defineoption("helppatchershowsdrawer", "Help Patcher Shows Sidebar", "Interface",
                              &s_helppatcher, nullptr, 0);
     preferences_define("drawerwidth", "long", "Patcher Drawer Width", nullptr, "Drawer", 0,

@@ -8,6 +8,8 @@
 
 struct _patcherview;
 
+extern int8_t g_newpatchershowsdrawer; // a preference: new patchers open with their sidebar
+
 extern "C" {
 void drawercontroller_initclass();
 void* drawercontroller_new(void* view);

@@ -78,7 +78,6 @@ TEST_F(Sidebar, OpensWithItsLastWidthAndPage) {
     const auto can = [&](const char* command) {
         return object_commandenabled(view, gensym(command)) != 0;
     };
-    EXPECT_FALSE(can("sidebar")); // nobody can make a page
     view->patcher->owner = &owner->header;
     EXPECT_TRUE(can("sidebar"));
 

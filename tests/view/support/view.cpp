@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
+#include "view/frame/drawercontroller.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -112,6 +113,7 @@ void ViewTest::SetUp() {
         return true;
     }();
     (void)started;
+    g_newpatchershowsdrawer = 0; // windows have the size that the test gives them
     heard();
 }
 

@@ -1,0 +1,358 @@
+// The table of settings: its rows, its cells, and what changes in them do.
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "tests/support/atoms.h"
+#include "tests/ui/inspector/support/inspected.h"
+#include "ui/inspector/inspectorqueries.h"
+#include "ui/inspector/jinspector.h"
+#include "ui/inspector/tools.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/fill.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+// An object with one setting of each kind.
+struct sampler {
+    _jbox box;
+    double numbers[4];
+    long whole;
+    symbol* word;
+};
+zubclass* s_sampler;
+
+void* sampler_new(symbol*, long count, atom* atoms) {
+    auto* const x = (sampler*)object_alloc(s_sampler);
+    if (jbox_new(&x->box, boxflag_drawfirstin, count, atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->word = "word"_sym;
+    jbox_ready(&x->box);
+    return x;
+}
+
+struct kind {
+    const char *style, *type;
+    long cell, options;
+};
+
+constexpr kind s_kinds[] = {
+    {"rgba", "float64", JCOLUMN_COMPONENT_COLOR, 0},
+    {"onoff", "long", JCOLUMN_COMPONENT_CHECKBOX, 0},
+    {"enum", "symbol", JCOLUMN_COMPONENT_MENU, 8},
+    {"enumindex", "long", JCOLUMN_COMPONENT_MENU, 9},
+    {"font", "symbol", JCOLUMN_COMPONENT_MENU, 10},
+    {"style", "symbol", JCOLUMN_COMPONENT_MENU, 0x48},
+    {"text_onesymbol", "symbol", JCOLUMN_COMPONENT_TEXT, 1},
+    {"file", "symbol", JCOLUMN_COMPONENT_TEXT, 0x19},
+    {"filefolder", "symbol", JCOLUMN_COMPONENT_TEXT, 0x19},
+    {"fileclear", "symbol", JCOLUMN_COMPONENT_TEXT, 0x10009},
+    {"patcher", "symbol", JCOLUMN_COMPONENT_TEXT, 0x19},
+    {"application", "symbol", JCOLUMN_COMPONENT_TEXT, 0x19},
+    {"text_large", "symbol", JCOLUMN_COMPONENT_TEXT, 0x48},
+    {"text_large_stringobject", "symbol", JCOLUMN_COMPONENT_TEXT, 0x4448},
+    {"text_large_onesymbol", "symbol", JCOLUMN_COMPONENT_TEXT, 0x49},
+    {"time", "atom", JCOLUMN_COMPONENT_TEXT, 0x80},
+    {"filtertext", "symbol", JCOLUMN_COMPONENT_TEXT, 0x2000},
+    {"pitch", "atom", JCOLUMN_COMPONENT_TEXT, 0x8000},
+    {"scanbutton", "symbol", JCOLUMN_COMPONENT_TEXT, 0x20408},
+    {"", "long", JCOLUMN_COMPONENT_TEXT, 0x200},
+    {"", "float64", JCOLUMN_COMPONENT_TEXT, 0x100},
+    {"", "symbol", JCOLUMN_COMPONENT_TEXT, 0},
+};
+
+std::string name_of(const kind& k) {
+    return std::string("of_") + k.style + "_" + k.type;
+}
+
+void make_classes() {
+    if (s_sampler)
+        return;
+    zubclass* const c = class_new("sampler", (method)sampler_new, (method)jbox_free,
+                                  sizeof(sampler), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr);
+    for (const kind& k : s_kinds) {
+        const std::string name = name_of(k);
+        const bool color = !strcmp(k.style, "rgba");
+        class_addrow(c, {.name = gensym(name.c_str())->name,
+                         .type = k.type,
+                         .offset = !strcmp(k.type, "float64") ? (long)offsetof(sampler, numbers)
+                                   : !strcmp(k.type, "long")  ? (long)offsetof(sampler, whole)
+                                                              : (long)offsetof(sampler, word),
+                         .size = color ? 4 : 0,
+                         .category = "Kinds",
+                         .label = name.c_str(),
+                         .style = k.style});
+    }
+    for (const auto& [name, order] : {std::pair("last", -1), {"second", 5}, {"first", 2}}) {
+        class_addrow(c, {.name = name, .type = "long", .category = "Order", .label = name});
+        class_attr_addattr_format(c, name, "order", "long"_sym, 0, "x", (int64_t)order);
+    }
+    class_addrow(c, {.name = "between", .type = "long", .category = "Order", .label = "between"});
+    class_attr_addattr_parse(c, "of_enum_symbol", "enumvals", "atom"_sym, 0, "word other 3");
+    class_register("box"_sym, c);
+    s_sampler = c;
+
+    static zubclass* clerk; // has no face: it lies in an object box
+    const auto make_clerk = +[](symbol*, long, atom*) { return object_alloc(clerk); };
+    clerk =
+        class_new("clerk", (method)make_clerk, nullptr, sizeof(object), nullptr, ATYPE_GIMME, 0);
+    class_addrow(clerk, {.name = "wage", .type = "long", .category = "Value", .label = "Wage"});
+    class_register("box"_sym, clerk);
+}
+
+class Inspector : public InspectorTest {
+protected:
+    void SetUp() override {
+        InspectorTest::SetUp();
+        make_classes();
+        document = new_patcher();
+    }
+
+    _jbox* box(const char* classname, const char* json = R"({"patching_rect": [10, 10, 50, 20]})") {
+        return new_box(document, classname, json);
+    }
+    static std::string value(void* x, const char* name) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(x, gensym(name), &count, &atoms);
+        const std::string text = describe(count, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    }
+    void* controller() const { return jpatcher_get_controller(document); }
+
+    _jpatcher* document;
+};
+
+} // namespace
+
+TEST_F(Inspector, HasACellForEachKindOfSetting) {
+    _jbox* const one = box("sampler");
+    Inspected shown(view, {one});
+    const auto cell_kind = [&](const char* name, long* options) {
+        symbol* identity = nullptr;
+        const long kind = jdataview_getcellcomponent(shown.x->table, "value"_sym, shown.row(name),
+                                                     options, &identity);
+        EXPECT_STREQ(identity->name, name);
+        return kind;
+    };
+    for (const kind& k : s_kinds) {
+        const std::string name = name_of(k);
+        SCOPED_TRACE(name);
+        long options = 0;
+        ASSERT_NE(shown.row(name.c_str()), nullptr);
+        EXPECT_EQ(cell_kind(name.c_str(), &options), k.cell);
+        EXPECT_EQ(options, k.options);
+        object_attr_setdisabled(one, gensym(name.c_str()), 1);
+        cell_kind(name.c_str(), &options);
+        EXPECT_EQ(options, k.options | JCELL_DISABLED);
+    }
+    long options = 0;
+    EXPECT_EQ(cell_kind("fontsize", &options), JCOLUMN_COMPONENT_TEXT);
+    EXPECT_EQ(options, JCELL_TEXT_MENU);
+
+    atom items[512];
+    char* enabled = nullptr;
+    long count = 0, ticked = 0;
+    jdataview_getcellmenu(shown.x->table, "value"_sym, shown.row("of_enum_symbol"), &count, items,
+                          &enabled, &ticked);
+    EXPECT_EQ(describe(count, items), "sword sother l3");
+    EXPECT_EQ(ticked, 0);
+    shown.set("of_enum_symbol", "unknown");
+    jdataview_getcellmenu(shown.x->table, "value"_sym, shown.row("of_enum_symbol"), &count, items,
+                          &enabled, &ticked);
+    EXPECT_EQ(ticked, -1);
+}
+
+TEST_F(Inspector, SortsRowsByPlaceThenByLabel) {
+    Inspected shown(view, {box("sampler")});
+    EXPECT_NE(shown.rows().find("[Order] first second between last"), std::string::npos)
+        << shown.rows();
+}
+
+TEST_F(Inspector, ShowsWhatSeveralBoxesHaveInCommonAndSetsAllInOneStep) {
+    _jbox *const slider = box("slider"), *const button = box("button"),
+                 *const object = box("newobj", R"({"text": "clerk"})");
+    {
+        Inspected one(view, {slider}), mixed(view, {slider, button});
+        EXPECT_NE(one.row("knobcolor"), nullptr);
+        EXPECT_NE(one.row("varname"), nullptr);
+        EXPECT_EQ(mixed.row("knobcolor"), nullptr);
+        EXPECT_EQ(mixed.row("varname"), nullptr) << "names are unique";
+        const std::string before = value(button, "bgcolor");
+        mixed.set("bgcolor", "1. 0. 0. 1.");
+        EXPECT_EQ(value(slider, "bgcolor"), "f1 f0 f0 f1");
+        EXPECT_EQ(value(button, "bgcolor"), "f1 f0 f0 f1");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(value(button, "bgcolor"), before);
+        EXPECT_FALSE(jpatchercontroller_canundo(controller()));
+    }
+    Inspected inner(view, {object});
+    ASSERT_NE(inner.row("wage"), nullptr) << "the setting of the object in the box";
+    EXPECT_TRUE(inner.row("wage")->objectlevel);
+    EXPECT_FALSE(inner.row("patching_rect")->objectlevel);
+    inner.set("wage", "250");
+    EXPECT_EQ(inner.text("wage"), value(jbox_get_object(object), "wage").substr(1));
+}
+
+TEST_F(Inspector, MakesOneStepOfADrag) {
+    _jbox* const slider = box("slider");
+    Inspected shown(view, {slider});
+    attreditor* const row = shown.row("thickness");
+    ASSERT_NE(row, nullptr);
+    const std::string before = value(slider, "thickness");
+    jdataview_begincellchange(shown.x->table, "value"_sym, row);
+    for (long i = 1; i <= 100; ++i) {
+        atom a;
+        atom_setlong(&a, i);
+        jdataview_setcellvalue(shown.x->table, "value"_sym, row, 1, &a);
+    }
+    jdataview_endcellchange(shown.x->table, "value"_sym, row);
+    EXPECT_EQ(atom_getlong(row->revert->data()), atol(before.c_str() + 1));
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(value(slider, "thickness"), before);
+    EXPECT_FALSE(jpatchercontroller_canundo(controller()));
+}
+
+TEST_F(Inspector, FollowsItsObjects) {
+    _jbox *const slider = box("slider"), *const other = box("slider");
+    Inspected shown(view, {slider, other});
+    const auto has = [&](const char* name) {
+        settle();
+        return shown.rows().find(std::string(" ") + name) != std::string::npos;
+    };
+    EXPECT_TRUE(has("knobcolor"));
+    object_attr_setinvisible(slider, "knobcolor"_sym, 1);
+    EXPECT_FALSE(has("knobcolor"));
+    object_attr_setinvisible(slider, "knobcolor"_sym, 0);
+    EXPECT_TRUE(has("knobcolor"));
+    atom five;
+    atom_setlong(&five, 5);
+    object_addattr_atoms(slider, "mine", "long"_sym, 0, 1, &five);
+    EXPECT_TRUE(has("mine"));
+    object_deleteattr(slider, "mine"_sym);
+    EXPECT_FALSE(has("mine"));
+    object_free(slider);
+    object_free(other);
+    EXPECT_EQ(shown.rows(), "");
+    jinspector_selectview(shown.x, VIEW_ALL);
+    EXPECT_EQ(shown.rows(), "");
+}
+
+TEST_F(Inspector, FindsLabelsAndNames) {
+    Inspected shown(view, {box("slider")});
+    const struct {
+        const char *text, *found;
+    } cases[] = {
+        {"KNOB", "[Appearance] knobshape [Color] knobcolor"},
+        {"background color", "[Color] bgcolor"}, // a label
+        {"bgcol", "[Color] bgcolor"},            // a name
+        {"nothing of that kind", ""},
+    };
+    for (const auto& c : cases) {
+        jinspector_setsearch(shown.x, c.text);
+        jinspector_selectview(shown.x, VIEW_ALL);
+        EXPECT_EQ(shown.rows(), c.found) << c.text;
+    }
+}
+
+TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
+    _jbox* const slider = box("slider");
+    Inspected shown(view, {slider});
+    attreditor* const row = shown.row("bgcolor");
+    const std::string before = value(slider, "bgcolor");
+    EXPECT_FALSE(attreditor_changed(row));
+    shown.set("bgcolor", "0.5 0. 0. 1.");
+    shown.set("bgcolor", "0.25 0. 0. 1.");
+    EXPECT_TRUE(attreditor_changed(row));
+    jinspector_tool_freeze(shown.x, row, 1);
+    EXPECT_EQ(shown.text("bgcolor", "name"), "Background Color {0.25 0. 0. 1.}");
+    shown.set("bgcolor", "1. 1. 1. 1.");
+    EXPECT_TRUE(objectlist_attr_anyfrozen_deviating(row->list, row->name));
+    jinspector_tool_settofrozenvalue(shown.x, row);
+    EXPECT_EQ(value(slider, "bgcolor"), "f0.25 f0 f0 f1");
+    jinspector_tool_freeze(shown.x, row, 0);
+    EXPECT_EQ(shown.text("bgcolor", "name"), "Background Color");
+    jinspector_tool_revert(shown.x, row);
+    EXPECT_EQ(value(slider, "bgcolor"), before);
+    Inspected both(view, {slider, box("slider")});
+    EXPECT_TRUE(both.row("bgcolor")->revert->empty());
+}
+
+TEST_F(Inspector, PastesWhatFits) {
+    _jbox* const target = box("sampler");
+    const struct {
+        const char *name, *json, *result;
+    } cases[] = {
+        {"of_rgba_float64", R"({"bgcolor": [0.5, 0.25, 0, 1]})", "f0.5 f0.25 f0 f1"},
+        {"of_rgba_float64", R"({"size": [3, 4, 5]})", nullptr},
+        {"of_onoff_long", R"({"other": 1})", "l1"},
+        {"of_onoff_long", R"({"other": 2})", nullptr},
+        {"of_onoff_long", R"({"of_onoff_long": 2})", "l2"}, // its own, whatever it is
+        {"of__symbol", R"({"other": 2, "word": "new"})", "snew"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.json);
+        const std::string before = value(target, c.name);
+        _dictionary* const d = parse(c.json);
+        objectlist* const list = objectlist_new(1, (void**)&target);
+        objectlist_apply(list, gensym(c.name), d);
+        EXPECT_EQ(value(target, c.name), c.result ? c.result : before);
+        if (c.result) {
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(value(target, c.name), before);
+        }
+        object_free(list);
+        object_free(d);
+    }
+}
+
+TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
+    _jbox* const slider = box("slider");
+    Inspected shown(view, {slider});
+    attreditor* const first = jinspector_tool_addinstance(shown.x);
+    attreditor* const second = jinspector_tool_addinstance(shown.x);
+    EXPECT_STREQ(first->name->name, "untitled_attr_1");
+    EXPECT_STREQ(second->name->name, "untitled_attr_2");
+    shown.set("untitled_attr_1", "7 eight");
+    atom name;
+    atom_setsym(&name, "mine"_sym);
+    jdataview_setcellvalue(shown.x->table, "name"_sym, first, 1, &name);
+    settle();
+    EXPECT_EQ(shown.row("untitled_attr_1"), nullptr);
+    EXPECT_EQ(value(slider, "mine"), "l7 seight");
+    EXPECT_EQ(shown.text("mine"), "7 eight");
+    jinspector_tool_removeinstance(shown.x, shown.row("mine"));
+    EXPECT_EQ(object_attr_get(slider, "mine"_sym), nullptr);
+    EXPECT_EQ(shown.row("mine"), nullptr);
+    jinspector_tool_removeinstance(shown.x, shown.row("bgcolor")); // the class's stays
+    EXPECT_NE(object_attr_get(slider, "bgcolor"_sym), nullptr);
+}
+
+TEST_F(Inspector, MakesTheMessageThatSetsADroppedSetting) {
+    _jbox* const slider = box("slider");
+    Inspected shown(view, {slider});
+    _patcherview* const around = show(document);
+    patcherview_set_locked(around, 0);
+    object_method(shown.row("bgcolor"), "dropaction"_sym, slider, around);
+    _jpatchline* const cord = (_jpatchline*)jpatcher_get_firstline(document);
+    ASSERT_NE(cord, nullptr);
+    void* const message = jpatchline_get_box1(cord);
+    EXPECT_EQ(jpatchline_get_box2(cord), slider);
+    EXPECT_STREQ((const char*)object_method(((_jbox*)message)->textfield, "getptr"_sym),
+                 "bgcolor $1");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(jpatcher_get_firstline(document), nullptr);
+}

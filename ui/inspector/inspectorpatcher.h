@@ -1,0 +1,45 @@
+// The small patcher that an inspector lies in: tabs, a line, and the table. The two controllers
+// make it, each for its own kind of window.
+#pragma once
+
+#include "ui/inspector/jinspector.h"
+
+struct inspectorpatcher {
+    object* patcher = nullptr;
+    object* view = nullptr; // the first one, while it is there
+    jinspector* inspector = nullptr;
+    _jbox* tab = nullptr;
+    _jbox* line = nullptr;
+    _jbox* hint = nullptr; // what to do, while there is nothing to inspect
+};
+
+constexpr double inspector_tabheight = 30;
+
+// Each answers the object that it makes, or null. The controller hears of all of them.
+object* inspector_makepatcher(void* controller, const _rect& rect, const char* title,
+                              symbol* toolbarid);
+jinspector* inspector_makeinspector(inspectorpatcher& x, void* controller, objectlist* objects,
+                                    bool boxtarget, bool attrvisible);
+_jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonname);
+void inspector_makehint(inspectorpatcher& x);
+
+void inspector_layout(const inspectorpatcher& x);
+void inspector_freeboxes(inspectorpatcher& x, void* controller); // all but the patcher
+// Whose part it was is forgotten. True when it was one of them.
+bool inspector_forget(inspectorpatcher& x, const void* part);
+
+long inspector_activetab(const inspectorpatcher& x);
+symbol* inspector_tabname(const inspectorpatcher& x, long index); // null past the end
+void inspector_choosetab(const inspectorpatcher& x, symbol* name);
+void inspector_choosetab(const inspectorpatcher& x, long index);
+
+// How the object's inspector was left, in its extension.
+void inspector_keepstate(void* object, struct _dictionary* state); // takes it over
+struct _dictionary* inspector_keptstate(void* object);             // or null
+
+// Commands that work on the selected row: of any controller that keeps its parts in `window`.
+bool inspector_canrevert(jinspector* x);
+bool inspector_cansetdefault(jinspector* x);
+bool inspector_cansetnameddefault(jinspector* x);
+void inspector_toggleattrs(jinspector* x);
+bool inspector_showsattrs(jinspector* x);

@@ -1,0 +1,118 @@
+#include "ui/inspector/recentattributes.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributequeries.h"
+#include "ui/inspector/fifo.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+
+#include <map>
+#include <string>
+#include <unordered_map>
+
+static constexpr char file_name[] = "inspector_recent.zubpref";
+static constexpr long most_ofboxes = 4, most_ofclass = 10;
+
+static fifo* s_ofboxes;
+static std::map<std::string, fifo*> s_ofclasses; // in the same order in each file
+static std::unordered_map<symbol*, symbol*> s_tabs;
+
+static fifo* ofboxes() {
+    if (!s_ofboxes)
+        s_ofboxes = fifo_new(most_ofboxes);
+    return s_ofboxes;
+}
+
+static fifo* ofclass(const symbol* name) {
+    fifo*& list = s_ofclasses[name->name];
+    if (!list)
+        list = fifo_new(most_ofclass);
+    return list;
+}
+
+void jinspector_addrecent(void* x, symbol* name, long isbox) {
+    if (object_attr_inspectable(x, name))
+        fifo_add_unique(isbox ? ofboxes() : ofclass(object_classname(x)), name);
+}
+
+long jinspector_isrecent(void* x, symbol* name, long isbox) {
+    if (!x)
+        return 0;
+    if (isbox)
+        return fifo_contains(ofboxes(), name);
+    const auto found = s_ofclasses.find(object_classname(x)->name);
+    return found != s_ofclasses.end() && fifo_contains(found->second, name);
+}
+
+// --- The file: {"jboxattr": [...], class: [...]}, the newest first
+
+static void append(_dictionary* d, symbol* key, fifo* list) {
+    long count = 0;
+    atom* atoms = nullptr;
+    fifo_symbols_toatoms_newestfirst(list, &count, &atoms);
+    if (count > 0)
+        dictionary_appendatoms(d, key, count, atoms);
+    sysmem_freeptr(atoms);
+}
+
+void jinspector_saverecent(t_pathid folder) {
+    _dictionary* const d = dictionary_new();
+    if (!d)
+        return;
+    append(d, "jboxattr"_sym, ofboxes());
+    for (const auto& [classname, list] : s_ofclasses)
+        append(d, gensym(classname.c_str()), list);
+    dictionary_write(d, file_name, folder);
+    object_free(d);
+}
+
+void jinspector_loadrecent(t_pathid folder) {
+    _dictionary* d = nullptr;
+    if (!path_exists(folder, file_name) || dictionary_read(file_name, folder, &d) || !d)
+        return;
+    long keycount = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(d, &keycount, &keys);
+    for (long i = 0; i < keycount; ++i) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (dictionary_getatoms(d, keys[i], &count, &atoms) || count < 1)
+            continue;
+        if (keys[i] == "jboxattr"_sym) {
+            fifo_symbols_fromatoms(ofboxes(), count, atoms, FIFO_UNIQUE);
+        } else {
+            fifo* const list = ofclass(keys[i]);
+            fifo_clear(list);
+            fifo_symbols_fromatoms(list, count, atoms, 0);
+        }
+    }
+    dictionary_freekeys(d, keycount, keys);
+    object_free(d);
+}
+
+void jinspector_preferences(long event, t_pathid folder) {
+    if (event == 1)
+        jinspector_loadrecent(folder);
+    else if (event == 2)
+        jinspector_saverecent(folder);
+}
+
+void recentattributes_init() {
+    fifo_initclass();
+    preferences_addclient(jinspector_preferences);
+}
+
+// --- Tabs
+
+void recentattributes_settab(symbol* classname, symbol* tab) {
+    s_tabs[classname] = tab;
+}
+
+symbol* recentattributes_gettab(symbol* classname) {
+    const auto found = s_tabs.find(classname);
+    return found == s_tabs.end() ? nullptr : found->second;
+}

@@ -1,0 +1,256 @@
+#include "ui/inspector/tools.h"
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributevalue.h"
+#include "patcher/clipboard.h"
+#include "patcher/defaults/defaults.h"
+#include "ui/inspector/inspectorqueries.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/fill.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// --- Attributes of these objects alone
+
+attreditor* jinspector_tool_addinstance(jinspector* x) {
+    const std::string name = "untitled_attr_" + std::to_string(x->parts->nextinstance++);
+    objectlist_addattr(x->parts->inspectees, gensym(name.c_str()), "atom"_sym, 0, 0, nullptr);
+    return jinspector_attr_added(x, gensym(name.c_str()));
+}
+
+void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
+    symbol* const name = row->name;
+    if (!attreditor_mark(row, "instanceattr"_sym))
+        return;
+    const InspectorWatch there(x);
+    objectlist_deleteattr(x->parts->inspectees, name);
+    if (there)
+        jinspector_attr_deleted(x, name);
+}
+
+// --- Values
+
+static void set_value(jinspector* x, attreditor* row, long count, atom* value) {
+    const InspectorWatch there(x);
+    symbol* const name = row->name;
+    jinspector_value_beginchange(x, "value"_sym, row);
+    jinspector_value_setvalue(x, "value"_sym, row, count, value);
+    if (there)
+        jinspector_endchange(x);
+    if (there)
+        jinspector_redrawattribute(x, name);
+}
+
+void jinspector_tool_revert(jinspector* x, attreditor* row) {
+    std::vector<atom> value = *row->revert; // the row may go while it is set
+    if (value.empty())
+        return;
+    for (atom& a : value)
+        if (a.type == ATYPE_OBJ)
+            atom_setobj(&a, dictionary_clone((_dictionary*)a.value.as_obj));
+    set_value(x, row, (long)value.size(), value.data());
+    for (const atom& a : value)
+        if (a.type == ATYPE_OBJ)
+            object_free(a.value.as_obj);
+}
+
+static void follow_style(attreditor* row) {
+    void* const first = attreditor_first(row);
+    void* const patcher = jpatcher_is_patcher(first) ? first : jbox_get_patcher(first);
+    if (patcher)
+        objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);
+}
+
+// False without a default of the user's.
+static bool set_userdefault(jinspector* x, attreditor* row, void* of) {
+    long count = 0;
+    atom* atoms = nullptr;
+    char allocated = 0;
+    if (defaults_attr_getvalueof(of, row->name, &count, &atoms, &allocated))
+        return false;
+    set_value(x, row, count, atoms);
+    if (allocated)
+        sysmem_freeptr(atoms);
+    return true;
+}
+
+void jinspector_tool_default(jinspector* x, attreditor* row) {
+    void* const first = attreditor_first(row);
+    if (!first)
+        return;
+    if (objectlist_allhavestyle(row->list) && object_attr_isstyleattr(first, row->name)) {
+        follow_style(row);
+        return;
+    }
+    if (!row->hasprototype || set_userdefault(x, row, first))
+        return;
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!dictionary_getatoms(dictionary_prototypefromclass(object_class(first)), row->name, &count,
+                             &atoms)) {
+        std::vector<atom> value(atoms, atoms + count);
+        set_value(x, row, count, value.data());
+    }
+}
+
+void jinspector_tool_settonamedvalue(jinspector* x, attreditor* row) {
+    for (long i = 0; i < objectlist_count(row->list); ++i)
+        if (set_userdefault(x, row, row->list->objects[i]))
+            return;
+}
+
+void jinspector_tool_settofrozenvalue(jinspector* x, attreditor* row) {
+    for (long i = 0; i < objectlist_count(row->list); ++i) {
+        void* const one = row->list->objects[i];
+        if (!object_attr_frozen(one, row->name))
+            continue;
+        const AttributeValue frozen(one, row->name, true);
+        set_value(x, row, frozen.count, frozen.atoms);
+        return;
+    }
+}
+
+void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
+    for (long i = 0; i < objectlist_count(row->list); ++i)
+        object_attr_freeze(row->list->objects[i], row->name, on);
+    jdataview_redrawrow(x->table, row);
+}
+
+// --- Copy and paste
+
+void jinspector_copy(jinspector* x) {
+    const attreditor* const row = jinspector_getselected(x);
+    if (!row)
+        return;
+    if (jdataview_iscelltextselected(x->table, 0)) {
+        jdataview_cellcopy(x->table);
+        return;
+    }
+    const AttributeValue value(attreditor_first(row), row->name);
+    if (value.count < 1)
+        return;
+    _dictionary* const attributes = dictionary_new();
+    if (value.count == 1 && atomisdictionary(value.atoms)) {
+        _fillspec fill{};
+        fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value.atoms));
+        fill_appendtodictionary(&fill, row->name, attributes);
+    } else {
+        dictionary_appendatoms(attributes, row->name, value.count, value.atoms);
+    }
+    _dictionary* const d = dictionary_new();
+    dictionary_appenddictionary(d, "attributes"_sym, attributes);
+    clipboard_fromdictionary(nullptr, d);
+    object_free(d);
+}
+
+void jinspector_paste(jinspector* x) {
+    attreditor* const row = jinspector_getselected(x);
+    if (!row)
+        return;
+    if (!clipboard_hasdatatype(nullptr, CLIPBOARD_ATTRIBUTES)) {
+        if (clipboard_hasdatatype(nullptr, CLIPBOARD_TEXT) &&
+            jdataview_iscelltextselected(x->table, 1))
+            jdataview_cellpaste(x->table);
+        return;
+    }
+    _dictionary* d = nullptr;
+    void* attributes = nullptr;
+    if (clipboard_todictionary(nullptr, &d) || !d)
+        return;
+    if (!dictionary_getdictionary(d, "attributes"_sym, &attributes))
+        objectlist_apply(row->list, row->name, (_dictionary*)attributes);
+    object_free(d);
+}
+
+static void* controller_around(void* first) {
+    void* const patcher = !first                       ? nullptr
+                          : jpatcher_is_patcher(first) ? nullptr // it records its own attributes
+                                                       : jbox_get_patcher(first);
+    return patcher ? jpatcher_get_controller(patcher) : nullptr;
+}
+
+void objectlist_apply(objectlist* x, symbol* name, _dictionary* attributes) {
+    std::vector<atom> objects;
+    for (long i = 0; i < objectlist_count(x); ++i)
+        atom_setobj(&objects.emplace_back(), x->objects[i]);
+    void* const controller = controller_around(objectlist_getfirst(x));
+    const auto save = [&](long after) {
+        if (controller)
+            jpatchercontroller_saveattr(controller, after, (long)objects.size(), objects.data(),
+                                        name);
+    };
+    if (controller)
+        jpatchercontroller_begintransaction_localized(controller, "pasteattr"_sym);
+    save(0);
+    for (const atom& each : objects)
+        dictionary_applyattributes(attributes, atom_getobj(&each), name);
+    save(1);
+    if (controller)
+        jpatchercontroller_endtransaction(controller);
+}
+
+static bool is_number(const atom& a) {
+    return a.type == ATYPE_LONG || a.type == ATYPE_FLOAT;
+}
+
+// Whether a value that was copied from another attribute can stand in this one.
+static bool fits(const symbol* style, const AttributeValue& now, long count, const atom* value) {
+    if (count != now.count || count < 1)
+        return false;
+    if (count == 1 && style == "onoff"_sym)
+        return value->type == ATYPE_LONG && value->value.as_long <= 1;
+    if (count == 4 && style == "rgba"_sym)
+        return value->type == ATYPE_FLOAT && std::all_of(value, value + 4, [](const atom& a) {
+                   return is_number(a) && atom_getfloat(&a) <= 1;
+               });
+    return std::equal(value, value + count, now.atoms, [](const atom& a, const atom& b) {
+        return a.type == b.type || (is_number(a) && is_number(b));
+    });
+}
+
+static long set_from(_dictionary* d, symbol* key, void* object, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, key, &count, &atoms))
+        return KERR_GENERIC;
+    std::vector<atom> value(atoms, atoms + count);
+    if (jpatcher_is_patcher(object))
+        return jpatchercontroller_setpatcherattr(jpatcher_get_controller(object), name, count,
+                                                 value.data());
+    return object_attr_setvalueof(object, name, count, value.data());
+}
+
+long dictionary_applyattributes(_dictionary* d, void* object, symbol* name) {
+    long keycount = 0;
+    symbol** found = nullptr;
+    dictionary_getkeys_ordered(d, &keycount, &found);
+    const std::vector<symbol*> keys(found, found + keycount);
+    dictionary_freekeys(d, keycount, found);
+    const bool same = std::find(keys.begin(), keys.end(), name) != keys.end();
+    if (object_attr_getfill(object, name)) // a gradient has attributes of its own
+        for (symbol* const key : keys)
+            if (key != name && std::string_view(key->name).starts_with(name->name))
+                set_from(d, key, object, key);
+    if (same)
+        return set_from(d, name, object, name);
+    symbol* const style = object_attr_attr_getsym(object, name, "style"_sym);
+    const AttributeValue now(object, name);
+    for (symbol* const key : keys) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(d, key, &count, &atoms) && fits(style, now, count, atoms))
+            return set_from(d, key, object, name);
+    }
+    return -1;
+}

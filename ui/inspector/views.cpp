@@ -1,0 +1,393 @@
+// The tabs of an inspector: which rows each shows, in which sections, and how a view was left.
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "ui/inspector/inspectorqueries.h"
+#include "ui/inspector/jinspector.h"
+#include "ui/inspector/recentattributes.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/jsvg.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/popupmenu.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <string_view>
+
+// --- Filters
+
+long jinspector_common_filter(attreditor* row) {
+    return row->boxattribute && row->name != "ignoreclick"_sym && row->name != "varname"_sym &&
+           row->name != "hint"_sym && row->name != "annotation"_sym;
+}
+
+long jinspector_color_filter(attreditor* row) {
+    return object_attr_geteditortype(attreditor_first(row), row->name) == "rgba"_sym;
+}
+
+static long basic_filter(attreditor* row) {
+    return row->basic;
+}
+
+static long recent_filter(attreditor* row) {
+    return row->name != "patching_rect"_sym &&
+           jinspector_isrecent(attreditor_first(row), row->name, row->boxattribute);
+}
+
+static long all_filter(attreditor* row) {
+    return !object_attr_params_purgeable(attreditor_first(row), row->name);
+}
+
+static long category_filter(attreditor* row) {
+    symbol* const view = row->inspector->parts->view;
+    if (!all_filter(row))
+        return 0;
+    if (view == gensym_tr("Color"))
+        return jinspector_color_filter(row);
+    return view == jinspector_allname() || attreditor_category(row) == view ||
+           objectlist_classname(row->list) == view;
+}
+
+void jinspector_setsearch(jinspector* x, const char* text) {
+    x->parts->search = text ? text : "";
+}
+
+static bool is_found(const inspectorparts& parts, const attreditor* row) {
+    if (parts.search.empty())
+        return true;
+    const juce::String wanted = juce::String::fromUTF8(parts.search.c_str());
+    return juce::String::fromUTF8(row->name->name).containsIgnoreCase(wanted) ||
+           juce::String::fromUTF8(row->label->name).containsIgnoreCase(wanted);
+}
+
+static bool is_wanted(jinspector* x, attreditor* row) {
+    return attreditor_first(row) && is_found(*x->parts, row) &&
+           (!x->parts->filter || x->parts->filter(row));
+}
+
+// --- Sections. Those whose name is that of a drawing show it.
+
+constexpr std::string_view svg_suffix = ".svg";
+
+static std::string section_name(const std::string& category) {
+    return category.ends_with(svg_suffix) ? category.substr(0, category.size() - svg_suffix.size())
+                                          : category;
+}
+
+static t_jsurface* draw_icon(const char* filename) {
+    t_jsvg* const svg = jsvg_load_cached(filename);
+    double width = 0, height = 0;
+    if (svg)
+        jsvg_get_size(svg, &width, &height);
+    if (width < 1 || height < 1)
+        return nullptr;
+    t_jsurface* const icon = jgraphics_image_surface_create(0, (long)width, (long)height);
+    t_jgraphics* const g = jgraphics_create(icon);
+    jsvg_render(svg, g);
+    jgraphics_destroy(g);
+    return icon;
+}
+
+// Null where there is no such file, which may still come.
+static t_jsurface* icon_of(const std::string& category) {
+    static std::map<std::string, t_jsurface*> icons;
+    if (!category.ends_with(svg_suffix))
+        return nullptr;
+    t_jsurface*& icon = icons[category];
+    if (!icon)
+        icon = draw_icon(category.c_str());
+    return icon;
+}
+
+static _jdvsection* find_section(jinspector* x, const std::string& category) {
+    symbol* const name = gensym(section_name(category).c_str());
+    for (long i = 1; i < jdataview_numsections(x->table); ++i) // the first one stays empty
+        if (_jdvsection* const section = jdataview_getnthsection(x->table, i);
+            jdataview_section_getname(x->table, section) == name)
+            return section;
+    return nullptr;
+}
+
+static _jdvsection* new_section(jinspector* x, const std::string& category) {
+    return jdataview_newsection(x->table, section_name(category).c_str(), nullptr,
+                                icon_of(category), 1, 1);
+}
+
+void jinspector_addrow(jinspector* x, attreditor* row) {
+    if (!x->parts->view || !is_wanted(x, row))
+        return;
+    row->shown = 1;
+    const std::string category = attreditor_category(row)->name;
+    _jdvsection* section = find_section(x, category);
+    if (!section)
+        section = new_section(x, category);
+    const InspectorWatch there(x);
+    jdataview_addrowtosection(x->table, section, row);
+    if (there)
+        jdataview_resort(x->table);
+}
+
+static void show_rows(jinspector* x) {
+    const InspectorWatch there(x);
+    std::map<std::string, std::vector<attreditor*>> categories;
+    for (const auto& [name, row] : x->parts->rows) {
+        row->shown = is_wanted(x, row);
+        if (row->shown)
+            categories[attreditor_category(row)->name].push_back(row);
+    }
+    jdataview_clear(x->table);
+    for (auto& [category, rows] : categories) {
+        if (!there)
+            return;
+        std::sort(rows.begin(), rows.end(), attreditor_sort);
+        if (_jdvsection* const section = new_section(x, category))
+            jdataview_addrowstosection(x->table, section, (long)rows.size(), (void**)rows.data());
+    }
+    if (there)
+        jdataview_resort(x->table);
+    if (there)
+        jdataview_scrolltotop(x->table);
+}
+
+// --- Views
+
+symbol* jinspector_allname() {
+    return gensym((std::string(str_tr("All")) + " \u25be").c_str());
+}
+
+static void* ask_controller(const jinspector* x, symbol* message, long index = 0) {
+    const method ask = x->controller ? zgetfn(x->controller, message) : nullptr;
+    return ask ? ask(x->controller, index) : nullptr;
+}
+
+static void show_view(jinspector* x, symbol* name, inspectorfilter filter) {
+    x->parts->view = name ? name : ps_;
+    x->parts->filter = filter;
+    show_rows(x);
+}
+
+// The objects' own wins over that of their class.
+static void remember_tab(jinspector* x) {
+    objectlist* const list = x->parts->inspectees;
+    void* const first = objectlist_getfirst(list);
+    if (first && objectlist_sameclass(list))
+        recentattributes_settab(object_classname(first), x->parts->view);
+    if (objectlist_count(list) == 1)
+        object_obex_store_symbol(first, "inspector_tab"_sym, x->parts->view);
+}
+
+void jinspector_selectview(jinspector* x, long index) {
+    const InspectorWatch there(x);
+    switch (index) {
+    case VIEW_BASIC:
+        show_view(x, gensym_tr("Basic"), basic_filter);
+        break;
+    case VIEW_COMMON: {
+        auto* const name = (symbol*)ask_controller(x, "getcommontabname"_sym);
+        show_view(x, name, (inspectorfilter)ask_controller(x, "getcommontabfiltermethod"_sym));
+        break;
+    }
+    case VIEW_RECENT:
+        show_view(x, gensym_tr("Recent"), recent_filter);
+        break;
+    case VIEW_ALL:
+        show_view(x, jinspector_allname(), all_filter);
+        break;
+    default:
+        show_view(x, (symbol*)ask_controller(x, "viewnameforindex"_sym, index), category_filter);
+        return;
+    }
+    if (there)
+        remember_tab(x);
+}
+
+void jinspector_selectcategory(jinspector* x, symbol* name) {
+    symbol* const views[] = {gensym_tr("Basic"), gensym_tr("Common"), gensym_tr("Recent"),
+                             jinspector_allname()};
+    const auto found = std::find(std::begin(views), std::end(views), name);
+    if (found != std::end(views)) {
+        jinspector_selectview(x, found - views);
+        return;
+    }
+    const InspectorWatch there(x);
+    show_view(x, name, category_filter);
+    if (there)
+        remember_tab(x);
+}
+
+// --- The menu of categories
+
+static void open_category(jinspector* x, symbol* category, long, const atom*) {
+    const InspectorWatch there(x);
+    _jdvsection* const wanted = find_section(x, category->name);
+    for (long i = 1; wanted && there && i < jdataview_numsections(x->table); ++i) {
+        _jdvsection* const section = jdataview_getnthsection(x->table, i);
+        if ((section == wanted) != (jdataview_section_isopen(x->table, section) != 0))
+            jdataview_section_setopen(x->table, section, section == wanted);
+    }
+    if (there && wanted && find_section(x, category->name) == wanted)
+        jdataview_scrolltosection(x->table, wanted);
+}
+
+// What "All" has.
+static std::vector<std::string> categories_of(jinspector* x) {
+    std::vector<std::string> names;
+    for (const auto& [name, row] : x->parts->rows)
+        if (attreditor_first(row) && all_filter(row))
+            names.emplace_back(attreditor_category(row)->name);
+    std::sort(names.begin(), names.end());
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+}
+
+static int popup_categories(const std::vector<std::string>& names, _rect screen) {
+    t_jpopupmenu* const menu = jpopupmenu_create();
+    jpopupmenu_setstandardstyle(menu, 1, 0, 0);
+    int id = 0;
+    for (const std::string& name : names)
+        jpopupmenu_additem(menu, ++id, section_name(name).c_str(), nullptr, 0, 0, icon_of(name));
+    const int chosen = jpopupmenu_popup_belowrect(menu, screen, 0);
+    jpopupmenu_destroy(menu);
+    return chosen;
+}
+
+void jinspector_tabdrag(jinspector* x, void* view, symbol* name, _rect* rect, double offset) {
+    static juce::uint32 closed; // the same press closes a menu and arrives here
+    if (!name)
+        closed = 0;
+    const juce::uint32 now = juce::Time::getMillisecondCounter();
+    if (name != jinspector_allname() || (closed && now - closed <= 1000))
+        return;
+    long left = 0, top = 0, right = 0, bottom = 0;
+    patcherview_canvas_to_screen(view, rect->x + offset, rect->y, &left, &top);
+    patcherview_canvas_to_screen(view, rect->x + rect->width, rect->y + rect->height, &right,
+                                 &bottom);
+    const std::vector<std::string> names = categories_of(x);
+    const InspectorWatch there(x);
+    const int chosen = popup_categories(
+        names, {(double)left, (double)top, (double)(right - left), (double)(bottom - top)});
+    closed = juce::Time::getMillisecondCounter();
+    if (there && chosen > 0) // the press chooses the tab first
+        defer_low(x, (method)open_category, gensym(names[(size_t)chosen - 1].c_str()), 0, nullptr);
+}
+
+// --- Which sections are open, for each view
+
+static _dictionary* states_of(jinspector* x, bool make) {
+    void* states = nullptr;
+    symbol* const view = x->parts->view;
+    if (!view || !dictionary_getdictionary(x->parts->disclosure, view, &states) || !make)
+        return (_dictionary*)states;
+    _dictionary* const made = dictionary_new();
+    dictionary_appenddictionary(x->parts->disclosure, view, made);
+    return made;
+}
+
+void jinspector_updatedisclosurestates(jinspector* x) {
+    _dictionary* const states = states_of(x, true);
+    for (long i = 1; states && i < jdataview_numsections(x->table); ++i) {
+        _jdvsection* const section = jdataview_getnthsection(x->table, i);
+        dictionary_appendlong(states, jdataview_section_getname(x->table, section),
+                              jdataview_section_isopen(x->table, section));
+    }
+}
+
+void jinspector_restoredisclosurestates(jinspector* x) {
+    const InspectorWatch there(x);
+    _dictionary* const states = states_of(x, false);
+    for (long i = 1; states && there && i < jdataview_numsections(x->table); ++i) {
+        _jdvsection* const section = jdataview_getnthsection(x->table, i);
+        long open = 1;
+        dictionary_getdeflong(states, jdataview_section_getname(x->table, section), &open, 1);
+        if ((open != 0) != (jdataview_section_isopen(x->table, section) != 0))
+            jdataview_section_setopen(x->table, section, open);
+    }
+}
+
+// --- How the view was left
+
+static long scroll_position(jinspector* x) {
+    double start = 0, end = 0, position = 0, size = 0;
+    return jdataview_getvertscrollvalues(x->table, &start, &end, &position, &size) ? 0
+                                                                                   : (long)position;
+}
+
+void jinspector_setscrollposition(jinspector* x, long position) {
+    double start = 0, end = 0, before = 0, size = 0;
+    if (!jdataview_getvertscrollvalues(x->table, &start, &end, &before, &size))
+        jdataview_setvertscrollvalues(x->table, (double)position, size);
+}
+
+static _dictionary* describe_columns(jinspector* x) {
+    _dictionary* const all = dictionary_new();
+    for (symbol* const name : {"attrname"_sym, "name"_sym, "value"_sym}) {
+        _jcolumn* const column = jdataview_getnamedcolumn(x->table, name);
+        _dictionary* const one = dictionary_new();
+        dictionary_appendlong(one, "visible"_sym, jcolumn_getvisible(column));
+        dictionary_appendlong(one, "width"_sym, jcolumn_getwidth(column));
+        dictionary_appenddictionary(all, name, one);
+    }
+    return all;
+}
+
+_dictionary* jinspector_getcachestate(jinspector* x) {
+    if (objectlist_count(x->parts->inspectees) != 1)
+        return nullptr;
+    _dictionary* const d = dictionary_new();
+    jinspector_updatedisclosurestates(x);
+    dictionary_appendsym(d, "filtertext"_sym, gensym(x->parts->search.c_str()));
+    dictionary_appenddictionary(d, "disclosurestate"_sym, dictionary_clone(x->parts->disclosure));
+    dictionary_appendlong(d, "scrollposition"_sym, scroll_position(x));
+    dictionary_appendlong(d, "headervisible"_sym, jdataview_getcolumnheaderheight(x->table) != 0);
+    dictionary_appenddictionary(d, "columnwidths"_sym, describe_columns(x));
+    if (_jcolumn* const sorted = jdataview_id2column(x->table, jdataview_getsortcolumn(x->table))) {
+        dictionary_appendsym(d, "sortcolumn"_sym, jcolumn_getname(sorted));
+        dictionary_appendlong(d, "sortdirection"_sym, jcolumn_getsortdirection(sorted));
+    }
+    return d;
+}
+
+static void restore_columns(jinspector* x, _dictionary* all) {
+    for (symbol* const name : {"value"_sym, "name"_sym, "attrname"_sym}) {
+        void* one = nullptr;
+        long visible = 0, width = 0;
+        _jcolumn* const column = jdataview_getnamedcolumn(x->table, name);
+        if (dictionary_getdictionary(all, name, &one) ||
+            dictionary_getlong((_dictionary*)one, "visible"_sym, &visible) ||
+            dictionary_getlong((_dictionary*)one, "width"_sym, &width))
+            continue;
+        jcolumn_setvisible(column, visible);
+        if (width > 0)
+            jcolumn_setwidth(column, width);
+    }
+}
+
+void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
+    const InspectorWatch there(x);
+    void *columns = nullptr, *disclosure = nullptr;
+    if (!dictionary_getdictionary(d, "columnwidths"_sym, &columns))
+        restore_columns(x, (_dictionary*)columns);
+    symbol* sorted = nullptr;
+    long direction = 1, header = 0, position = 0;
+    if (there && !dictionary_getsym(d, "sortcolumn"_sym, &sorted) &&
+        !dictionary_getlong(d, "sortdirection"_sym, &direction))
+        jdataview_sortcolumn(x->table, sorted, direction);
+    if (there && !dictionary_getlong(d, "headervisible"_sym, &header)) {
+        g_inspector_showcolumnheader = header != 0;
+        jdataview_setcolumnheaderheight(x->table, header ? inspector_headerheight : 0);
+    }
+    if (there && !dictionary_getdictionary(d, "disclosurestate"_sym, &disclosure)) {
+        object_free(x->parts->disclosure);
+        x->parts->disclosure = dictionary_clone((_dictionary*)disclosure);
+        jinspector_restoredisclosurestates(x);
+    }
+    if (there && !dictionary_getlong(d, "scrollposition"_sym, &position))
+        jinspector_setscrollposition(x, position);
+}
