@@ -7,7 +7,7 @@
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
         "magnifier",
-        "zubwindow", "showwatchpoints", "showunibrowser",
+        "showwatchpoints", "showunibrowser",
         "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
         "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
         "removeallwiretaps",

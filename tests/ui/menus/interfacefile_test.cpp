@@ -213,8 +213,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
               "projectsearchpaths reference "
               "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
               "showopenactions showparameterbanks showparameters showprojectfolder "
-              "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex "
-              "zubwindow ");
+              "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
