@@ -1,7 +1,9 @@
+// Gives the lower layers the functions of this one that they call.
 #include "kernel/upcalls.h"
 
 #include "app/overdrive.h"
 #include "app/startup.h"
+#include "browser/filedatabase.h"
 #include "packages/packages.h"
 #include "ui/editors/jed.h"
 #include "zub/filedialog.h"
@@ -22,6 +24,7 @@ void fill_upcalls() {
     };
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
+    g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
     g_upcalls.jed_openfile = jed_openfile;
     g_upcalls.jed_binbuf = jed_binbuf;
 }

@@ -86,6 +86,7 @@
 #include "zub/setclock.h"
 #include "zub/signal.h"
 #include "zub/signedtext.h"
+#include "zub/snapshot.h"
 #include "zub/soundfile.h"
 #include "zub/stringutil.h"
 #include "zub/style.h"

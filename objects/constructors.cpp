@@ -3,7 +3,7 @@
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "objects/sequencer.h"
+#include "objects/midi/midiseq.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/preset.h"
 #include "system/transport/transport.h"

@@ -499,6 +499,16 @@ void jpatcher_aftersnapshotrestorefun(_jbox* box) {
     send(box, "aftersnapshotrestore"_sym);
 }
 
+void jpatcher_aftersnapshotrestore(_jpatcher* x) {
+    const WalkedPatcher walked(x);
+    object_notify(x, "aftersnapshotrestore"_sym, nullptr);
+    if (walked.there())
+        each_box(x, [](_jbox* box, auto) -> long {
+            jpatcher_aftersnapshotrestorefun(box);
+            return 0;
+        });
+}
+
 static long loadbang_phase(_jbox* box) {
     symbol* name = object_classname(jbox_get_object(box));
     if (name == "preset"_sym)
@@ -529,15 +539,8 @@ void jpatcher_loadbang(void* patcher) {
             return;
         object_notify(x, announced[phase], nullptr);
     }
-    void* snapshots = nullptr;
-    object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
-    if (snapshots && snapshotlist_initial_restore(snapshots))
-        return;
-    object_notify(x, "aftersnapshotrestore"_sym, nullptr);
-    each_box(x, [](_jbox* box, auto) -> long {
-        jpatcher_aftersnapshotrestorefun(box);
-        return 0;
-    });
+    if (!snapshotlist_initial_restore(jpatcher_get_snapshotlist(x)))
+        jpatcher_aftersnapshotrestore(x);
 }
 
 void jpatcher_loadbang_parameter(void* patcher) {

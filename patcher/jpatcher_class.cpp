@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/snapshots/snapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -299,6 +300,7 @@ template <size_t count> static void add(zubclass* c, const Message (&messages)[c
 }
 
 void jpatcher_initclass() {
+    snapshot_initclass();
     zubclass* c = class_new("jpatcher", (method)jpatcher_new, (method)jpatcher_free,
                             sizeof(_jpatcher), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_jpatcher, obex));

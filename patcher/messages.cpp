@@ -465,9 +465,9 @@ void* jpatcher_preparetofree(_jpatcher* x) {
     return hub ? object_method(hub, "bogusify"_sym, x) : nullptr;
 }
 
-void* jpatcher_getsearchdata(_jpatcher* x, void*, symbol** name, symbol** kind) {
-    put(kind, "patcher"_sym);
-    return put(name, x->name);
+void* jpatcher_getsearchdata(_jpatcher* x, symbol**, symbol** origin, symbol** type, symbol**) {
+    put(type, "patcher"_sym);
+    return put(origin, x->name);
 }
 
 void jpatcher_showproject(_jpatcher* x) {

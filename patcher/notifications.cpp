@@ -180,10 +180,8 @@ void jpatcher_patchernotify(void* patcher, symbol* what) {
         return;
     if (what == "title"_sym && x->tabimpl)
         patchertabimpl_updatename(x->tabimpl);
-    void* snapshots = nullptr;
-    if (what == "free"_sym && !object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots) &&
-        snapshots && untitled(x))
-        snapshotlist_deleteallsnapshots(snapshots);
+    if (what == "free"_sym && untitled(x))
+        snapshotlist_deleteallsnapshots(jpatcher_get_snapshotlist(x));
 }
 
 void jpatcher_boxnotify(void* patcher, void* box, symbol* what) {
@@ -362,10 +360,8 @@ void* jpatcher_notify(_jpatcher* x, symbol*, symbol* message, void* sender, void
         while (listens(x, sender)) // it may have been added more than once
             jpatcher_removeboxlistener(x, sender);
     } else if (message == "param_valuechanged"_sym) {
-        void* snapshots = nullptr;
-        object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
-        if (snapshots && data == (void*)1)
-            snapshotlist_devalidate_snapshot(snapshots);
+        if (data == (void*)1)
+            snapshotlist_devalidate_snapshot(jpatcher_get_snapshotlist(x));
     } else if (x->views && x->views->count >= 2 && linklist_objptr2index(x->views, sender) >= 0) {
         hear_view(x, message, sender, data);
     }

@@ -13,6 +13,12 @@ void zubdb_setdroponquit(long) {
 long zubdb_search(_dictionary*, _dictionary*) {
     return -1;
 }
+void* zubdb_getlistener() {
+    return nullptr;
+}
+long zubdb_removefile(const char*) {
+    return -1;
+}
 long zubdb_search_or(_dictionary*, _dictionary**, long) {
     return -1;
 }

@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -279,10 +280,7 @@ static void append_services(_jpatcher* x, _dictionary* d) {
         if (void* const project = object_method(x->project, "serialize"_sym))
             add_record(d, "project"_sym, (_dictionary*)project);
     append_snippetinfo(x, d);
-    void* snapshots = nullptr;
-    object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
-    if (snapshots)
-        object_method(snapshots, "appendtodictionary"_sym, d);
+    jpatcher_snapshot_appendtodictionary(x, d);
     jboxgroup_appendtodictionary(x, d);
     jpatcher_boxstyles_appendtodictionary(x, d);
     jpatcher_toolbarmods_appendtodictionary(x, d);

@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -255,7 +256,9 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
     const t_pathid around = std::exchange(s_savefolder, path);
+    eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
+    eventcontext_end();
     s_savefolder = around;
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
@@ -282,10 +285,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         if (x->filewatcher)
             filewatcherclient_notifyothers(x->filewatcher);
     } else {
-        void* snapshots = nullptr;
-        object_obex_lookup(x, "jpatcher_snaphotlist"_sym, &snapshots);
-        if (snapshots)
-            object_method(snapshots, "setorigin"_sym, x->name != ps_ ? x->name : x->title);
+        snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
+                                   x->name != ps_ ? x->name : x->title);
     }
     x->displayname = ps_;
     if (x->ownsproject && x->project) {

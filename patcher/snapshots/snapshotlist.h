@@ -1,12 +1,154 @@
-// The snapshots of an object: its states that are kept under names. Main thread.
+// The snapshots of an object, in their order. One is the current one: taken or restored last.
+//
+// A container is a dictionary with an "ID", which stays the same in every copy (undo finds it by
+// that), and the "snapshot". Edits from windows run inside a SnapshotEdit and can be undone; those
+// from messages are made at once.
+//
+// Main thread. The client may be freed by what it does with a state, and the list with it:
+// Outlived tells.
 #pragma once
 
-struct _dictionary;
+#include "patcher/patcher.h"
+#include "patcher/snapshots/snapshot.h"
+
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+struct clock;
+
+struct snapshotlistdata {
+    symbol* name = nullptr;
+    symbol* origin = nullptr; // of lists that are written
+    std::vector<symbol*> types;
+    std::vector<_dictionary*> containers; // owned
+    // Of the files that snapshots refer to. The value is what the last search found out: the name
+    // in the file, a mark for those that the list has twice, or null.
+    std::unordered_map<symbol*, symbol*> fileids;
+    std::unordered_set<symbol*> written; // files that this list made: their ids, as in the next one
+    std::unordered_set<symbol*> deleted; // which undo brings back
+    _dictionary* unread = nullptr;       // what a newer version saved, for the next file
+    _dictionary* momentary = nullptr;    // the last momentary snapshot
+    void* database = nullptr;            // tells when files change; null: nobody does
+    struct clock* revalidation = nullptr;
+    bool searched = false; // the files that belong here are known
+    bool busy = false;     // while they are looked for: nobody is told
+    bool restoring = false;
+    std::shared_ptr<char> life = std::make_shared<char>();
+};
+
+struct _snapshotlist {
+    object ob;
+    void* obex;
+    void* client; // owns the list
+    snapshotlistdata* data;
+    long current; // -1: none
+    // While all three are 0, changes of the client need no note.
+    char valid;          // the client is as the current snapshot says
+    char momentaryvalid; // the same for the last momentary one
+    char nested;         // a snapshot of what is around the client may hold its state
+    char autosave;
+};
+
+class Outlived {
+public:
+    explicit Outlived(const _snapshotlist* x) : life(x->data->life) {}
+    explicit operator bool() const { return !life.expired(); }
+
+private:
+    std::weak_ptr<char> life;
+};
+
+enum { EVENTVARIANT_SNAPSHOT = 772 };
+// While a file is written: lists that save by themselves take a snapshot first.
+enum { EVENTCONTEXT_SAVING = 13 };
+
+// While a window edits the snapshots of an object.
+class SnapshotEdit {
+public:
+    explicit SnapshotEdit(void* client);
+    ~SnapshotEdit();
+    SnapshotEdit(const SnapshotEdit&) = delete;
+};
 
 extern "C" {
 void jpatcher_init_snapshotlist(void* patcher, _dictionary* d); // d may be null
 void jpatcher_free_snapshotlist(void* patcher);
-long snapshotlist_initial_restore(void* list); // once after loading; not 0 when it restored
-void snapshotlist_deleteallsnapshots(void* list);
-void snapshotlist_devalidate_snapshot(void* list);
+_snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
+void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
+void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes
+
+void snapshotlist_deleteallsnapshots(_snapshotlist* x); // with the files that it wrote
+void snapshotlist_rewriteorigin(_snapshotlist* x, symbol* origin);
+
+// Messages of the client and the list, see snapshotfiles.cpp.
+void snapshotlist_import(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_export(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* sender, void* data);
 }
+
+_snapshotlist* snapshotlist_of(void* client);         // or null
+void snapshotlist_changed(_snapshotlist* x);          // tells, unless it is busy
+bool snapshotlist_isrecorded(const _snapshotlist* x); // the edit that is made can be undone
+
+// --- Containers. Functions that store one take it over.
+
+_dictionary* new_container(_dictionary* snapshot, symbol* id = nullptr); // takes the snapshot over
+_dictionary* snapshot_in(_dictionary* container);
+symbol* container_id(_dictionary* container);
+long snapshotlist_count(const _snapshotlist* x);
+long snapshotlist_position(const _snapshotlist* x, symbol* id);          // -1: none
+_dictionary* snapshotlist_container(const _snapshotlist* x, long index); // null outside
+_dictionary* snapshotlist_at(const _snapshotlist* x, long index);        // the snapshot in it
+void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index);
+void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index);
+void snapshotlist_append(_snapshotlist* x, _dictionary* container, bool tell);
+void snapshotlist_remove(_snapshotlist* x, long index);
+void snapshotlist_removewithfile(_snapshotlist* x, long index);
+void snapshotlist_move(_snapshotlist* x, symbol* id, long to);
+void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name);
+
+// --- States
+
+bool snapshotlist_hascurrent(const _snapshotlist* x);
+void snapshotlist_setvalid(_snapshotlist* x, long valid);
+void snapshotlist_devalidateparent(_snapshotlist* x);
+symbol* snapshotlist_clientname(const _snapshotlist* x); // for new snapshots
+// A copy of the state in a snapshot that the client accepts, else null.
+_dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot);
+_dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* reader);
+void snapshotlist_autosave(_snapshotlist* x); // before the client is saved
+
+// --- Messages of the client
+
+void snapshotlist_addmessages(void* client);
+void snapshotlist_addattributes(void* client);
+void snapshotlist_dosnapshot(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_doaddsnapshot(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_dorestore(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_applysnapshot(void* client, _dictionary* snapshot);
+
+// --- Reading
+
+// Whether the snapshot, or all in a list, are of the client's types.
+bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader);
+// A list replaces all snapshots, and *position becomes its current one. A single snapshot replaces
+// the one at `target`, or comes last; *position tells where it is. False when there is nothing to
+// read. `momentary` may be null: it gets the state that comes before the current snapshot's.
+bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, long* position,
+                       _dictionary** momentary);
+// The same for a file, which replaces what came from it before. False when it can't be read or
+// isn't for this client. Without a name the user chooses.
+bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position,
+                           bool* islist);
+
+// --- Files
+
+// Finds those that belong to the client, unless that was done.
+void snapshotlist_updatefiles(_snapshotlist* x);
+// Asks to be told when files change.
+void snapshotlist_watchfiles(_snapshotlist* x);
+// The files behind snapshots that go and come back.
+void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot);
+void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot);

@@ -1,0 +1,136 @@
+// What a patcher adds to its snapshot list: its state is that of all its parameters. Only patchers
+// that lie in no other have a list.
+
+#include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
+#include "patcher/attributetable.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "patcher/walkedpatcher.h"
+#include "zub/dictionary.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+extern "C" void* jpatcher_getsearchdata(_jpatcher* x, symbol** name, symbol** origin, symbol** type,
+                                        symbol** subtype);
+
+static void* hub_of(_jpatcher* x) {
+    return parameter_get_hub_for_patcher(x, 0);
+}
+
+static long jpatcher_cansnapshot(_jpatcher* x) {
+    void* const hub = hub_of(x);
+    return hub ? (long)object_method(hub, "hasparameters"_sym) : 0;
+}
+
+static symbol* jpatcher_snapshotname(_jpatcher* x) {
+    return x->name;
+}
+
+static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol** kind,
+                                           symbol** name, _dictionary** payload) {
+    *payload = nullptr;
+    void* const hub = hub_of(x);
+    if (!hub)
+        return KERR_NONE;
+    *type = "patcher"_sym;
+    *kind = "Undefined"_sym;
+    *name = x->name;
+    _dictionary *const d = dictionary_new(), *const values = dictionary_new();
+    object_method(hub, "getvaluedictionary"_sym, values);
+    dictionary_appenddictionary(d, "valuedictionary"_sym, values);
+    *payload = d;
+    return KERR_NONE;
+}
+
+// States of objects that have snapshots of their own.
+static void apply_childsnapshots(_jpatcher* x, _dictionary* children) {
+    const WalkedPatcher walked(x);
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(children, &count, &keys);
+    for (long i = 0; i < count && walked.there(); ++i) {
+        void* child = nullptr;
+        symbol* path = nullptr;
+        if (dictionary_getdictionary(children, keys[i], &child) ||
+            dictionary_getsym((_dictionary*)child, "boxpath"_sym, &path))
+            continue;
+        if (object* const owner = jpatcher_resolveobj_boxpath(x, path))
+            object_method(owner, "applysnapshot"_sym, child);
+    }
+    dictionary_freekeys(children, count, keys);
+}
+
+static void mark_valid(_jpatcher* x) {
+    object_attr_setlong(x, "snapshotvalid"_sym, 1);
+}
+
+static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
+    const WalkedPatcher walked(x);
+    void *values = nullptr, *children = nullptr;
+    void* const hub = hub_of(x);
+    if (payload && hub && !dictionary_getdictionary(payload, "valuedictionary"_sym, &values))
+        object_method(hub, "setvaluedictionary"_sym, values);
+    if (payload && walked.there() &&
+        !dictionary_getdictionary(payload, "childsnapshots"_sym, &children))
+        apply_childsnapshots(x, (_dictionary*)children);
+    if (!walked.there())
+        return;
+    // Values that objects report a little later are still those of the snapshot.
+    defer_low(x, (method)mark_valid, nullptr, 0, nullptr);
+    jpatcher_aftersnapshotrestore(x);
+}
+
+_snapshotlist* jpatcher_get_snapshotlist(void* patcher) {
+    void* list = nullptr;
+    object_obex_lookup(patcher, "jpatcher_snaphotlist"_sym, &list);
+    return (_snapshotlist*)list;
+}
+
+// The setting of the list under the name by which parameter windows know it.
+
+static long autosavesnapshot_get(_jpatcher* x, void*, long* count, atom** atoms) {
+    return object_attr_getvalueof(x, "autosave"_sym, count, atoms);
+}
+
+static long autosavesnapshot_set(_jpatcher* x, void*, long count, atom* atoms) {
+    return object_attr_setvalueof(x, "autosave"_sym, count, atoms);
+}
+
+void jpatcher_init_snapshotlist(void* patcher, _dictionary* d) {
+    const struct {
+        const char* name;
+        method function;
+    } calls[] = {
+        {"cansnapshot", (method)jpatcher_cansnapshot},
+        {"snapshotname", (method)jpatcher_snapshotname},
+        {"createsnapshotpayload", (method)jpatcher_createsnapshotpayload},
+        {"applysnapshotpayload", (method)jpatcher_applysnapshotpayload},
+        {"getsearchdata", (method)jpatcher_getsearchdata},
+        {"getsnapshotlist", (method)jpatcher_get_snapshotlist},
+    };
+    for (const auto& each : calls)
+        object_addmethod(patcher, each.function, each.name, ATYPE_CANT, 0);
+    symbol* types[] = {"patcher"_sym, "list"_sym};
+    if (_snapshotlist* const list =
+            snapshotlist_setup(patcher, "snapshotlist"_sym, "jpatcher"_sym, 2, types, d, 0))
+        object_obex_storeflags(patcher, "jpatcher_snaphotlist"_sym, list, KFLAG_REF);
+    void* const attribute =
+        attribute_new("autosavesnapshot", "long"_sym, 0, (method)autosavesnapshot_get,
+                      (method)autosavesnapshot_set);
+    if (attribute && object_addattr(patcher, attribute))
+        object_free(attribute);
+    object_attr_addattr_parse(patcher, "autosavesnapshot", "invisible", "long"_sym, 0, "1");
+}
+
+// The list itself goes with the patcher's extension.
+void jpatcher_free_snapshotlist(void* patcher) {
+    object_obex_chuck(patcher, "jpatcher_snaphotlist"_sym);
+}
+
+void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d) {
+    snapshotlist_appendtodictionary(jpatcher_get_snapshotlist(patcher), d);
+}

@@ -1,0 +1,259 @@
+#include "patcher/snapshots/snapshot.h"
+
+#include "browser/filedatabase.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
+#include "kernel/upcalls.h"
+#include "packages/project.h"
+#include "zub/dictionary.h"
+#include "zub/filedialog.h"
+#include "zub/fileformat.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/signedtext.h"
+#include "zub/stringutil.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <string>
+
+static constexpr char suffix[] = ".zubsnap";
+static constexpr long longest = 2047; // of the texts that are put together here
+
+static symbol* text_under(_dictionary* d, symbol* key) {
+    symbol* text = ps_;
+    if (d)
+        dictionary_getdefsym(d, key, &text, ps_);
+    return text ? text : ps_;
+}
+
+// What a snapshot says of itself.
+
+symbol* snapshot_getname(_dictionary* d) {
+    return text_under(d, "name"_sym);
+}
+
+void snapshot_setname(_dictionary* d, symbol* name) {
+    dictionary_appendsym(d, "name"_sym, name);
+}
+
+symbol* snapshot_getorigin(_dictionary* d) {
+    return text_under(d, "origin"_sym);
+}
+
+symbol* snapshot_gettype(_dictionary* d) {
+    return text_under(d, "type"_sym);
+}
+
+symbol* snapshot_getsubtype(_dictionary* d) {
+    return text_under(d, "subtype"_sym);
+}
+
+char snapshot_getembed(_dictionary* d) {
+    long embed = 0;
+    if (d)
+        dictionary_getdeflong(d, "embed"_sym, &embed, 0);
+    return (char)embed;
+}
+
+// The file that it refers to.
+
+static _dictionary* fileref_of(_dictionary* d) {
+    void* fileref = nullptr;
+    return d && !dictionary_getdictionary(d, "fileref"_sym, &fileref) ? (_dictionary*)fileref
+                                                                      : nullptr;
+}
+
+symbol* snapshot_getfileid(_dictionary* d) {
+    return text_under(fileref_of(d), "snapshotfileid"_sym);
+}
+
+void snapshot_getfilepathandname(_dictionary* d, symbol** path, symbol** name) {
+    *path = text_under(fileref_of(d), "filepath"_sym);
+    *name = text_under(fileref_of(d), "filename"_sym);
+}
+
+std::string snapshot_joined(symbol* folder, symbol* filename) {
+    std::string joined = folder->name;
+    if (!joined.empty() && joined.back() != '/')
+        joined += '/';
+    joined += filename->name;
+    joined.resize(whole_characters(joined.c_str(), std::min((long)joined.size(), longest)));
+    return joined;
+}
+
+long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
+    *name = 0;
+    symbol *folder, *filename;
+    snapshot_getfilepathandname(d, &folder, &filename);
+    if (filename == ps_)
+        return KERR_GENERIC;
+    const long result = path_frompathname(snapshot_joined(folder, filename).c_str(), path, name);
+    if (!result && *name) // else it names a folder
+        return KERR_NONE;
+    *name = 0;
+    return result ? result : (long)KERR_GENERIC;
+}
+
+long snapshot_fileexists(_dictionary* d) {
+    char name[FILE_NAME_SIZE];
+    t_pathid path;
+    return !snapshot_getfilenameandvol(d, name, &path);
+}
+
+// The folder of the user's snapshots, or of those of the project at work; 0 when there is none.
+static t_pathid snapshot_folder(bool make) {
+    if (void* const project = event_getproject(nullptr))
+        if (const auto path = (t_pathid)(intptr_t)object_method(project, "getpathforfilekind"_sym,
+                                                                "zubsnapshot"_sym))
+            return path;
+    const t_pathid own = path_userzubfolder();
+    t_pathid folder = 0;
+    if (own && !path_getpath(own, "Snapshots", &folder) && folder)
+        return folder;
+    if (!make)
+        return 0;
+    folder = 0;
+    const long result = own ? path_createfolder(own, "Snapshots", &folder) : (long)KERR_GENERIC;
+    if (!result && folder)
+        return folder;
+    error("could not create '%s' folder in the Zub folder (%i)", "Snapshots", (int)result);
+    return path_desktopfolder();
+}
+
+void snapshot_deletefile(_dictionary* d, long own) {
+    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    t_pathid path;
+    if (snapshot_getfilenameandvol(d, name, &path))
+        return;
+    if (!own) {
+        char found[FILE_NAME_SIZE];
+        fileformat_suffix(name, found);
+        _snapshotreader* const reader = path == snapshot_folder(false) && !strcmp(found, suffix)
+                                            ? snapshotreader_from_filename(name, path)
+                                            : nullptr;
+        if (!reader)
+            return;
+        object_free(reader);
+    }
+    const bool named = !path_topathname(path, name, pathname);
+    if (!path_deletefile(name, path) && named)
+        zubdb_removefile(pathname);
+}
+
+symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origin, long filepos) {
+    char pathname[PATH_NAME_SIZE];
+    if (!path || path_topotentialname(path, filename, pathname, 0))
+        strncpy_zero(pathname, filename, sizeof(pathname));
+    std::string text = pathname;
+    for (const std::string& part : {std::string(origin->name), std::to_string((int)filepos)}) {
+        text += part;
+        text.resize(whole_characters(text.c_str(), std::min((long)text.size(), longest)));
+    }
+    // Ids are made from the bytes of the text as if each were a character.
+    std::string bytes;
+    for (const unsigned char c : text)
+        if (c < 0x80)
+            bytes += (char)c;
+        else
+            bytes += {(char)(0xC0 | c >> 6), (char)(0x80 | (c & 0x3F))};
+    char* digest = nullptr;
+    if (md5_hash(bytes.data(), (long)bytes.size(), &digest) || !digest)
+        return ps_;
+    symbol* const id = gensym(digest);
+    sysmem_freeptr(digest);
+    return id;
+}
+
+void snapshot_append_fileref(_dictionary* d, symbol* name, symbol* filename, symbol* filepath,
+                             symbol* origin, long filepos) {
+    _dictionary* const fileref = dictionary_new();
+    if (!fileref)
+        return;
+    char conformed[PATH_NAME_SIZE] = "", rest[FILE_NAME_SIZE];
+    t_pathid path = 0;
+    if (filepath && filepath != ps_) {
+        if (path_nameconform(filepath->name, conformed, 0, PATH_TYPE_DATABASE))
+            strncpy_zero(conformed, filepath->name, sizeof(conformed));
+        if (path_frompathname(filepath->name, &path, rest) || *rest)
+            path = 0;
+    }
+    dictionary_appendsym(fileref, "name"_sym, name);
+    dictionary_appendsym(fileref, "filename"_sym, filename);
+    dictionary_appendsym(fileref, "filepath"_sym, gensym(conformed));
+    dictionary_appendlong(fileref, "filepos"_sym, filepos);
+    symbol* const id =
+        path ? snapshot_createfileid(filename->name, path, origin, filepos)
+             : snapshot_createfileid(snapshot_joined(filepath ? filepath : ps_, filename).c_str(),
+                                     0, origin, filepos);
+    dictionary_appendsym(fileref, "snapshotfileid"_sym, id);
+    if (dictionary_appenddictionary(d, "fileref"_sym, fileref))
+        object_free(fileref);
+}
+
+// Where files go.
+
+symbol* snapshot_snapshotfolder() {
+    char pathname[PATH_NAME_SIZE];
+    const t_pathid folder = snapshot_folder(true);
+    return folder && !path_topotentialname(folder, "", pathname, 0) ? gensym(pathname) : ps_;
+}
+
+// People name their snapshots as they like: "verse 3/4".
+static std::string filename_from(symbol* name) {
+    constexpr long room = 200; // file systems take 255 bytes; a date and a number follow
+    std::string text = name->name;
+    for (char& c : text)
+        if (strchr("/\\:", c) || (unsigned char)c < ' ')
+            c = '-';
+    text.resize(whole_characters(text.c_str(), std::min((long)text.size(), room)));
+    return text.empty() ? "snapshot" : text;
+}
+
+static std::string today() {
+    const time_t now = time(nullptr);
+    tm date;
+    localtime_r(&now, &date);
+    char text[32];
+    snprintf(text, sizeof(text), "%d%02d%02d", date.tm_year + 1900, date.tm_mon + 1, date.tm_mday);
+    return text;
+}
+
+symbol* snapshot_newname(_snapshotwriter* x) {
+    symbol* const folder = x->filepath != ps_ ? x->filepath : snapshot_snapshotfolder();
+    char rest[FILE_NAME_SIZE];
+    t_pathid path;
+    if (path_frompathname(folder->name, &path, rest) || *rest)
+        return ps_;
+    const std::string name = filename_from(x->name), dated = name + "_" + today();
+    std::string free = name + suffix;
+    for (long i = 0; path_exists(path, free.c_str()); ++i)
+        free = (i ? dated + "_" + std::to_string(i) : dated) + suffix;
+    return gensym(free.c_str());
+}
+
+long snapshot_userpathtofilename(symbol* pathname, symbol* name, char* filename, t_pathid* path) {
+    if (pathname && pathname != ps_) {
+        if (path_getstyle(pathname->name) != -1)
+            return path_frompotentialpathname(pathname->name, path, filename);
+        strncpy_zero(filename, pathname->name, FILE_NAME_SIZE); // among the user's snapshots
+        *path = snapshot_folder(true);
+        return *path ? KERR_NONE : KERR_GENERIC;
+    }
+    std::string proposed = filename_from(name);
+    if (const size_t dot = proposed.rfind('.'); dot != std::string::npos && dot > 0)
+        proposed.resize(dot);
+    strncpy_zero(filename, (proposed + suffix).c_str(), FILE_NAME_SIZE);
+    uint32_t types[TYPELIST_MOST], type = TYPE_SNAPSHOT;
+    short count = 0;
+    typelist_make(types, TYPELIST_SNAPSHOTS, &count);
+    dialog_setkey(TYPE_SNAPSHOT);
+    saveas_promptset(g_upcalls.str_tr("Save Snapshot..."));
+    saveas_autoextension(1);
+    saveas_setselectedtype(TYPE_SNAPSHOT);
+    const long result = saveasdialog_extended(filename, path, &type, types, count);
+    saveas_promptset(nullptr);
+    return result;
+}

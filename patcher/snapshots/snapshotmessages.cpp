@@ -1,0 +1,282 @@
+// What a client answers as soon as it has a snapshot list.
+
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "patcher/editing/stateedits.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+#include <utility>
+
+// Edits.
+
+// The state must not go with the file: undo needs it.
+static void hold_payload(_dictionary* snapshot) {
+    _dictionary* payload = nullptr;
+    _snapshotreader* const reader = snapshotreader_from_dictionary(snapshot);
+    if (reader && !reader->payload && !snapshotreader_getpayload(reader, &payload) &&
+        dictionary_appenddictionary(snapshot, "snapshot"_sym, payload))
+        object_free(payload);
+    if (reader)
+        object_free(reader);
+}
+
+static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    const long index = x && argc > 0 && argv->type == ATYPE_LONG ? argv->value.as_long : -1;
+    _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
+    if (!snapshot)
+        return;
+    const Outlived lives(x);
+    if (snapshotlist_isrecorded(x)) {
+        hold_payload(snapshot);
+        jpatchercontroller_deletesnapshot(client, container_id(snapshotlist_container(x, index)),
+                                          index);
+    } else {
+        snapshotlist_removewithfile(x, index);
+    }
+    const long next = argc > 1 && argv[1].type == ATYPE_LONG ? argv[1].value.as_long : -1;
+    if (!lives || next <= 0)
+        return;
+    x->current = std::min(next, snapshotlist_count(x) - 1);
+    snapshotlist_changed(x);
+}
+
+static void setsnapshotname(void* client, long index, symbol* name) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
+    if (!snapshot)
+        return;
+    symbol* const id = container_id(snapshotlist_container(x, index));
+    if (snapshotlist_isrecorded(x))
+        jpatchercontroller_namesnapshot(client, id, snapshot_getname(snapshot), name);
+    else
+        snapshotlist_name(x, id, name);
+}
+
+static void movesnapshot(void* client, long from, long to) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (!x || from < 0 || from == to || to < 0 || from >= snapshotlist_count(x) ||
+        to > snapshotlist_count(x))
+        return;
+    symbol* const id = container_id(snapshotlist_container(x, from));
+    if (snapshotlist_isrecorded(x))
+        jpatchercontroller_movesnapshot(client, id, to);
+    else
+        snapshotlist_move(x, id, to);
+}
+
+// Where a snapshot is kept is settled when it is taken.
+static void setembedsnapshot(void* client, long, long) {
+    if (_snapshotlist* const x = snapshotlist_of(client))
+        snapshotlist_changed(x);
+}
+
+// Names.
+
+static bool is_taken(const _snapshotlist* x, symbol* name) {
+    for (long i = 0; i < snapshotlist_count(x); ++i)
+        if (snapshot_getname(snapshotlist_at(x, i)) == name)
+            return true;
+    return false;
+}
+
+// Cuts the number off a name such as "mix[4]"; 1 when there is none.
+static long take_number(std::string& name) {
+    constexpr size_t most_digits = 18;
+    size_t start = name.find('[');
+    while (start != std::string::npos && !isdigit((unsigned char)name[start + 1]))
+        start = name.find('[', start + 1);
+    if (start == std::string::npos || name.back() != ']')
+        return 1;
+    const std::string digits = name.substr(start + 1, name.size() - start - 2);
+    if (digits.size() > most_digits || digits.find_first_not_of("0123456789") != std::string::npos)
+        return 1;
+    name.resize(start);
+    return std::stol(digits);
+}
+
+static symbol* proposename(void* client, long index) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (!x)
+        return ps_;
+    symbol* const name =
+        index < 0 ? snapshotlist_clientname(x) : snapshot_getname(snapshotlist_at(x, index));
+    if (name == ps_ || (index < 0 && !is_taken(x, name)))
+        return name;
+    std::string base = name->name;
+    for (long n = take_number(base);; ++n) {
+        symbol* const candidate = gensym((base + "[" + std::to_string(n) + "]").c_str());
+        if (!is_taken(x, candidate))
+            return candidate;
+    }
+}
+
+// Messages of the client.
+
+template <void (*work)(void*, symbol*, long, atom*)>
+static void on_main(void* client, symbol* message, long argc, atom* argv) {
+    defer(client, (method)work, message, argc, argv);
+}
+
+// The list, with the files that belong to it.
+static _snapshotlist* updated(void* client) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (x)
+        snapshotlist_updatefiles(x);
+    return x;
+}
+
+static long filetype(void*, short* count, uint32_t** types, char* allocated) {
+    constexpr long room = 128;
+    *types = (uint32_t*)sysmem_newptrclear(room);
+    *allocated = 1;
+    *count = *types ? 1 : 0;
+    if (*types)
+        **types = TYPE_SNAPSHOT;
+    return KERR_NONE;
+}
+
+static void setcurrentsnapshot(void* client, long index) {
+    if (_snapshotlist* const x = snapshotlist_of(client))
+        x->current = index;
+}
+
+static long getcurrentsnapshot(void* client) {
+    const _snapshotlist* const x = updated(client);
+    return x ? x->current : -1;
+}
+
+static long getnumsnapshots(void* client) {
+    const _snapshotlist* const x = updated(client);
+    return x ? snapshotlist_count(x) : 0;
+}
+
+static long restoreenabled(void* client) {
+    const _snapshotlist* const x = updated(client);
+    return x && snapshotlist_hascurrent(x);
+}
+
+static symbol* getsnapshotname(void* client, long index) {
+    const _snapshotlist* const x = updated(client);
+    return x ? snapshot_getname(snapshotlist_at(x, index)) : ps_;
+}
+
+static long getembedsnapshot(void* client, long index) {
+    const _snapshotlist* const x = snapshotlist_of(client);
+    return x ? snapshot_getembed(snapshotlist_at(x, index)) : 0;
+}
+
+static long getfileinfo(void* client, long index, char* name, t_pathid* path) {
+    const _snapshotlist* const x = snapshotlist_of(client);
+    _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
+    return snapshot && !snapshot_getfilenameandvol(snapshot, name, path) ? KERR_NONE : KERR_GENERIC;
+}
+
+static void updatefilesnapshots(void* client) {
+    updated(client);
+}
+
+static void devalidatesnapshot(void* client) {
+    snapshotlist_devalidate_snapshot(snapshotlist_of(client));
+}
+
+static long autosave_get(void* client, void*, long* count, atom** atoms) {
+    const _snapshotlist* const x = snapshotlist_of(client);
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setlong(a, x && x->autosave); });
+}
+
+static long autosave_set(void* client, void*, long count, atom* atoms) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (x && count > 0)
+        x->autosave = atom_getlong(atoms) != 0;
+    return KERR_NONE;
+}
+
+static long valid_get(void* client, void*, long* count, atom** atoms) {
+    const _snapshotlist* const x = snapshotlist_of(client);
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setlong(a, x && x->valid); });
+}
+
+static long valid_set(void* client, void*, long count, atom* atoms) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    const char valid = count > 0 && atom_getlong(atoms);
+    if (x && std::exchange(x->valid, valid) != valid)
+        snapshotlist_changed(x);
+    return KERR_NONE;
+}
+
+void snapshotlist_addmessages(void* client) {
+    // Marks what scripts may call.
+    object_sticky(client, "sticky_method"_sym, "snapshot"_sym,
+                  attribute_new_parse("snapshot", "long"_sym, 0, "1"));
+    const struct {
+        const char* name;
+        method function;
+    } lists[] = {
+        {"snapshot", (method)on_main<snapshotlist_dosnapshot>},
+        {"restore", (method)on_main<snapshotlist_dorestore>},
+        {"addsnapshot", (method)on_main<snapshotlist_doaddsnapshot>},
+        {"deletesnapshot", (method)on_main<do_deletesnapshot>},
+        {"exportsnapshot", (method)on_main<snapshotlist_export>},
+        {"importsnapshot", (method)on_main<snapshotlist_import>},
+    };
+    for (const auto& each : lists)
+        object_addmethod(client, each.function, each.name, ATYPE_GIMME, 0);
+    object_addmethod(client, (method)setsnapshotname, "setsnapshotname", ATYPE_LONG, ATYPE_SYM, 0);
+    object_addmethod(client, (method)movesnapshot, "movesnapshot", ATYPE_LONG, ATYPE_LONG, 0);
+    object_addmethod(client, (method)setembedsnapshot, "setembedsnapshot", ATYPE_LONG, ATYPE_LONG,
+                     0);
+    object_sticky_clear(client, "sticky_method"_sym, "snapshot"_sym);
+
+    const struct {
+        const char* name;
+        method function;
+    } calls[] = {
+        {"filetype", (method)filetype},
+        {"setcurrentsnapshot", (method)setcurrentsnapshot},
+        {"getcurrentsnapshot", (method)getcurrentsnapshot},
+        {"getnumsnapshots", (method)getnumsnapshots},
+        {"restoreenabled", (method)restoreenabled},
+        {"getsnapshotname", (method)getsnapshotname},
+        {"getembedsnapshot", (method)getembedsnapshot},
+        {"getfileinfo", (method)getfileinfo},
+        {"applysnapshot", (method)snapshotlist_applysnapshot},
+        {"snapshotlist", (method)snapshotlist_of},
+        {"proposename", (method)proposename},
+        {"updatefilesnapshots", (method)updatefilesnapshots},
+        {"devalidatesnapshot", (method)devalidatesnapshot},
+    };
+    for (const auto& each : calls)
+        object_addmethod(client, each.function, each.name, ATYPE_CANT, 0);
+}
+
+void snapshotlist_addattributes(void* client) {
+    object_addattr(client, attribute_new("autosave", "long"_sym, 0, (method)autosave_get,
+                                         (method)autosave_set));
+    object_addattr(client, attribute_new("snapshotvalid", "long"_sym, 0, (method)valid_get,
+                                         (method)valid_set));
+    atom text;
+    atom_setsym(&text, gensym_tr("Snapshot"));
+    object_attr_addattr_atoms(client, "autosave", "category", "symbol"_sym, 0, 1, &text);
+    atom_setsym(&text, gensym_tr("Autosave snapshot"));
+    object_attr_addattr_atoms(client, "autosave", "label", "symbol"_sym, 0, 1, &text);
+    object_attr_addattr_parse(client, "autosave", "style", "symbol"_sym, 0, "onoff");
+    object_attr_addattr_parse(client, "autosave", "save", "long"_sym, 0, "1");
+    object_attr_addattr_parse(client, "snapshotvalid", "invisible", "long"_sym, 0, "1");
+    for (const char* name : {"autosave", "snapshotvalid"}) {
+        object_attr_addattr_parse(client, name, "default", "long"_sym, 0, "1");
+        object_attr_addattr_parse(client, name, "snapshot", "long"_sym, 0, "1");
+    }
+}

@@ -1,0 +1,337 @@
+// Takes the client's state, and brings it back.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "patcher/editing/stateedits.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "system/diskfile.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+// Taking snapshots.
+
+class ClientState {
+public:
+    explicit ClientState(void* client) {
+        object_method(client, "createsnapshotpayload"_sym, &type, &subtype, &origin, &payload);
+    }
+    ~ClientState() {
+        if (payload)
+            object_free(payload);
+    }
+    ClientState(const ClientState&) = delete;
+
+    // A writer with the state, or null.
+    _snapshotwriter* write(symbol* name, long embed) const {
+        _snapshotwriter* const writer = snapshotwriter_new(
+            name, origin, type ? type->name : nullptr, subtype ? subtype->name : nullptr, embed);
+        if (writer && payload)
+            snapshotwriter_addpayload(writer, payload);
+        return writer;
+    }
+
+private:
+    symbol *type = nullptr, *subtype = nullptr, *origin = nullptr;
+    _dictionary* payload = nullptr;
+};
+
+symbol* snapshotlist_clientname(const _snapshotlist* x) {
+    auto* const name = (symbol*)object_method(x->client, "snapshotname"_sym);
+    return name ? name : ps_;
+}
+
+static symbol* without_suffix(const char* filename) {
+    const std::string name = filename;
+    return gensym(name.substr(0, name.rfind('.')).c_str());
+}
+
+struct snapshotwish {
+    long index = -1; // below 0: at the end
+    symbol* name = ps_;
+    symbol* pathname = ps_; // of a file
+    bool replace = false;
+    long embed = 0;
+};
+
+static void write_file(_snapshotlist* x, _snapshotwriter* writer) {
+    const long result = snapshotwriter_writefilesnapshot(writer);
+    if (result) {
+        object_error(x->client, "could not write snapshot: %s%s", writer->filename->name,
+                     disk_reason(result));
+        snapshotwriter_resetfilename(writer); // the patcher keeps it
+    }
+    snapshotwriter_setembed(writer, result != 0);
+}
+
+static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long index) {
+    snapshotwriter_setembed(writer, 1);
+    if (tofile)
+        write_file(x, writer);
+    _dictionary* snapshot = nullptr;
+    snapshotwriter_buildtodictionary(writer, &snapshot);
+    _dictionary* const container = new_container(snapshot);
+    if (!container)
+        return;
+    if (tofile && writer->filename != ps_)
+        x->data->written.insert(snapshot_getfileid(snapshot_in(container)));
+    if (snapshotlist_isrecorded(x)) {
+        jpatchercontroller_addsnapshot(x->client, container, index);
+        object_free(container);
+    } else {
+        snapshotlist_insert(x, container, index);
+    }
+    x->current = index;
+}
+
+// The file of the old one stays as it is. The new state is in the list.
+static void replace_at(_snapshotlist* x, _snapshotwriter* writer, long index) {
+    _dictionary* const old = snapshotlist_at(x, index);
+    snapshotwriter_copyfileref(writer, old);
+    snapshotwriter_setembed(writer, snapshot_getembed(old));
+    _dictionary* snapshot = nullptr;
+    snapshotwriter_buildtodictionary(writer, &snapshot);
+    _dictionary* const container = new_container(snapshot);
+    if (!container)
+        return;
+    if (snapshotlist_isrecorded(x)) {
+        jpatchercontroller_replacesnapshot(
+            x->client, container_id(snapshotlist_container(x, index)), container);
+        object_free(container);
+    } else {
+        snapshotlist_replace(x, container, index);
+    }
+}
+
+static void take(_snapshotlist* x, snapshotwish wish) {
+    char folder[PATH_NAME_SIZE] = "", filename[PATH_NAME_SIZE] = "";
+    const bool tofile = wish.pathname != ps_;
+    if (tofile)
+        path_splitnames(wish.pathname->name, folder, filename);
+    if (!*filename) // a name alone is that of a file
+        std::swap(folder, filename);
+    const Outlived lives(x);
+    if (!object_method(x->client, "cansnapshot"_sym) || !lives)
+        return;
+    if (wish.name == ps_)
+        wish.name =
+            tofile ? without_suffix(filename) : snapshot_getname(snapshotlist_at(x, wish.index));
+    if (wish.name == ps_)
+        wish.name = snapshotlist_clientname(x);
+    const ClientState state(x->client);
+    _snapshotwriter* const writer = lives ? state.write(wish.name, wish.embed) : nullptr;
+    if (!writer)
+        return;
+    if (tofile)
+        snapshotwriter_addfileref(writer, gensym(filename), gensym(folder), -1);
+    if (wish.index < 0)
+        wish.index = snapshotlist_count(x);
+    if (wish.replace && !tofile && snapshotlist_at(x, wish.index))
+        replace_at(x, writer, wish.index);
+    else
+        add(x, writer, tofile, std::min(wish.index, snapshotlist_count(x)));
+    object_free(writer);
+    if (!lives)
+        return;
+    if (x->current < 0)
+        x->current = wish.index;
+    snapshotlist_setvalid(x, 1);
+    if (tofile && lives)
+        snapshotlist_forceupdatefilesnapshots(x);
+}
+
+// [file] [index] [name]
+static void take_as_told(void* client, bool adds, long argc, const atom* argv) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (!x)
+        return;
+    const long count = snapshotlist_count(x);
+    snapshotwish wish;
+    wish.index = adds ? count : x->current;
+    wish.replace = !adds;
+    const atom* const end = argv + argc;
+    if (argv < end && argv->type == ATYPE_SYM)
+        wish.pathname = argv++->value.as_sym;
+    if (argv < end && argv->type == ATYPE_LONG) {
+        wish.index = argv++->value.as_long;
+        if (wish.index >= count) {
+            wish.index = count;
+            wish.replace = false;
+        }
+    }
+    if (argv < end && argv->type == ATYPE_SYM)
+        wish.name = argv->value.as_sym;
+    const Outlived lives(x);
+    take(x, wish);
+    if (lives)
+        snapshotlist_changed(x);
+}
+
+void snapshotlist_dosnapshot(void* client, symbol*, long argc, atom* argv) {
+    take_as_told(client, false, argc, argv);
+}
+
+void snapshotlist_doaddsnapshot(void* client, symbol*, long argc, atom* argv) {
+    take_as_told(client, true, argc, argv);
+}
+
+// Before the client is written to a file.
+void snapshotlist_autosave(_snapshotlist* x) {
+    const eventcontext* c = eventcontext_get();
+    while (c && c->eventclass != EVENTCONTEXT_SAVING)
+        c = c->previous;
+    if (!c || !x->autosave)
+        return;
+    snapshotwish wish;
+    wish.index = x->current < 0 && snapshotlist_count(x) ? 0 : x->current;
+    wish.replace = true;
+    wish.embed = !snapshotlist_hascurrent(x);
+    take(x, wish);
+}
+
+// Going back to one.
+
+// False when the client is gone afterwards.
+static bool apply(_snapshotlist* x, _dictionary* payload) {
+    const Outlived lives(x);
+    object_method(x->client, "applysnapshotpayload"_sym, payload);
+    object_free(payload);
+    return (bool)lives;
+}
+
+static void restore(_snapshotlist* x, long argc, const atom* argv) {
+    long index = argc > 0 && argv->type == ATYPE_LONG ? argv->value.as_long : x->current;
+    const long named = argc > 0 && argv->type == ATYPE_LONG;
+    if (named < argc && argv[named].type == ATYPE_SYM) {
+        symbol* const file = argv[named].value.as_sym;
+        if (!snapshotlist_readfile(x, file, named ? index : -1, &index, nullptr)) {
+            object_error(x->client, "could not read snapshot: %s", file->name);
+            return;
+        }
+        x->current = index;
+    }
+    if (index == -1)
+        index = x->current;
+    _dictionary* const payload = snapshotlist_payload(x, snapshotlist_at(x, index));
+    if (!payload)
+        return;
+    const Outlived lives(x);
+    if (!apply(x, payload))
+        return;
+    x->current = index;
+    snapshotlist_setvalid(x, 1);
+    if (lives)
+        snapshotlist_changed(x);
+}
+
+void snapshotlist_dorestore(void* client, symbol*, long argc, atom* argv) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (!x)
+        return;
+    if (x->data->restoring) {
+        object_warn(client, "recursive snapshot restore - cancelled");
+        return;
+    }
+    const Outlived lives(x);
+    x->data->restoring = true;
+    restore(x, argc, argv);
+    if (!lives)
+        return;
+    x->data->restoring = false;
+    snapshotlist_devalidateparent(x);
+}
+
+void snapshotlist_applysnapshot(void* client, _dictionary* d) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (!x)
+        return;
+    const Outlived lives(x);
+    _snapshotreader* const reader = d ? snapshotreader_from_dictionary(d) : nullptr;
+    if (reader && snapshotlist_accepts(x, reader)) {
+        _dictionary *payload = nullptr, *momentary = nullptr;
+        if (!reader->list) {
+            payload = snapshotlist_readpayload(x, reader);
+            x->current = -1;
+        } else if (snapshotlist_read(x, reader, -1, &x->current, &momentary)) {
+            payload =
+                snapshotlist_payload(x, momentary ? momentary : snapshotlist_at(x, x->current));
+            if (momentary) {
+                x->current = -1;
+                object_free(momentary);
+            }
+        }
+        if (payload)
+            apply(x, payload);
+    }
+    if (reader)
+        object_free(reader);
+    if (lives)
+        snapshotlist_setvalid(x, 1);
+    if (lives)
+        snapshotlist_changed(x);
+}
+
+long snapshotlist_will_restore(_snapshotlist* x) {
+    if (!x)
+        return 0;
+    snapshotlist_updatefiles(x);
+    return snapshotlist_hascurrent(x);
+}
+
+long snapshotlist_initial_restore(_snapshotlist* x) {
+    const bool restores = snapshotlist_will_restore(x);
+    if (x)
+        x->data->searched = false;
+    if (restores)
+        snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
+    return restores;
+}
+
+// States that aren't kept.
+
+long snapshotlist_momentary_snapshot(_snapshotlist* x, _dictionary** snapshot) {
+    *snapshot = nullptr;
+    if (!x)
+        return KERR_GENERIC;
+    if (!x->momentaryvalid) {
+        const Outlived lives(x);
+        if (!object_method(x->client, "cansnapshot"_sym) || !lives)
+            return KERR_GENERIC;
+        symbol* const name = snapshotlist_clientname(x);
+        const ClientState state(x->client);
+        _snapshotwriter* const writer = lives ? state.write(name, 1) : nullptr;
+        if (!writer)
+            return KERR_GENERIC;
+        if (x->data->momentary)
+            object_free(x->data->momentary);
+        snapshotwriter_buildtodictionary(writer, &x->data->momentary);
+        object_free(writer);
+        x->momentaryvalid = x->data->momentary != nullptr;
+    }
+    *snapshot = x->data->momentary ? dictionary_clone(x->data->momentary) : nullptr;
+    return *snapshot ? KERR_NONE : KERR_GENERIC;
+}
+
+long snapshotlist_getvalueof(_snapshotlist* x, long* count, atom** atoms) {
+    _dictionary* snapshot;
+    if (snapshotlist_momentary_snapshot(x, &snapshot)) {
+        *count = 0;
+        return KERR_NONE;
+    }
+    if (give_atoms(1, count, atoms, [snapshot](atom* a) { atom_setobj(a, snapshot); }))
+        object_free(snapshot);
+    return KERR_NONE;
+}
+
+long snapshotlist_setvalueof(_snapshotlist* x, long count, atom* atoms) {
+    if (x && count > 0 && atomisdictionary(atoms))
+        snapshotlist_applysnapshot(x->client, (_dictionary*)atom_getobj(atoms));
+    return KERR_NONE;
+}

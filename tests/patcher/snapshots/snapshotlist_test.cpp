@@ -1,0 +1,446 @@
+#include "kernel/object/class.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/editing/controller.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "tests/parameters/support/dial.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/failing.h"
+#include "tests/support/folder.h"
+#include "zub/eventcontext.h"
+#include "zub/format.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/window.h"
+
+#include <algorithm>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+// A patcher with one parameter, and the user's folder for snapshots.
+class Snapshots : public DialTest, public TestFolder {
+protected:
+    void SetUp() override {
+        DialTest::SetUp();
+        g_zub_target_flags |= EDITION_PRODUCT_FOLDERS;
+        const fs::path home = getenv("HOME");
+        fs::remove_all(home / "Documents");
+        fs::create_directories(home / "Documents/Zub 8/Snapshots");
+        userfolder = home / "Documents/Zub 8/Snapshots";
+        p = new_patcher();
+        p->name = "song"_sym;
+        knob = new_dial(p, {.name = "level"});
+    }
+
+    void TearDown() override {
+        DialTest::TearDown();
+        g_zub_target_flags = edition;
+    }
+
+    static void send(_jpatcher* x, const char* message, const char* arguments = "") {
+        object_method_parse(x, gensym(message), arguments, nullptr);
+    }
+    void send(const char* message, const char* arguments = "") { send(p, message, arguments); }
+
+    // By hand, in a window: one step of undo, however fast the next one follows.
+    template <class Edit> void by_hand(Edit edit) {
+        const SnapshotEdit editing(p);
+        edit();
+        ((jpatchercontroller*)p->controller)->endtime = -1000;
+    }
+
+    // The values that the snapshots hold, behind their names. A star marks the current one.
+    static std::string listed(_jpatcher* x) {
+        _snapshotlist* const list = jpatcher_get_snapshotlist(x);
+        std::string text;
+        const auto count = (long)object_method(x, "getnumsnapshots"_sym);
+        for (long i = 0; i < count; ++i) {
+            _dictionary* const payload = snapshotlist_payload(list, snapshotlist_at(list, i));
+            text += (i ? " " : "") +
+                    std::string(((symbol*)object_method(x, "getsnapshotname"_sym, i))->name) + ":" +
+                    value_in(payload) + (i == list->current ? "*" : "");
+            if (payload)
+                object_free(payload);
+        }
+        return text;
+    }
+    std::string listed() { return listed(p); }
+
+    static std::string value_in(_dictionary* payload) {
+        void *d = payload, *inner = nullptr;
+        for (symbol* key : {"valuedictionary"_sym, "parameter_values"_sym}) {
+            if (!d || dictionary_getdictionary((_dictionary*)d, key, &inner))
+                return "-";
+            d = inner;
+        }
+        double value = -1;
+        dictionary_getfloat((_dictionary*)d, "level"_sym, &value);
+        return std::to_string((long)value);
+    }
+
+    void take(const char* message, const char* arguments, double value) {
+        set(knob, value);
+        send(message, arguments);
+    }
+
+    void settle() {
+        pass_time(5);
+        run_queue();
+        sysqelem_dequeue();
+    }
+
+    void undo() { jpatchercontroller_undo(p->controller); }
+    void redo() { jpatchercontroller_redo(p->controller); }
+
+    std::string files() const {
+        std::vector<std::string> names;
+        for (const auto& each : fs::directory_iterator(userfolder))
+            names.push_back(each.path().filename());
+        std::sort(names.begin(), names.end());
+        std::string text;
+        for (const std::string& name : names)
+            text += (text.empty() ? "" : " ") + name;
+        return text;
+    }
+
+    _jpatcher* p = nullptr;
+    dial* knob = nullptr;
+    fs::path userfolder;
+    const uint32_t edition = g_zub_target_flags;
+};
+
+TEST_F(Snapshots, AreTakenWhereMessagesSay) {
+    take("snapshot", "", 1); // the first one gets the patcher's name
+    EXPECT_EQ(listed(), "song:1*");
+    take("snapshot", "", 2);
+    EXPECT_EQ(listed(), "song:2*");
+    take("addsnapshot", "0 verse", 3);
+    EXPECT_EQ(listed(), "verse:3* song:2");
+    take("addsnapshot", "99 end", 4);
+    take("snapshot", "1", 5); // keeps its name, and the current one
+    EXPECT_EQ(listed(), "verse:3 song:5 end:4*");
+    take("snapshot", "1 bridge", 6);
+    take("snapshot", "7 more", 7); // beyond the end: one more
+    EXPECT_EQ(listed(), "verse:3 bridge:6 end:4 more:7*");
+
+    send("movesnapshot", "3 0");
+    EXPECT_EQ(listed(), "more:7* verse:3 bridge:6 end:4");
+    send("movesnapshot", "0 4"); // counted without it: the last place
+    EXPECT_EQ(listed(), "verse:3 bridge:6 end:4 more:7*");
+    send("deletesnapshot", "1");
+    EXPECT_EQ(listed(), "verse:3 end:4 more:7*");
+    send("deletesnapshot", "2");
+    EXPECT_EQ(listed(), "verse:3* end:4");
+    send("deletesnapshot", "0 5");
+    EXPECT_EQ(listed(), "end:4*");
+    send("setsnapshotname", "0 coda");
+    send("deletesnapshot", "1"); // there is none
+    EXPECT_EQ(listed(), "coda:4*");
+    send("deletesnapshot", "0");
+    take("snapshot", "", 8);
+    EXPECT_EQ(listed(), "song:8*");
+}
+
+TEST_F(Snapshots, BringValuesBack) {
+    take("addsnapshot", "0 soft", 10);
+    take("addsnapshot", "1 loud", 100);
+    pass_time(5);
+    for (const auto& [arguments, value] :
+         {std::pair("0", 10.), std::pair("", 10.), std::pair("1", 100.), std::pair("9", 100.)}) {
+        SCOPED_TRACE(arguments);
+        set(knob, 50);
+        send("restore", arguments);
+        pass_time(5);
+        if (*arguments != '9')
+            EXPECT_EQ(knob->value, value);
+        else
+            EXPECT_EQ(knob->value, 50);
+    }
+    // A restore that begins inside a restore.
+    long calls = 0;
+    knob->react = new std::function<void(double)>([&](double) {
+        if (++calls < 3)
+            send("restore", "0");
+    });
+    send("restore", "1");
+    EXPECT_EQ(posted(), "recursive snapshot restore - cancelled");
+    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(listed(), "soft:10 loud:100*");
+}
+
+TEST_F(Snapshots, TellWhetherThePatcherIsStillTheSame) {
+    const auto valid = [&] { return object_attr_getlong(p, "snapshotvalid"_sym); };
+    take("snapshot", "", 1);
+    settle();
+    send("restore");
+    settle();
+    EXPECT_EQ(valid(), 1);
+    turn(knob, 5);
+    settle();
+    EXPECT_EQ(valid(), 0);
+    send("restore");
+    settle();
+    EXPECT_EQ(valid(), 1);
+    EXPECT_EQ(knob->value, 1);
+}
+
+TEST_F(Snapshots, ProposeFreeNames) {
+    for (const char* name : {"mix", "mix[4]", "mix[5]", "a[x]", "b[2"})
+        send("addsnapshot", (std::string("99 \"") + name + "\"").c_str());
+    const struct {
+        long index;
+        const char* name;
+    } cases[] = {{-1, "song"},   {0, "mix[1]"}, {1, "mix[6]"},
+                 {3, "a[x][1]"}, {4, "b[2[1]"}, {9, ""}};
+    for (const auto& c : cases)
+        EXPECT_STREQ(((symbol*)object_method(p, "proposename"_sym, c.index))->name, c.name);
+    send("addsnapshot", "99 song");
+    EXPECT_STREQ(((symbol*)object_method(p, "proposename"_sym, -1))->name, "song[1]");
+}
+
+TEST_F(Snapshots, CanBeUndoneWhenTheyAreEditedByHand) {
+    std::vector<std::string> states{listed()};
+    const auto step = [&](const char* message, const char* arguments, double value) {
+        by_hand([&] { take(message, arguments, value); });
+        states.push_back(listed());
+        EXPECT_EQ(jpatchercontroller_topundocategory(p->controller), "snapshotlist"_sym);
+    };
+    step("snapshot", "", 1);
+    step("addsnapshot", "0 verse", 2);
+    step("addsnapshot", "1 mix", 3);
+    step("snapshot", "1", 4);
+    step("setsnapshotname", "1 refrain", 0);
+    step("movesnapshot", "1 2", 0);
+    step("deletesnapshot", "0", 0);
+    const auto names_only = [](std::string text) {
+        text.erase(std::remove(text.begin(), text.end(), '*'), text.end());
+        return text;
+    };
+    for (int round = 0; round < 2; ++round) {
+        for (size_t i = states.size() - 1; i-- > 0;) {
+            undo();
+            EXPECT_EQ(names_only(listed()), names_only(states[i])) << i;
+        }
+        EXPECT_FALSE(jpatchercontroller_canundo(p->controller));
+        for (size_t i = 1; i < states.size(); ++i) {
+            redo();
+            EXPECT_EQ(names_only(listed()), names_only(states[i])) << i;
+        }
+    }
+    // What messages do isn't.
+    send("addsnapshot", "0 x");
+    EXPECT_EQ((long)((jpatchercontroller*)p->controller)->undo->undostack->count, 7);
+}
+
+TEST_F(Snapshots, StayInThePatchersFile) {
+    take("addsnapshot", "0 one", 1);
+    take("addsnapshot", "1 two", 2);
+    object_attr_setlong(p, "autosavesnapshot"_sym, 1);
+    _dictionary* const d = dictionary_new();
+    jpatcher_appendtodictionary(p, d);
+    void* record = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &record);
+    atom argument;
+    atom_setobj(&argument, record);
+    auto* const again = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    EXPECT_EQ(listed(again), "one:1 two:2*");
+    EXPECT_EQ(object_attr_getlong(again, "autosave"_sym), 1);
+    object_free(d);
+    // The current one comes back once, when all has been loaded.
+    pass_time(5);
+    jpatcher_loadbang(again);
+    pass_time(5);
+    auto* const copy = (dial*)again->boxes->head->thing;
+    EXPECT_EQ(copy->value, 2);
+    object_free(again);
+}
+
+TEST_F(Snapshots, OfNewerVersionsArentLost) {
+    const char* const newer = R"({"snapshot": {"filetype": "Vx9Snapshot", "version": 3,
+        "name": "later", "type": "list"}})";
+    _jpatcher* const x = new_patcher(newer);
+    EXPECT_EQ(listed(x), "");
+    EXPECT_NE(saved(x).find(R"("version":3)"), std::string::npos);
+}
+
+TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
+    take("snapshot", "mytake", 3);
+    EXPECT_EQ(files(), "mytake.zubsnap");
+    EXPECT_EQ(listed(), "mytake:3*");
+    _dictionary* const snapshot = snapshotlist_at(jpatcher_get_snapshotlist(p), 0);
+    EXPECT_EQ(snapshot_getembed(snapshot), 0);
+    // The keys in their order, and nothing about where the file lies.
+    std::ifstream file(userfolder / "mytake.zubsnap");
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    size_t before = 0;
+    for (const char* key : {"filetype", "version", "minorversion", "name", "origin", "type",
+                            "subtype", "embed", "snapshot"}) {
+        const size_t at = text.find("\"" + std::string(key) + "\"");
+        EXPECT_NE(at, std::string::npos) << key;
+        EXPECT_GE(at, before) << key;
+        before = at;
+    }
+    EXPECT_EQ(text.find("fileref"), std::string::npos);
+
+    const std::string name = (userfolder / "mytake.zubsnap").string();
+    for (int i = 0; i < 2; ++i) // the same file, so the same entry
+        send("importsnapshot", ("\"" + name + "\"").c_str());
+    EXPECT_EQ(listed(), "mytake:3*");
+    send("addsnapshot", "0 other");
+    send("restore", ("\"" + name + "\"").c_str());
+    pass_time(5);
+    EXPECT_EQ(listed(), "other:3 mytake:3*");
+    send("restore", "nothing.zubsnap");
+    send("importsnapshot", "nothing.zubsnap");
+    send("exportsnapshot", "5");
+    EXPECT_EQ(posted(), "could not read snapshot: nothing.zubsnap\n"
+                        "could not read snapshot: nothing.zubsnap\n"
+                        "No valid snapshot position given.");
+    send("exportsnapshot", ("0 \"" + (folder / "out.zubsnap").string() + "\"").c_str());
+    EXPECT_NE(read("out.zubsnap").find("other"), std::string::npos);
+
+    // Deleting and bringing back, with the file.
+    by_hand([&] { send("deletesnapshot", "1"); });
+    EXPECT_EQ(files(), "");
+    undo();
+    object_method(p, "devalidatesnapshot"_sym);
+    snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+    EXPECT_EQ(files(), "mytake.zubsnap");
+    EXPECT_EQ(listed(), "other:3* mytake:3");
+    redo();
+    EXPECT_EQ(files(), "");
+
+    // A file that somebody takes away leaves the list at the next search.
+    take("addsnapshot", "gone", 4);
+    fs::remove(userfolder / "gone.zubsnap");
+    snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+    EXPECT_EQ(listed(), "other:3*");
+}
+
+TEST_F(Snapshots, StayWhenTheirFileCantBeWritten) {
+    for_each_full_disk([&](FullDisk& full) {
+        send("snapshot", "mytake");
+        const std::string told = posted();
+        if (full.happened())
+            EXPECT_EQ(told, "could not write snapshot: mytake.zubsnap: the disk is full");
+        else
+            EXPECT_EQ(told, "");
+        _dictionary* const snapshot = snapshotlist_at(jpatcher_get_snapshotlist(p), 0);
+        EXPECT_EQ(snapshot_getembed(snapshot), full.happened());
+        EXPECT_EQ(dictionary_hasentry(snapshot, "fileref"_sym), !full.happened());
+        snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+        EXPECT_EQ(listed(), "mytake:0*");
+        send("deletesnapshot", "0");
+    });
+    send("snapshot", "/nowhere/there/x");
+    EXPECT_EQ(posted(), "could not write snapshot: x.zubsnap");
+    EXPECT_EQ(listed(), "x:0*");
+}
+
+TEST_F(Snapshots, NeverDeleteOthersFiles) {
+    p->name = gensym((std::string(jwind_getuntitledprefix()) + "7").c_str());
+    take("snapshot", "mine", 1);
+    send("exportsnapshot", ("0 \"" + (folder / "theirs.zubsnap").string() + "\"").c_str());
+    send("exportsnapshot", "0 theirs");
+    send("importsnapshot", ("\"" + (folder / "theirs.zubsnap").string() + "\"").c_str());
+    send("importsnapshot", ("\"" + (userfolder / "theirs.zubsnap").string() + "\"").c_str());
+    EXPECT_EQ(listed(), "mine:1* mine:1 mine:1");
+    // A patcher may say that its snapshot lies anywhere.
+    write("letter.txt", "precious");
+    _dictionary* const snapshot = snapshotlist_at(jpatcher_get_snapshotlist(p), 1);
+    snapshot_append_fileref(snapshot, ps_, "letter.txt"_sym, gensym(folder.c_str()), ps_, -1);
+    send("deletesnapshot", "1");
+    EXPECT_EQ(read("letter.txt"), "precious");
+    EXPECT_EQ(files(), "mine.zubsnap theirs.zubsnap");
+    object_free(p); // which nobody has saved
+    EXPECT_EQ(files(), "theirs.zubsnap");
+    EXPECT_NE(read("theirs.zubsnap"), "(none)");
+}
+
+TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
+    take("snapshot", "", 1);
+    by_hand([&] { send("addsnapshot", "1 more"); });
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    _snapshotlist* const list = jpatcher_get_snapshotlist(p);
+    for (long i = 0; i < 2; ++i)
+        EXPECT_EQ(snapshot_getorigin(snapshotlist_at(list, i)), p->name);
+    undo(); // of what was done before
+    EXPECT_EQ(listed(), "song:1*");
+}
+
+TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
+    take("snapshot", "", 1);
+    set(knob, 2);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    EXPECT_EQ(listed(), "song:1*");
+    object_attr_setlong(p, "autosave"_sym, 1);
+    saved(p); // for a copy
+    EXPECT_EQ(listed(), "song:1*");
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    EXPECT_EQ(listed(), "song:2*");
+}
+
+// --- One snapshot
+
+TEST_F(Snapshots, AreReadUpToTheirVersion) {
+    const struct {
+        const char* json;
+        bool read;
+    } cases[] = {
+        {R"({"filetype": "x", "type": "patcher", "version": 0, "name": "a"})", true},
+        {R"({"filetype": "Vx9Snapshot", "type": "patcher", "version": 2, "name": "a"})", true},
+        {R"({"filetype": "Vx9Snapshot", "type": "patcher", "version": 3, "name": "a"})", false},
+        {R"({"type": "patcher", "version": 2, "name": "a"})", false},
+        {R"({"filetype": "x", "version": 2, "name": "a"})", false},
+        {R"({"filetype": "x", "type": "patcher", "name": "a"})", false},
+        {R"({"filetype": "x", "type": "patcher", "version": 2})", false},
+        {R"({"filetype": "x", "type": "patcher", "version": 2, "name": 3})", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.json);
+        _dictionary* const d = parse(c.json);
+        _snapshotreader* const reader = snapshotreader_from_dictionary(d);
+        EXPECT_EQ(reader != nullptr, c.read);
+        if (reader)
+            object_free(reader);
+        object_free(d);
+    }
+    // A list fits when all of its snapshots do.
+    symbol* types[] = {"patcher"_sym};
+    const std::pair<const char*, long> lists[] = {
+        {R"({"entries": [{"filetype": "x", "type": "patcher", "version": 2, "name": "a"}, 7]})", 1},
+        {R"({"entries": [{"filetype": "x", "type": "synth", "version": 2, "name": "a"}]})", 0},
+        {"{}", 1},
+    };
+    for (const auto& [list, fits] : lists) {
+        _dictionary* const d = parse(
+            (R"({"filetype": "x", "type": "list", "version": 2, "name": "a", "snapshotlist": )" +
+             std::string(list) + "}")
+                .c_str());
+        _snapshotreader* const reader = snapshotreader_from_dictionary(d);
+        EXPECT_EQ(snapshotreader_fitstype(reader, 1, types, 1), fits) << list;
+        EXPECT_EQ(snapshotreader_fitstype(reader, 1, types, 0), 0);
+        object_free(reader);
+        object_free(d);
+    }
+}
+
+TEST_F(Snapshots, GetFreeFileNames) {
+    _snapshotwriter* const writer =
+        snapshotwriter_new("verse 3/4"_sym, ps_, "patcher", "Undefined", 0);
+    std::string names;
+    for (int i = 0; i < 4; ++i) {
+        writer->filename = ps_;
+        EXPECT_EQ(snapshotwriter_writefilesnapshot(writer), 0);
+        names += std::string(writer->filename->name) + "\n";
+    }
+    object_free(writer);
+    const time_t now = time(nullptr);
+    char day[16];
+    strftime(day, sizeof(day), "%Y%m%d", localtime(&now));
+    const std::string dated = "verse 3-4_" + std::string(day);
+    EXPECT_EQ(names, "verse 3-4.zubsnap\n" + dated + ".zubsnap\n" + dated + "_1.zubsnap\n" + dated +
+                         "_2.zubsnap\n");
+}
