@@ -413,6 +413,7 @@ static void add_attributes(zubclass* c) {
          .type = "symbol",
          .get = get_value<get_storagename>,
          .set = set_storagename,
+         .category = "Behavior",
          .label = "Pattrstorage"},
         {.name = "preset_data",
          .type = "object",

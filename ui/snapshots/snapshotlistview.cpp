@@ -182,6 +182,7 @@ static void* snapshotlistview_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     x->box.firstin = &x->box.header;
+    x->fontname = ps_;
     x->rowtoedit = x->draggedrow = x->insertionindex = x->lastselectedrow = -1;
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
     jbox_ready(&x->box);
@@ -194,33 +195,38 @@ void snapshotlistview_initclass() {
                   sizeof(snapshotlistview), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
-    const attributerow rows[] = {
-        {.name = "fontname", .type = "symbol", .offset = offsetof(snapshotlistview, fontname)},
-        {.name = "scrollpos", .type = "float64", .offset = offsetof(snapshotlistview, scrollpos)},
-        {.name = "refobject",
-         .type = "object",
-         .offset = offsetof(snapshotlistview, refobject),
-         .set = set_and_update<&snapshotlistview::refobject>},
-        {.name = "owner", .type = "object", .offset = offsetof(snapshotlistview, owner)},
-        {.name = "rowtoedit",
-         .type = "long",
-         .offset = offsetof(snapshotlistview, rowtoedit),
-         .set = set_and_update<&snapshotlistview::rowtoedit>},
-        {.name = "draggedrow", .type = "long", .offset = offsetof(snapshotlistview, draggedrow)},
-        {.name = "insertionindex",
-         .type = "long",
-         .offset = offsetof(snapshotlistview, insertionindex)},
-        {.name = "lastselectedrow",
-         .type = "long",
-         .offset = offsetof(snapshotlistview, lastselectedrow)},
-        {.name = "focused", .type = "char", .offset = offsetof(snapshotlistview, focused)},
-        {.name = "selectedsnapshot",
-         .type = "long",
-         .get = get_value<get_selected>,
-         .set = set_selected},
-    };
-    for (const attributerow& row : rows)
+    // The owner sets them, not the user.
+    const auto add_hidden = [c](attributerow row) {
+        row.flags = ATTR_FLAG_USER_NOSET;
+        row.marks = "invisible";
         class_addrow(c, row);
+    };
+    add_hidden(
+        {.name = "fontname", .type = "symbol", .offset = offsetof(snapshotlistview, fontname)});
+    add_hidden(
+        {.name = "scrollpos", .type = "float64", .offset = offsetof(snapshotlistview, scrollpos)});
+    add_hidden({.name = "refobject",
+                .type = "object",
+                .offset = offsetof(snapshotlistview, refobject),
+                .set = set_and_update<&snapshotlistview::refobject>});
+    add_hidden({.name = "owner", .type = "object", .offset = offsetof(snapshotlistview, owner)});
+    add_hidden({.name = "rowtoedit",
+                .type = "long",
+                .offset = offsetof(snapshotlistview, rowtoedit),
+                .set = set_and_update<&snapshotlistview::rowtoedit>});
+    add_hidden(
+        {.name = "draggedrow", .type = "long", .offset = offsetof(snapshotlistview, draggedrow)});
+    add_hidden({.name = "insertionindex",
+                .type = "long",
+                .offset = offsetof(snapshotlistview, insertionindex)});
+    add_hidden({.name = "lastselectedrow",
+                .type = "long",
+                .offset = offsetof(snapshotlistview, lastselectedrow)});
+    add_hidden({.name = "focused", .type = "char", .offset = offsetof(snapshotlistview, focused)});
+    add_hidden({.name = "selectedsnapshot",
+                .type = "long",
+                .get = get_value<get_selected>,
+                .set = set_selected});
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
     const struct {
         const char* name;

@@ -173,11 +173,14 @@ void toolbarsnapshotmenu_initclass() {
         {.name = "visible",
          .type = "char",
          .offset = offsetof(toolbarsnapshotmenu, visible),
-         .set = set_visible},
+         .set = set_visible,
+         .marks = "invisible"},
         {.name = "snapshotobject",
          .type = "object",
+         .flags = ATTR_FLAG_USER_NOSET,
          .offset = offsetof(toolbarsnapshotmenu, snapshots),
-         .set = set_snapshots},
+         .set = set_snapshots,
+         .marks = "invisible"},
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);
