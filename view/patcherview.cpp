@@ -705,6 +705,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
+    object_method(patcher, "makemixerpatcherowner"_sym); // the toolbars show its sound
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
