@@ -4,6 +4,7 @@
 #include "objects/midi/sysmidi.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -11,6 +12,9 @@
 
 #include <juce_audio_devices/juce_audio_devices.h>
 
+#include <atomic>
+#include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -101,8 +105,61 @@ void call_listeners(benchmark::State& state) {
     }
 }
 
+// --- From a driver's thread to an outlet on the timer thread, which sleeps until then
+
+std::atomic<bool> arrived;
+
+void wait_for_arrival() {
+    while (!arrived.exchange(false))
+        ;
+}
+
+void packet_to_outlet(benchmark::State& state) {
+    static const bool made = [] {
+        port();
+        zubclass* const c = class_new("arrival", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            c, (method) + [](void*, long) { arrived = true; }, "int", ATYPE_LONG, 0);
+        void* const touchin = object_new_typed(gensym("box"), gensym("touchin"), 0, nullptr);
+        outlet_add(outlet_nth(touchin, 0), object_alloc(c));
+        return true;
+    }();
+    benchmark::DoNotOptimize(made);
+    constexpr uint8_t pressure[] = {0xd0, 1};
+    g_zub_preempt = 1;
+    systimer_start();
+    for (auto _ : state) {
+        sysmidi_enqbigpacket(port(), pressure, sizeof pressure, 1, 0);
+        wait_for_arrival();
+    }
+    systimer_stop();
+    g_zub_preempt = 0;
+}
+
+void byte_to_reader(benchmark::State& state) {
+    int ends[2];
+    if (pipe(ends))
+        return;
+    std::thread reader([from = ends[0]] {
+        for (char byte; read(from, &byte, 1) == 1 && byte;)
+            arrived = true;
+    });
+    for (auto _ : state) {
+        const char one = 1;
+        benchmark::DoNotOptimize(write(ends[1], &one, 1));
+        wait_for_arrival();
+    }
+    const char end = 0;
+    benchmark::DoNotOptimize(write(ends[1], &end, 1));
+    reader.join();
+    close(ends[0]);
+    close(ends[1]);
+}
+
 } // namespace
 
+YARDSTICK("a MIDI packet from its driver's thread to an outlet", packet_to_outlet,
+          "a thread that reads a pipe", byte_to_reader, 3.0);
 YARDSTICK("a MIDI packet through the ring", packet_through_ring, "juce::MidiMessageCollector",
           message_through_collector, 3.0);
 YARDSTICK("a MIDI packet to 500 notein", packet_to_listeners, "500 calls by pointer",
