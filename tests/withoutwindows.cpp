@@ -84,6 +84,8 @@ void jpatcherholder_initclass() {
 }
 void boxlayer_initclass() {
 }
+void jinspector_initclass() {
+}
 void coloreditor_initclass() {
 }
 long patcherview_showtab(void*) {

@@ -25,8 +25,13 @@ _midiportinfo* port() {
         internals_initclass();
         sysmidi_initclass();
         sysmidi_createinstance();
-        return sysmidi_createport(1, 0, gensym("bench"), sysmidi_getinstance(), 1,
-                                  MIDIPORT_ENABLED);
+        zubclass* const c =
+            class_new("benchdriver", nullptr, nullptr, sizeof(_sysmididriver), nullptr, 0);
+        class_addmethod(c, method_true, "setup", ATYPE_CANT, 0);
+        auto* const driver = (_sysmididriver*)object_alloc(c);
+        driver->name = gensym("bench");
+        object_method(sysmidi_getinstance(), gensym("adddriver"), driver);
+        return sysmidi_createport(1, 0, gensym("bench"), driver, 1, MIDIPORT_ENABLED);
     }();
     return made;
 }
@@ -109,9 +114,13 @@ void call_listeners(benchmark::State& state) {
 
 std::atomic<bool> arrived;
 
-void wait_for_arrival() {
+// False when it is lost.
+bool has_arrived() {
+    const double end = systimer_gettime() + 1000;
     while (!arrived.exchange(false))
-        ;
+        if (systimer_gettime() > end)
+            return false;
+    return true;
 }
 
 void packet_to_outlet(benchmark::State& state) {
@@ -130,7 +139,10 @@ void packet_to_outlet(benchmark::State& state) {
     systimer_start();
     for (auto _ : state) {
         sysmidi_enqbigpacket(port(), pressure, sizeof pressure, 1, 0);
-        wait_for_arrival();
+        if (!has_arrived()) {
+            state.SkipWithError("the packet got lost");
+            break;
+        }
     }
     systimer_stop();
     g_zub_preempt = 0;
@@ -147,7 +159,7 @@ void byte_to_reader(benchmark::State& state) {
     for (auto _ : state) {
         const char one = 1;
         benchmark::DoNotOptimize(write(ends[1], &one, 1));
-        wait_for_arrival();
+        has_arrived();
     }
     const char end = 0;
     benchmark::DoNotOptimize(write(ends[1], &end, 1));
