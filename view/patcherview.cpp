@@ -6,8 +6,8 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "view/BoxComponent.h"
-#include "view/frame/ErrorBar.h"
 #include "view/boxmenulists.h"
+#include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
@@ -481,7 +481,14 @@ static void patcherview_wclose(_patcherview* x) {
         patcherview_close(x);
 }
 
+// A tool that the view belongs to saves what it shows, not its patcher.
+static method saving_of_owner(const _patcherview* x, symbol* message) {
+    return x->owner ? zgetfn(x->owner, message) : nullptr;
+}
+
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    if (const method save = saving_of_owner(x, "saveto"_sym))
+        return save(x->owner, name, folder, copy);
     const Busy busy(x);
     if (x->canvas)
         x->canvas->endEdit();
@@ -493,11 +500,19 @@ static void* patcherview_saveto(_patcherview* x, const char* name, long folder, 
 constexpr uint32_t json_type = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
 
 static void patcherview_getdeftype(_patcherview* x, uint32_t* type) {
+    if (const method answer = saving_of_owner(x, "getdeftype"_sym)) {
+        answer(x->owner, type);
+        return;
+    }
     *type = jpatcher_filetype(x->patcher);
 }
 
 // The window frees the list.
 static void patcherview_gettypelist(_patcherview* x, long* count, uint32_t** types) {
+    if (const method answer = saving_of_owner(x, "gettypelist"_sym)) {
+        answer(x->owner, count, types);
+        return;
+    }
     *types = (uint32_t*)sysmem_newptr(sizeof(uint32_t));
     *count = *types ? 1 : 0;
     if (*types)
@@ -505,6 +520,10 @@ static void patcherview_gettypelist(_patcherview* x, long* count, uint32_t** typ
 }
 
 static void patcherview_getdefext(_patcherview* x, char* extension) {
+    if (const method answer = saving_of_owner(x, "getdefext"_sym)) {
+        answer(x->owner, extension);
+        return;
+    }
     symbol* suffix = nullptr;
     const uint32_t type = jpatcher_filetype(x->patcher);
     if (type != json_type)
@@ -686,6 +705,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
+    object_method(patcher, "makemixerpatcherowner"_sym); // the toolbars show its sound
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
