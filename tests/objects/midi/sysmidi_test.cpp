@@ -1,6 +1,6 @@
 #include "objects/midi/sysmidi.h"
 #include "tests/objects/midi/support/virtualmidi.h"
-#include "zub/path.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
