@@ -2,15 +2,11 @@
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
 #include "parameters/mapping.h"
-#include "ui/console/zubwindow.h"
 
 extern "C" {
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
-}
-void* zubwindowcontroller_drawer() {
-    return nullptr;
 }
 void* parameter_map_showmappings(void*) {
     return nullptr;

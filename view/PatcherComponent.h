@@ -30,6 +30,7 @@ class InspectorButtonComponent;
 class OfferedPorts;
 class PatchlineComponent;
 class PatchlineHandleComponent;
+class PatcherComponentDisableScreen;
 
 // What else can lie under the mouse of an unlocked canvas, besides the HIT_ values of jbox.h.
 enum {
@@ -61,6 +62,7 @@ public:
     bool getPresentation() const;
     double getZoomFactor() const { return zoomController.getZoomFactor(); }
     juce::Colour getCurrentBackgroundColour() const; // the editing colour when unlocked
+    void setGreyedOut(bool grey);
 
     void modeChanged(); // locked or not
     void presentationChanged();
@@ -296,6 +298,7 @@ private:
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids
