@@ -7,7 +7,9 @@
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "platform/sysprocess.h"
+#include "ui/console/zubwindow.h"
 #include "web/cweb.h"
+#include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -126,20 +128,23 @@ void ZubApplication::initialise(const juce::String&) {
     }
     zubapplication_init();
     hearRequests();
-    const long damaged = loader_damagedfiles();
+    zubwindow_mayshow(); // documents come in front of it
+    const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     processCommandLine(arguments);
-    if (jwind_getcount() != 0)
+    if (jwind_getcount() != tools)
         return;
-    if (loader_damagedfiles() != damaged) { // an empty patcher would look like all that is left
+    if (loader_damagedfiles() == damaged) { // all menus are in windows
+        jpatcher_newdefault();
+    } else if (tools == 0) { // an empty patcher would look like all that is left
         setApplicationReturnValue(1);
         quit();
-    } else { // all menus are in windows
-        jpatcher_newdefault();
     }
 }
 
 void ZubApplication::shutdown() {
     stopHearingRequests();
+    if (void* const zub = gensym("zub")->thing) // also when no window was asked
+        object_attr_setchar(zub, gensym("quitting"), 1);
     if (startupBegun)
         patcher_freeall(2000);
     zub_cef_shutdown(1);

@@ -363,6 +363,8 @@ const valued s_valued[] = {
     {"default_template", "symbol", "Default Patcher Template", files_category, "enum",
      VALUE(template), nullptr, 1},
     {"wheelzoomfactor", "float32", "Mouse Wheel Zoom Sensitivity", "Patching", nullptr, STORED},
+    {"patcher_boxsnapmargin", "float64", "Snap Distance", "Patching", nullptr, STORED, nullptr, 0, 0,
+     PREFERENCE_INVISIBLE},
     {"vstscanmode", "long", "Audio Plug-In Scanning", "Audio", "enumindex", STORED,
      "Minimal/Fast Complete/Slow"},
     {"vstscan", "symbol", "Full Scan", "Audio", "scanbutton", VALUE(vstscan), nullptr, 0, 0,

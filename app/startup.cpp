@@ -2,7 +2,6 @@
 
 #include "apibinding/machoglue.h"
 #include "app/applicationobject.h"
-#include "app/console.h"
 #include "app/displayanswers.h"
 #include "app/interface.h"
 #include "app/keys.h"
@@ -27,6 +26,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "objects/midi/sysmidi.h"
 #include "objects/sketchimage.h"
@@ -214,7 +214,7 @@ void zub_early_startup() {
     if (!g_startup_step && getenv("ZUB_STARTED"))
         g_startup_step = log_step;
     fill_upcalls();
-    console_init();
+    g_upcalls.poststring = object_poststring;
     char version[1024] = "";
     sysabout_getversion(version);
     cpost("Zub is starting: %s\n", version);

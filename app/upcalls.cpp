@@ -1,3 +1,4 @@
+// Gives the lower layers the functions of this one that they call.
 #include "kernel/upcalls.h"
 
 #include "app/overdrive.h"

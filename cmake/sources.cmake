@@ -43,7 +43,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 find_sources(model_sources "" ${model_folders})
 list(FILTER model_sources EXCLUDE REGEX "/parameters/windows/")
 add_library(zub_model OBJECT ${model_sources})
-target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics)
+target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
 # Everything but main.
 find_sources(upper_sources "" ${upper_folders})
@@ -113,6 +113,15 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# The audio engine, a bundle in the program's own, which sees only include/, too.
+find_sources(engine_sources "" audio)
+add_library(audioengine MODULE ${engine_sources})
+target_include_directories(audioengine PRIVATE ${CMAKE_SOURCE_DIR}/include)
+target_compile_options(audioengine PRIVATE -O3 -fvisibility=hidden)
+set_target_properties(audioengine PROPERTIES PREFIX "" OUTPUT_NAME ZubAudioAPI LIBRARY_OUTPUT_DIRECTORY
+                      "${bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
+add_dependencies(program audioengine)
+
 if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
     target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
@@ -161,7 +170,7 @@ foreach(layer objects windows)
 endforeach()
 set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core juce_cryptography)
 set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_cryptography juce_events
-    juce_graphics)
+    juce_graphics juce_audio_basics)
 
 set(prefix "")
 if(ZUB_SANITIZE)
@@ -174,15 +183,22 @@ find_sources(model_tests tests/ ${model_folders})
 list(FILTER model_tests EXCLUDE REGEX "/parameters/windows/")
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
-find_sources(upper_tests tests/ ${upper_folders} externals)
+target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
+find_sources(upper_tests tests/ ${upper_folders} audio externals)
 list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
 if(upper_tests)
     add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
 endif()
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
+                            tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+if(TARGET zub_tests)
+    add_dependencies(zub_tests audioengine)
+    set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+endif()
 foreach(folder ${externals})
     get_filename_component(name ${folder} NAME)
     if(TARGET external_${name})
@@ -207,10 +223,10 @@ find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
-    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_basics;juce_audio_devices;juce_audio_processors"
+    add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
-find_sources(upper_benches bench/ ${upper_folders} externals)
+find_sources(upper_benches bench/ ${upper_folders} audio externals)
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS

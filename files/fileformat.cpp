@@ -1,3 +1,4 @@
+// What a file is: its four-letter type, its suffixes, and what its first bytes tell.
 #include "zub/fileformat.h"
 
 #include "files/diskname.h"

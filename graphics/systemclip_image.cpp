@@ -1,3 +1,4 @@
+// The picture on the clipboard.
 #include "platform/desktop.h"
 #include "zub/jgraphics.h"
 #include "zub/systemclip.h"

@@ -3,21 +3,22 @@
 #include "kernel/messaging/post.h"
 #include "zub/bus.h"
 #include "zub/class.h"
+#include "zub/commonsyms.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
 
-const char* console_name(void* x) {
+symbol* postrow_refname(void* x) {
     if (!x || object_isnogood(x))
-        return "";
+        return ps_;
     symbol* name = nullptr;
-    if (method postname = zgetfn(x, gensym("postname")))
+    if (method postname = zgetfn(x, common_sym(postname)))
         postname(x, &name);
-    if (name && name != ps_)
-        return name->name;
-    return object_classname(x)->name;
+    if (!name || name == ps_)
+        name = object_classname(x);
+    return name == common_sym(jpatcher) ? common_sym(patcher) : name;
 }
 
 static void poststring_without_console(void* x, long kind, long, char* text) {
@@ -25,9 +26,9 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
     while (length && (text[length - 1] == '\r' || text[length - 1] == '\n'))
         text[--length] = 0;
     if (kind == POST_KIND_ERROR)
-        error_dispatch(x, console_name(x), text);
+        error_dispatch(x, postrow_refname(x)->name, text);
     else if (kind == POST_KIND_POST)
-        post_dispatch(x, console_name(x), text);
+        post_dispatch(x, postrow_refname(x)->name, text);
 }
 
 static void post_obtrusive_error(void*, void* owner, const char* text, void*) {

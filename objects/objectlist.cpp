@@ -1,3 +1,4 @@
+// A list of objects that belong together, and what can be done with all of them.
 #include "zub/objectlist.h"
 
 #include "kernel/object/symbol_literal.h"

@@ -1,3 +1,4 @@
+// A box turned into one of another class that keeps what both know.
 #include "zub/transforms.h"
 
 #include "kernel/object/symbol_literal.h"

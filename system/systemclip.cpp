@@ -1,3 +1,4 @@
+// The clipboard's text, and how often it has changed.
 #include "zub/systemclip.h"
 
 #include "platform/desktop.h"

@@ -9,6 +9,8 @@
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
+#include "ui/console/reveal.h"
+#include "ui/console/zubwindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/popup.h"
 #include "ui/menus/jmenu.h"
@@ -87,6 +89,18 @@ void rectbar_initclass() {
 }
 void drawercontroller_initclass() {
 }
+void jsoundfile_initclass() {
+}
+void jaudiowrapper_initclass() {
+}
+void jglbox_initclass() {
+}
+void toolbaraudiopower_initclass() {
+}
+void toolbarmeterslider_initclass() {
+}
+void toolbartransport_initclass() {
+}
 void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
@@ -120,9 +134,17 @@ void jed_initclass() {
 }
 void markup_initclass() {
 }
+void jinspector_initclass() {
+}
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
+}
+void snapshotwindow_initclass() {
+}
+void toolbarautosavesnapshot_initclass() {
+}
+void toolbarsnapshotmenu_initclass() {
 }
 void* interface_gettopwindow() {
     return nullptr;
@@ -233,5 +255,13 @@ void boxgroupcomponent_fade(void*) {
 }
 void* boxgroupcomponent_getpatcherview(void*) {
     return nullptr;
+}
+void zubwindow_initclass() {
+}
+void zubwindow_showoutput(void*) {
+}
+void zubwindowcontroller_showstandalone() {
+}
+void object_show(long, void**, const atom*) {
 }
 }

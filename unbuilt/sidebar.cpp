@@ -1,15 +1,11 @@
 // Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
-#include "ui/console/zubwindow.h"
 
 extern "C" {
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
-}
-void* zubwindowcontroller_drawer() {
-    return nullptr;
 }
 void* sidebarsearch_create_and_make_view() {
     return nullptr;

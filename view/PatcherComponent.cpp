@@ -26,6 +26,7 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
+#include "zub/outlet.h"
 #include "zub/typedmess.h"
 
 #include <cmath>
@@ -74,6 +75,7 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
             *this, juce_color_from_jrgba(theme_color("patcher_cool_inlet"_sym)).withAlpha(0.15f));
         addAndMakeVisible(*frozenScreen);
     }
+    setGreyedOut(object_patcher_outletsdisabled(view->patcher));
     setRecipientComponent(this);
 }
 
@@ -121,7 +123,22 @@ juce::Colour PatcherComponent::getCurrentBackgroundColour() const {
 
 void PatcherComponent::backgroundChanged() {
     content->setOpaque(getCurrentBackgroundColour().isOpaque());
+    if (greyScreen)
+        greyScreen->setColour(getCurrentBackgroundColour().withAlpha(0.6f));
     repaint();
+}
+
+// Clicks pass: one repairs the patcher first.
+void PatcherComponent::setGreyedOut(bool grey) {
+    if (grey == (greyScreen != nullptr))
+        return;
+    greyScreen = nullptr;
+    if (!grey)
+        return;
+    greyScreen = std::make_unique<PatcherComponentDisableScreen>(
+        *this, getCurrentBackgroundColour().withAlpha(0.6f));
+    greyScreen->setInterceptsMouseClicks(false, false);
+    addAndMakeVisible(*greyScreen);
 }
 
 void PatcherComponent::presentationChanged() {

@@ -31,6 +31,7 @@ class OfferedPorts;
 class ParameterMappingOverlay;
 class PatchlineComponent;
 class PatchlineHandleComponent;
+class PatcherComponentDisableScreen;
 
 // What else can lie under the mouse of an unlocked canvas, besides the HIT_ values of jbox.h.
 enum {
@@ -62,6 +63,7 @@ public:
     bool getPresentation() const;
     double getZoomFactor() const { return zoomController.getZoomFactor(); }
     juce::Colour getCurrentBackgroundColour() const; // the editing colour when unlocked
+    void setGreyedOut(bool grey);
 
     void modeChanged(); // locked or not
     void presentationChanged();
@@ -302,12 +304,13 @@ private:
         sizers;
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
-    std::unique_ptr<juce::Component> frozenScreen;    // over the patcher of a frozen device
+    std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
+    std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
-    std::unique_ptr<BoxScalingComponent> scaling;     // or null
-    std::vector<BoxScalingComponent*> groupOutlines;  // the groups own them
-    std::vector<symbol*> selectedWhenLocked;          // ids
-    juce::uint32 hotSince = 0;                        // the port
+    std::unique_ptr<BoxScalingComponent> scaling; // or null
+    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
+    std::vector<symbol*> selectedWhenLocked; // ids
+    juce::uint32 hotSince = 0;               // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as
     // pointers.
     const void* lastHits[2]{};

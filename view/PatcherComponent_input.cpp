@@ -437,8 +437,14 @@ void PatcherComponent::mouseUp(const juce::MouseEvent& event, BoxComponent*) {
     const auto ended = gesture;
     if (ended)
         ended->finish(event);
-    if (alive && gesture == ended && !(ended && ended->goesOn()))
-        gesture = nullptr;
+    if (!alive || gesture != ended || (ended && ended->goesOn()))
+        return;
+    gesture = nullptr;
+    if (!ended || getLocked())
+        return;
+    const Target target = targetAt(event); // something else than before
+    setHotPort(target);
+    content->setMouseCursor(cursorFor(target));
 }
 
 // Boxes that could show a patcher take the mouse only to scroll it.

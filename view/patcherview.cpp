@@ -6,6 +6,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
@@ -482,7 +483,14 @@ static void patcherview_wclose(_patcherview* x) {
         patcherview_close(x);
 }
 
+// A tool that the view belongs to saves what it shows, not its patcher.
+static method saving_of_owner(const _patcherview* x, symbol* message) {
+    return x->owner ? zgetfn(x->owner, message) : nullptr;
+}
+
 static void* patcherview_saveto(_patcherview* x, const char* name, long folder, long copy) {
+    if (const method save = saving_of_owner(x, "saveto"_sym))
+        return save(x->owner, name, folder, copy);
     const Busy busy(x);
     if (x->canvas)
         x->canvas->endEdit();
@@ -494,11 +502,19 @@ static void* patcherview_saveto(_patcherview* x, const char* name, long folder, 
 constexpr uint32_t json_type = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
 
 static void patcherview_getdeftype(_patcherview* x, uint32_t* type) {
+    if (const method answer = saving_of_owner(x, "getdeftype"_sym)) {
+        answer(x->owner, type);
+        return;
+    }
     *type = jpatcher_filetype(x->patcher);
 }
 
 // The window frees the list.
 static void patcherview_gettypelist(_patcherview* x, long* count, uint32_t** types) {
+    if (const method answer = saving_of_owner(x, "gettypelist"_sym)) {
+        answer(x->owner, count, types);
+        return;
+    }
     *types = (uint32_t*)sysmem_newptr(sizeof(uint32_t));
     *count = *types ? 1 : 0;
     if (*types)
@@ -506,6 +522,10 @@ static void patcherview_gettypelist(_patcherview* x, long* count, uint32_t** typ
 }
 
 static void patcherview_getdefext(_patcherview* x, char* extension) {
+    if (const method answer = saving_of_owner(x, "getdefext"_sym)) {
+        answer(x->owner, extension);
+        return;
+    }
     symbol* suffix = nullptr;
     const uint32_t type = jpatcher_filetype(x->patcher);
     if (type != json_type)
@@ -533,6 +553,10 @@ static void patcherview_window(_patcherview* x, void* patcher, long count, atom*
 static void patcherview_refreshscrollbarmode(_patcherview* x) {
     if (x->canvas)
         x->canvas->scrollBarsChanged();
+}
+
+static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
+    inspectorcontroller_inspect(x, count, boxes);
 }
 
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
@@ -687,6 +711,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
+    object_method(patcher, "makemixerpatcherowner"_sym); // the toolbars show its sound
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
@@ -822,6 +847,7 @@ void patcherview_initclass() {
         {"activate", (method)patcherview_activate},
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
+        {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);

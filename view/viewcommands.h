@@ -29,3 +29,4 @@ void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);
 void patcherview_addmappingmessages(zubclass* c);
+void patcherview_addaudiocommands(zubclass* c);

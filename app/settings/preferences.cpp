@@ -491,6 +491,7 @@ void preferences_defaults() {
         {"twobytesourcemode", "Autodetect"},
         {"wiggletime", "350"},
         {"wheelzoomfactor", "75"},
+        {"patcher_boxsnapmargin", "5"},
         {"autocompletionspace", "1"},
         {"vstscanmode", "0"},
         {"videoengine", cocoa_utils_runninglion() ? "qt" : "avf"},

@@ -5,18 +5,16 @@
 // written by whoever sends it.
 #include "zub.h"
 
-#include <alsa/asoundlib.h>
-
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <algorithm>
+#include <alsa/asoundlib.h>
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <poll.h>
 #include <string>
+#include <sys/eventfd.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -48,9 +46,7 @@ struct Port {
 
 class Sequencer {
 public:
-    explicit Sequencer(void* driver) : driver(driver) {
-        changed = qelem_new(this, (method)rescan);
-    }
+    explicit Sequencer(void* driver) : driver(driver) { changed = qelem_new(this, (method)rescan); }
     ~Sequencer();
 
     void start(); // finds ports, and watches for others
@@ -83,7 +79,7 @@ private:
     std::vector<std::unique_ptr<Port>> ports; // main thread
     qelem* changed;
 
-    std::mutex exits; // guards the next line
+    std::mutex exits;            // guards the next line
     std::vector<int64_t> exited; // ports that went, even when they are back already
 
     std::mutex output; // the handle writes through one buffer
@@ -98,8 +94,9 @@ private:
 constexpr int midi_through = 14; // a client that returns all it gets: a loop, not a device
 
 std::vector<Sequencer::Found> Sequencer::find(long direction) {
-    const unsigned wanted = direction == INPUT ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ
-                                               : SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE;
+    const unsigned wanted = direction == INPUT
+                                ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ
+                                : SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE;
     std::vector<Found> found;
     snd_seq_client_info_t* clientinfo;
     snd_seq_port_info_t* portinfo;
@@ -188,8 +185,7 @@ void Sequencer::update() {
         }
         sysmidi_deletemarked(direction);
         for (const Found& each : found)
-            add(each.name, each.address, direction, false,
-                MIDIPORT_ENABLED | MIDIPORT_PERSISTENT);
+            add(each.name, each.address, direction, false, MIDIPORT_ENABLED | MIDIPORT_PERSISTENT);
     }
     if (opened)
         for (const auto& port : ports)
@@ -202,11 +198,10 @@ void Sequencer::update() {
 bool Sequencer::offer(symbol* name, long direction, long flags) {
     const unsigned can = direction == INPUT ? SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE
                                             : SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ;
-    const int number =
-        handle ? snd_seq_create_simple_port(
-                     handle, name->name, can,
-                     SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION)
-               : -1;
+    const int number = handle ? snd_seq_create_simple_port(handle, name->name, can,
+                                                           SND_SEQ_PORT_TYPE_MIDI_GENERIC |
+                                                               SND_SEQ_PORT_TYPE_APPLICATION)
+                              : -1;
     if (number < 0)
         return false;
     add(name->name, address_of(client, number), direction, true, flags);
@@ -233,7 +228,8 @@ void Sequencer::start() {
     client = snd_seq_client_id(handle);
     snd_seq_set_client_name(handle, "Zub");
     hidden = snd_seq_create_simple_port(
-        handle, "devices", SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_NO_EXPORT,
+        handle, "devices",
+        SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_NO_EXPORT,
         SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION);
     snd_seq_connect_from(handle, hidden, SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE);
     snd_midi_event_new(64, &decoder);
@@ -249,8 +245,7 @@ void Sequencer::start() {
         {"Zub Out", "disablevirtualmidisources"}, {"Zub In", "disablevirtualmididestinations"}};
     for (const long direction : {INPUT, OUTPUT}) {
         const auto& [name, off] = standing[direction];
-        if (isoff(off) ||
-            !offer(gensym(name), direction, MIDIPORT_ENABLED | MIDIPORT_PERSISTENT))
+        if (isoff(off) || !offer(gensym(name), direction, MIDIPORT_ENABLED | MIDIPORT_PERSISTENT))
             continue;
         // The first letters and channels are for devices, also those that come later.
         if (_midiportinfo* const port = ports.back()->record) {
@@ -413,7 +408,8 @@ void coremidi_createport(coremidi* x, symbol* selector, long argc, atom* argv) {
                             MIDIPORT_ENABLED | MIDIPORT_DYNAMIC | MIDIPORT_PERSISTENT))
         object_notify(x, gensym("driverchanged"), nullptr);
     else
-        object_error(x, "can't make the port %s: ALSA's sequencer refuses", argv->value.as_sym->name);
+        object_error(x, "can't make the port %s: ALSA's sequencer refuses",
+                     argv->value.as_sym->name);
 }
 
 void coremidi_deleteport(coremidi* x, _midiportinfo* port, long, int16_t* deleted) {

@@ -1,3 +1,4 @@
+// Functions of older plug-ins that ask who is what.
 #include "kernel/messaging/legacy.h"
 
 #include "kernel/object/classic.h"

@@ -90,14 +90,18 @@ void object_bug(void* x, const char* format, ...) {
     POST_LINE(x, POST_KIND_BUG);
 }
 
-void cpost(const char* format, ...) {
+long cpost_isenabled() {
     int32_t disabled = gDisableCpost.load(std::memory_order_relaxed);
     if (disabled < 0) {
         const char* logging = getenv("ZUB_LOGGING");
         disabled = logging && !strcmp(logging, "disabled");
         gDisableCpost.store(disabled, std::memory_order_relaxed);
     }
-    if (disabled)
+    return !disabled;
+}
+
+void cpost(const char* format, ...) {
+    if (!cpost_isenabled())
         return;
     va_list arguments;
     va_start(arguments, format);

@@ -7,7 +7,8 @@
 enum { POST_KIND_POST = 0, POST_KIND_ERROR = 1, POST_KIND_WARNING = 2, POST_KIND_BUG = 3 };
 
 extern "C" {
-const char* console_name(void* x); // how the console calls an object; empty for nobody
+symbol* postrow_refname(void* x); // how the console calls an object; the empty symbol for nobody
+long cpost_isenabled();           // whether cpost writes
 void object_postdictionary(void* x, void* dictionary);
 
 // The console calls these for the lines that it receives; `name` is how it calls the object.

@@ -285,6 +285,10 @@ long object_obex_needsqueuepurge_set(void* x, long on) {
     return set_flag(x, MOBEX_PURGE_QUEUE, on);
 }
 
+long object_obex_needsconsolepurge_set(void* x, long on) {
+    return set_flag(x, MOBEX_PURGE_CONSOLE, on);
+}
+
 long object_obex_needsconsolepurge_get(void* x) {
     return object_obex_flags_get(x) & MOBEX_PURGE_CONSOLE;
 }

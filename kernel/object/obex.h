@@ -17,6 +17,9 @@ extern zubclass* method_object_class; // null while the first classes are made
 // Stands in an object's inlet chain while there is no inlet to hold the extension. Null when memory
 // runs out.
 struct inlet* obex_container_new(void* owner);
+
+// Whether the console hears of the object's end. KERR_GENERIC for an object without extension.
+long object_obex_needsconsolepurge_set(void* x, long on);
 }
 
 // Extensions, and tables in them, are made while other threads look for them.

@@ -1,3 +1,4 @@
+// The life of objects: made by their class, found to be alive, freed.
 #include "zub/object.h"
 
 #include "kernel/attributes/registry.h"
@@ -306,8 +307,6 @@ static void free_full(object* x, zubclass* c) {
     if (extended) {
         if (!object_release_canfree(x))
             return;
-        if (object_obex_needsconsolepurge_get(x))
-            g_upcalls.object_consolepurge(x);
         if (object_heard(x)) {
             set_going(x, true);
             object_notify(x, ps_willfree, nullptr);
@@ -330,6 +329,8 @@ static void free_full(object* x, zubclass* c) {
         purge_clocks(x, s);
         if (object_obex_flags_get(x) & MOBEX_PURGE_QUEUE)
             sched_purgeqelems(x);
+        if (object_obex_needsconsolepurge_get(x)) // after the last line that it posts
+            g_upcalls.object_consolepurge(x);
         object_obex_free_internal(x);
         --s_freeobject_entercount;
     }

@@ -1,3 +1,4 @@
+// Names that stand for an object of one class, whoever holds them at the moment.
 #include "zub/globalsymbol.h"
 
 #include "zub/class.h"

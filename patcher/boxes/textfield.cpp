@@ -1,3 +1,4 @@
+// The text in a box: its looks, and what happens while and after it is edited.
 #include "zub/textfield.h"
 
 #include "kernel/attributes/registry.h"

@@ -1,3 +1,4 @@
+// How cords are drawn.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"

@@ -1,3 +1,4 @@
+// Finds the prototypes of boxes that folders hold.
 #include "files/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"

@@ -1,3 +1,4 @@
+// The objects that the user likes and used last.
 #include "zub/objectcollection.h"
 
 #include "kernel/object/symbol_literal.h"

@@ -156,8 +156,7 @@ static void set_enabled(_midiportinfo* port, long on, long) {
 }
 
 static void set_abbrev(_midiportinfo* port, long letter, long isinput) {
-    if (letter >= 0 && letter <= letters &&
-        (!letter || !sysmidi_abbrevtoport(letter, isinput)))
+    if (letter >= 0 && letter <= letters && (!letter || !sysmidi_abbrevtoport(letter, isinput)))
         port->abbrev = (int16_t)letter;
 }
 
@@ -267,9 +266,9 @@ static void* deviceviewer_new(symbol*, long count, atom* atoms) {
 void deviceviewer_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("deviceviewer", (method)deviceviewer_new,
-                                  (method)deviceviewer_free, sizeof(deviceviewer), nullptr,
-                                  ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new("deviceviewer", (method)deviceviewer_new, (method)deviceviewer_free,
+                  sizeof(deviceviewer), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");

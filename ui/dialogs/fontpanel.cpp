@@ -195,6 +195,7 @@ static void follow(fontpanel* x, void* view, bool read) {
     if (object_classname(view) != "patcherview"_sym && !is_clientwindow(view))
         return;
     x->view = (object*)view;
+    x->dragging = false; // the former view tells no more
     object_attach_byptr_register(x, view, "nobox"_sym);
     if (read)
         read_targets(x);

@@ -79,8 +79,8 @@ static void make_patcher(midisetup* x) {
 void midisetup_show() {
     if (!s_class) {
         deviceviewer_initclass();
-        s_class = class_new("midisetup", nullptr, (method)midisetup_free, sizeof(midisetup),
-                            nullptr, 0);
+        s_class =
+            class_new("midisetup", nullptr, (method)midisetup_free, sizeof(midisetup), nullptr, 0);
         class_addmethod(s_class, (method)midisetup_notify, "notify", ATYPE_CANT, 0);
         class_register("nobox"_sym, s_class);
     }
@@ -117,6 +117,6 @@ void sysmidi_ui_initclass() {
     if (!c)
         return;
     class_replacemethod(c, (method)sysmidi_open, "open", ATYPE_CANT, 0);
-    class_replacemethod(c, (method) + [](void*) { midisetup_invalidate(); }, "midisetup_invalidate",
-                        ATYPE_CANT, 0);
+    class_replacemethod(
+        c, (method) + [](void*) { midisetup_invalidate(); }, "midisetup_invalidate", ATYPE_CANT, 0);
 }

@@ -305,6 +305,13 @@ static void* jwind_new(symbol*, long count, atom* atoms) {
     return x;
 }
 
+static bool any_window_isvisible() {
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (juce::TopLevelWindow::getTopLevelWindow(i)->isVisible())
+            return true;
+    return false;
+}
+
 static void jwind_free(_jwind* x) {
     if (!x->component)
         return;
@@ -320,7 +327,7 @@ static void jwind_free(_jwind* x) {
     // The menus are in the windows: without one, nobody could reach the program any more.
     juce::MessageManager::callAsync([] {
         if (auto* const application = juce::JUCEApplication::getInstance())
-            if (jwind_getcount() == 0)
+            if (!any_window_isvisible()) // the Fonts window only hides
                 application->systemRequestedQuit();
     });
 }

@@ -3,12 +3,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/obtrusiveerrors.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "view/tellboxes.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
@@ -19,19 +21,18 @@ static juce::String text_of(const char* text) {
     return text ? juce::String::fromUTF8(text) : juce::String();
 }
 
-// After a stack overflow no message leaves an object until the error is dismissed. Clicks pass: one
-// repairs the patcher first.
-void ErrorBar::greyOut() {
-    const bool disabled = view->canvas && jpatcher_get_outletsdisabled(view->patcher);
-    if (disabled == (screen != nullptr))
-        return;
-    screen = nullptr;
-    if (!disabled)
-        return;
-    screen = std::make_unique<PatcherComponentDisableScreen>(
-        *view->canvas, view->canvas->getCurrentBackgroundColour().withAlpha(0.6f));
-    screen->setInterceptsMouseClicks(false, false);
-    view->canvas->addAndMakeVisible(*screen);
+static long grey_out_views(_jpatcher* patcher, const bool* grey) {
+    for (const linklistelem* e = patcher->views ? patcher->views->head : nullptr; e; e = e->next)
+        if (auto* const view = (_patcherview*)e->thing; view && view->canvas)
+            view->canvas->setGreyedOut(*grey);
+    return 0;
+}
+
+// After a stack overflow no message leaves an object until the error is dismissed, neither here nor
+// in subpatchers.
+static void grey_out(_jpatcher* patcher) {
+    const bool disabled = jpatcher_get_outletsdisabled(patcher);
+    jpatcher_traverse(patcher, (method)grey_out_views, (void*)&disabled, nullptr);
 }
 
 // What the user never wants to see again makes way for the next one.
@@ -56,7 +57,7 @@ void ErrorBar::update(_patcherview* view) {
                 bar->resized();
             if (busy.there() && view->frame &&
                 view->frame->getBar(PatcherFrameComponent::errorBar) == bar)
-                bar->greyOut();
+                grey_out(view->patcher);
             return;
         }
         made = nullptr;
@@ -64,6 +65,8 @@ void ErrorBar::update(_patcherview* view) {
     }
     if (busy.there() && view->frame && view->frame->getBar(PatcherFrameComponent::errorBar))
         view->frame->setBar(PatcherFrameComponent::errorBar, nullptr);
+    if (busy.there())
+        grey_out(view->patcher);
 }
 
 void ErrorBar::messageBarClicked(MessageBarComponent*) {

@@ -3,9 +3,6 @@
 #pragma once
 
 #include "ui/MessageBarComponent.h"
-#include "view/PatcherComponentDisableScreen.h"
-
-#include <memory>
 
 struct _patcherview;
 
@@ -16,12 +13,10 @@ public:
 
 private:
     explicit ErrorBar(_patcherview* patcherview);
-    void greyOut();
 
     void messageBarClicked(MessageBarComponent*) override;
     void messageBarClearButtonClicked(MessageBarComponent*) override;
     void messageBarLinkButtonClicked(MessageBarComponent*, juce::Button* button) override;
 
     _patcherview* const view; // owns the frame, which owns this
-    std::unique_ptr<PatcherComponentDisableScreen> screen; // over the canvas, or null
 };

@@ -220,7 +220,14 @@ void PatcherFrameComponent::handleAsyncUpdate() {
     }
 }
 
+static bool shows_console(const _patcherview* view) {
+    return view->drawer && view->frame->getSidebarPage() &&
+           object_attr_getsym(view->drawer, "activeviewname"_sym) == sidebar_tabname(CONSOLE_TAB);
+}
+
 void PatcherFrameComponent::setConsoleNews(int kind) {
+    if (kind && shows_console(view))
+        kind = 0;
     if (kind == consoleNews)
         return;
     consoleNews = kind;
@@ -409,6 +416,8 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         layOut();
     }
     sidebar->setPage(page);
+    if (shows_console(view))
+        setConsoleNews(0);
     updateToolbars();
 }
 

@@ -10,7 +10,9 @@
 #include "zub/boxlists.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
+#include "zub/preferences.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -51,7 +53,8 @@ private:
 
 Snapping::Snapping(PatcherComponent& patcherComponent, const _jbox* leader,
                    std::function<bool(const _jbox*)> moves)
-    : canvas(patcherComponent), box(leader), goesAlong(std::move(moves)) {
+    : canvas(patcherComponent), box(leader), goesAlong(std::move(moves)),
+      margin(std::max(0.0f, preferences_getfloat("patcher_boxsnapmargin"))) {
     collect();
 }
 
@@ -99,7 +102,7 @@ void Snapping::collect() {
 
 bool Snapping::findLine(Axis& axis, const std::array<double, 4>& values, double& correction) {
     const double zoom = canvas.getZoomFactor();
-    const double reach = 5 / zoom, leave = 8 / zoom;
+    const double reach = margin / zoom, leave = (margin + 3) / zoom;
     if (axis.holds) {
         correction = axis.held.at - values[axis.held.kind];
         if (std::abs(correction) <= leave) // no value: false

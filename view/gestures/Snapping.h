@@ -45,6 +45,7 @@ private:
     PatcherComponent& canvas;
     const _jbox* const box;
     const std::function<bool(const _jbox*)> goesAlong;
+    const double margin; // how near a line catches, in pixels
     Axis across, down;
 
     JUCE_DECLARE_NON_COPYABLE(Snapping)

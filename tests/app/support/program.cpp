@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
+#include <fstream>
 #include <poll.h>
 #include <sstream>
 #include <sys/prctl.h>
@@ -58,6 +59,10 @@ Program::Program(const std::vector<std::string>& arguments,
                  const std::vector<std::string>& variables) {
     char name[] = "/tmp/zub_program.XXXXXX";
     folder = fs::canonical(mkdtemp(name));
+    const fs::path settings = folder / ".config/Velloc/Zub 8/Settings";
+    fs::create_directories(settings);
+    std::ofstream(settings / "zubpreferences.zubpref") // or consoles cover what is clicked
+        << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0}})";
     const std::string file = program(), screen = display();
     std::vector<char*> words{const_cast<char*>(file.c_str())};
     for (const std::string& argument : arguments)
@@ -87,7 +92,8 @@ Program::~Program() {
     if (process > 0)
         end(SIGKILL);
     ::close(output);
-    fs::remove_all(folder);
+    std::error_code ignored; // services that it started may still write there
+    fs::remove_all(folder, ignored);
 }
 
 bool Program::read() {

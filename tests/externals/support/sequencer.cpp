@@ -1,16 +1,14 @@
 #include "tests/externals/support/sequencer.h"
 
-#include <alsa/asoundlib.h>
-
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <algorithm>
+#include <alsa/asoundlib.h>
 #include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <set>
+#include <sys/eventfd.h>
+#include <unistd.h>
 #include <utility>
 
 using Address = std::pair<int, int>;
@@ -106,9 +104,9 @@ int sequencer::add_port(int client, const std::string& name, bool sends, bool re
     std::lock_guard hold(s_lock);
     auto& ports = s_clients[client].ports;
     const int number = (int)ports.size();
-    ports[number] = {
-        name, (sends ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ : 0u) |
-                  (receives ? SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE : 0u)};
+    ports[number] = {name,
+                     (sends ? SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ : 0u) |
+                         (receives ? SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE : 0u)};
     announce(SND_SEQ_EVENT_PORT_START, {client, number});
     return number;
 }

@@ -1,6 +1,6 @@
-// Stands for the kernel's MIDI sequencer, for machines that have none: the functions of ALSA's library
-// that would talk to it are answered here. As in the kernel, events cross subscriptions only, and
-// who listens to the system's announcements hears of every port that comes and goes.
+// Stands for the kernel's MIDI sequencer, for machines that have none: the functions of ALSA's
+// library that would talk to it are answered here. As in the kernel, events cross subscriptions
+// only, and who listens to the system's announcements hears of every port that comes and goes.
 #pragma once
 
 #include <cstdint>

@@ -1,10 +1,9 @@
-#include "ui/dialogs/midisetup.h"
-
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/dialogs/deviceviewer.h"
+#include "ui/dialogs/midisetup.h"
 #include "ui/userinterface.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

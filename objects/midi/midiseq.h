@@ -1,0 +1,54 @@
+// What the sequencer "seq" and the score follower "follow" have in common: a list of MIDI events
+// that is recorded, played, read and written.
+//
+// Any thread. What is sent goes out with no lock held.
+#pragma once
+
+#include "objects/midi/jmidifile.h"
+#include "objects/object_class.h"
+#include "zub/clock.h"
+
+#include <mutex>
+
+struct midiseq {
+    object ob;
+    outlet* out;      // the bytes of each event; null in "follow"
+    outlet* done;     // bang after the last event; null in "follow"
+    int64_t ticks;    // since the last start
+    int64_t lasttick; // its time
+    double syncmode;  // -1: playback goes on by ticks, 0: by itself
+    struct clock* clock;
+    double recordstart;
+    symbol* filename; // the argument, or null
+    int8_t playing;
+    int8_t recording;
+    int8_t following;
+    int8_t sysexopen; // a recorded system-exclusive message has not ended
+    jmidifile* store;
+    int64_t next;      // index of the next event
+    double timefactor; // real milliseconds per millisecond of the sequence
+    double position;   // of playback, in the sequence's time
+    double appendoffset;
+
+    std::recursive_mutex* lock; // guards all above but the outlets
+    int64_t turns;              // how often playback was started or stopped
+    void (*sendbyte)(midiseq* x, long byte);
+};
+
+// For constructors and free functions. False when memory runs out.
+bool midiseq_setup(midiseq* x);
+void midiseq_teardown(midiseq* x);
+// The messages of both classes, but for "int".
+void midiseq_addcommon(zubclass* c);
+
+void midiseq_int(midiseq* x, long byte); // records it
+void midiseq_stop(midiseq* x);
+
+// Finds a file along the search path and reads it. False when there is none, or it can't be read.
+bool midiseq_locate(midiseq* x, symbol* name);
+// Messages. The main thread does the work, with dialogs where no name is given.
+void midiseq_read(midiseq* x, symbol* selector, long argc, atom* argv);
+void midiseq_write(midiseq* x, symbol* selector, long argc, atom* argv);
+void midiseq_dump(midiseq* x);
+
+extern "C" void* midiseq_new(symbol* name, long argc, atom* argv);

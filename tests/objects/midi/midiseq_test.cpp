@@ -1,0 +1,244 @@
+// The sequencer and the score follower.
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/object.h"
+#include "zub/path.h"
+
+#include <cmath>
+#include <cstring>
+#include <sstream>
+
+class Sequences : public ObjectTest, public TestFolder {
+protected:
+    // "60 at 100, 61 at 200": what the box sends, and when after the start.
+    std::string played(Network& net, const std::string& box, const std::string& start,
+                       double length, double step = 1) {
+        heard();
+        const double begin = now();
+        net.send(box, start);
+        std::string all;
+        while (now() < begin + length) {
+            pass_time(step);
+            std::string what = heard();
+            if (what.empty())
+                continue;
+            std::replace(what.begin(), what.end(), '\n', ' ');
+            all += (all.empty() ? "" : ", ") + what + " at " +
+                   std::to_string(std::lround((now() - begin) / 5) * 5);
+        }
+        return all;
+    }
+
+    void record(Network& net, const std::string& box,
+                const std::vector<std::pair<double, std::string>>& notes) {
+        net.send(box, "record");
+        for (const auto& [time, bytes] : notes) {
+            pass_time(time);
+            std::istringstream each(bytes);
+            for (std::string byte; each >> byte;)
+                net.send(box, byte);
+        }
+        net.send(box, "stop");
+    }
+};
+
+TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
+    path_setdefault(id(), 0);
+    write("two.txt", "100 144 60 100; 200 144 60 0;");
+    Network net("x: seq two.txt");
+    path_restoredefault(0);
+    posted();
+    net.listen("x");
+    const std::string on = "x 0: int 144 x 0: int 60 x 0: int 100";
+    const std::string off = "x 0: int 144 x 0: int 60 x 0: int 0 x 1: bang";
+    const struct {
+        const char* start;
+        int first, second;
+    } cases[] = {{"bang", 100, 200},
+                 {"start", 100, 200},
+                 {"start 512", 200, 400},
+                 {"start 2048", 50, 100},
+                 {"start 0", 100, 200}};
+    for (const auto& c : cases)
+        EXPECT_EQ(played(net, "x", c.start, 500), on + " at " + std::to_string(c.first) + ", " +
+                                                      off + " at " + std::to_string(c.second))
+            << c.start;
+    net.send("x", "hook 2.");
+    net.send("x", "addeventdelay -100.");
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 100\n(300) 144 60 0");
+    net.send("x", "addeventdelay -500.");
+    net.send("x", "clear");
+    net.send("x", "delay 5");
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "first event delayed before time 0\nempty\nno sequence");
+}
+
+TEST_F(Sequences, RecordBytesAndAppendOthers) {
+    Network net("x: seq");
+    net.listen("x");
+    record(net, "x", {{100, "144 60 100 254"}, {100, "60 0"}});
+    net.send("x", "append");
+    pass_time(50);
+    for (const char* byte : {"144", "61", "1", "stop"})
+        net.send("x", byte);
+    net.send("x", "62"); // no more
+    EXPECT_EQ(played(net, "x", "start", 300),
+              "x 0: int 144 x 0: int 60 x 0: int 100 at 100, x 0: int 144 x 0: int 60 x 0: int 0 "
+              "at 200, x 0: int 144 x 0: int 61 x 0: int 1 x 1: bang at 250");
+}
+
+TEST_F(Sequences, GoOnByTicks) {
+    path_setdefault(id(), 0);
+    write("three.txt", "0 192 1; 10 192 2; 40 192 3;");
+    Network net("x: seq three.txt");
+    path_restoredefault(0);
+    net.listen("x");
+    const auto tick = [&] {
+        net.send("x", "tick");
+        std::string all;
+        for (int i = 0; i < 100; ++i) {
+            pass_time(1);
+            const std::string what = heard();
+            if (!what.empty())
+                all += std::to_string(i / 10 * 10) + " ";
+        }
+        return all;
+    };
+    net.send("x", "start -1");
+    heard();
+    EXPECT_EQ(tick(), "");      // the first one only counts
+    EXPECT_EQ(tick(), "0 40 "); // 10 of 20.8 ms, at a tick each 100 ms
+    EXPECT_EQ(tick(), "0 ");
+}
+
+// Receivers may do anything with the sequence that sends to them.
+TEST_F(Sequences, BearReceiversThatInterfere) {
+    for (const char* message : {"stop", "clear", "start", "record", "bang"}) {
+        Network net("x: seq");
+        record(net, "x", {{0, "192 1"}, {10, "192 2"}, {10, "192 3"}});
+        receiver* const meddler = receiver_new("meddler");
+        int turns = 0;
+        receiver_react(meddler, [&] {
+            if (++turns == 2)
+                net.send("x", message);
+        });
+        outlet_add(outlet_nth(net["x"], 0), meddler);
+        heard();
+        net.send("x", "start");
+        for (int i = 0; i < 100; ++i)
+            pass_time(1);
+        const bool restarts = !strcmp(message, "start") || !strcmp(message, "bang");
+        EXPECT_EQ(turns, restarts ? 8 : 2) << message;
+        freeobject(meddler);
+    }
+}
+
+TEST_F(Sequences, KeepSystemExclusiveMessagesWhole) {
+    Network net("x: seq");
+    record(net, "x", {{0, "240 1 2"}});
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "incomplete sysex\nmidiseq:\n(0) -> sysex start\n -> 240 1 2 247 ");
+    std::string many = "240";
+    for (int i = 0; i < 5000; ++i)
+        many += " 5";
+    record(net, "x", {{0, many + " 247"}});
+    path_setdefault(id(), 0);
+    net.send("x", "write long.txt");
+    net.send("x", "write long");
+    net.send("x", "clear");
+    for (const char* name : {"long.txt", "long.mid"}) {
+        posted();
+        net.send("x", std::string("read ") + name);
+        net.send("x", "print");
+        const std::string lines = posted();
+        EXPECT_NE(lines.find("5 5 ... 247"), std::string::npos) << lines;
+    }
+    path_restoredefault(0);
+}
+
+TEST_F(Sequences, ReadAndWriteFiles) {
+    path_setdefault(id(), 0);
+    Network net("x: seq");
+    write("list.txt", "100 144 60 90; 200 192 5;\n250 128 60 0");
+    net.send("x", "read list.txt");
+    EXPECT_EQ(posted(), "reading list.txt\nbad MIDI file (truncated)");
+    net.send("x", "write out.TXT");
+    EXPECT_EQ(read("out.TXT"), "100 144 60 90;\n200 192 5;\n250 128 60 0;\n");
+    net.send("x", "write song.MID");
+    net.send("x", "write song 1");
+    EXPECT_EQ(listing(), "list.txt out.TXT song.MID.mid song.mid");
+    posted();
+    net.send("x", "read nothing");
+    EXPECT_EQ(posted(), "could not locate nothing");
+    Network other("y: seq song.mid");
+    other.send("y", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5\n(250) 128 60 0");
+    path_restoredefault(0);
+}
+
+// --- follow
+
+class ScoreFollower : public Sequences {
+protected:
+    std::string after(Network& net, const std::string& pitches) {
+        heard();
+        std::istringstream each(pitches);
+        for (std::string pitch; each >> pitch;)
+            net.send("x", pitch);
+        std::string all;
+        std::istringstream lines(heard());
+        for (std::string line; std::getline(lines, line);)
+            all += line.substr(line.rfind(' ') + 1) + " ";
+        return all;
+    }
+
+    static constexpr const char* score = "0 144 60 1; 100 144 62 1; 150 144 62 0; 200 144 64 1; "
+                                         "300 144 65 1; 400 144 67 1; 500 144 69 1; 600 144 71 1;";
+};
+
+TEST_F(ScoreFollower, SkipsMissedNotes) {
+    path_setdefault(id(), 0);
+    write("score.txt", score);
+    Network net("x: follow score.txt");
+    posted();
+    net.listen("x");
+    net.send("x", "next");
+    EXPECT_EQ(posted(), "next: need to turn on follow");
+    net.send("x", "follow 0");
+    const struct {
+        const char *pitches, *numbers;
+    } cases[] = {
+        {"60", "1 "}, {"65", "2 3 4 "}, // two notes were missed
+        {"64", ""},                     // one of them comes late
+        {"64", ""},                     // nowhere near
+        {"67", "5 "}, {"99", ""},       {"69", "6 "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(after(net, c.pitches), c.numbers) << c.pitches;
+    net.send("x", "follow 100");
+    EXPECT_EQ(posted(), "still end of score");
+    EXPECT_EQ(after(net, "60"), "");
+
+    Network octaves("x: follow -o score.txt 0 50");
+    octaves.listen("x");
+    octaves.send("x", "follow 0");
+    EXPECT_EQ(after(octaves, "72 50 76"), "1 2 3 ");
+    octaves.send("x", "follow 1");
+    heard();
+    octaves.send("x", "next");
+    EXPECT_EQ(heard(), "x 1: int 62\nx 0: int 2");
+    path_restoredefault(0);
+}
+
+TEST_F(ScoreFollower, RecordsAndPlaysPitches) {
+    Network net("x: follow");
+    net.listen("x");
+    record(net, "x", {{10, "60"}, {10, "61"}});
+    EXPECT_EQ(played(net, "x", "start", 50), "x 1: int 60 at 10, x 1: int 61 at 20");
+    const char* const wrong[] = {"follow 5", "follow nobody x", "follow nobody 1 y"};
+    for (const char* box : wrong)
+        freeobject(object_from_text(box));
+    EXPECT_EQ(posted(), "bad filename\ncouldn't read nobody\nthird arg needs an integer\n"
+                        "couldn't read nobody\nfourth arg needs an integer");
+}

@@ -1,0 +1,299 @@
+// How posted lines become rows, from any thread and whatever happens to their posters.
+#include "kernel/messaging/systemlog.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/obtrusiveerrors.h"
+#include "tests/ui/console/support/console.h"
+#include "ui/console/postrow.h"
+#include "ui/console/reveal.h"
+#include "ui/console/zubwindow.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace {
+
+using Poststores = ConsoleTest;
+
+// Writes down what the store tells.
+struct listener {
+    object header;
+    inline static std::string heard;
+
+    static void notify(listener*, symbol*, symbol* message, void*, void* data) {
+        heard += message->name;
+        if (message == "zubwindow_updated"_sym)
+            heard += std::to_string((long)data);
+        long rows = 0;
+        object_method(zubwindow_instance(), "getsize"_sym, &rows);
+        heard += "/" + std::to_string(rows) + " ";
+    }
+    static void* make() {
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("consolelistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
+            class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
+            class_register("nobox"_sym, made);
+            return made;
+        }();
+        heard.clear();
+        void* const x = object_alloc(c);
+        object_attach_byptr(x, zubwindow_instance());
+        return x;
+    }
+    static std::string take() { return std::exchange(heard, {}); }
+};
+
+// Posts while it is made and while it is freed.
+struct talker {
+    object header;
+
+    static void* make() {
+        void* const x = object_alloc(type());
+        object_poststring(x, 0, 7, const_cast<char*>("hello"));
+        return x;
+    }
+    static void release(talker* x) { object_poststring(x, 1, 7, const_cast<char*>("goodbye")); }
+    static zubclass* type() {
+        static zubclass* const c = class_new("talker", (method)make, (method)release,
+                                             sizeof(talker), nullptr, ATYPE_CANT, 0);
+        return c;
+    }
+};
+
+} // namespace
+
+TEST_F(Poststores, AssemblesLinesFromParts) {
+    void* const a = new_receiver();
+    void* const b = new_receiver();
+    struct part {
+        char who;
+        long flags;
+        const char* text;
+    };
+    const struct {
+        std::vector<part> parts;
+        const char* rows;
+    } cases[] = {
+        {{{'a', 7, "one\r\n\n"}, {'a', 7, "\n"}}, "one|"},
+        {{{'a', 2, "1"}, {'a', 2, "2"}, {'a', 1, "3"}}, "1 2 3"},
+        {{{'a', 2, "1"}, {'a', 2, "2"}}, ""}, // not shown yet
+        {{{'a', 2, "1"}, {'a', 6, "2"}, {'a', 2, "3"}}, "1 2 3"},
+        {{{'a', 2, "1"}, {'a', 4, "dropped"}}, "1"},
+        {{{'a', 4, "dropped"}}, ""},
+        {{{'a', 2, "1"}, {'a', 10, "2"}, {'b', 10, "3"}}, "1 2 3"},
+        {{{'a', 2, "1"}, {'a', 10, "2"}}, ""},
+        {{{'a', 2, "1"}, {'b', 7, "2"}, {'b', 7, "3"}}, "1 2|3"},
+        {{{'a', 2, ""}, {'a', 1, "2"}}, "2"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.rows);
+        for (const part& p : each.parts)
+            post(p.who == 'a' ? a : b, p.text, 0, p.flags);
+        list();
+        std::string rows;
+        for (const Postrow* const row : store().getRows())
+            rows += (row == store().getRows().front() ? "" : "|") + row->text;
+        EXPECT_EQ(rows, each.rows);
+        store().clear(); // the line in the making, too
+    }
+    object_free(a);
+    object_free(b);
+}
+
+TEST_F(Poststores, TellWhatHappensInOrder) {
+    void* const x = listener::make();
+    post(nullptr, "one");
+    list();
+    EXPECT_EQ(listener::take(), "add/1 zubwindow_updated1/1 ");
+    post(nullptr, "two", 1);
+    list();
+    EXPECT_EQ(listener::take(), "add/2 zubwindow_updated-1/2 ");
+    store().remove({store().getRows().front(), nullptr});
+    EXPECT_EQ(listener::take(), "clear/1 ");
+    zubwindowcontroller_clearall();
+    EXPECT_EQ(listener::take(), "zubwindow_updated0/0 clear/0 ");
+    EXPECT_EQ(store().getErrorCount(), 0);
+    object_free(x);
+}
+
+TEST_F(Poststores, AnswerTheirMessages) {
+    void* const x = new_receiver();
+    post(x, "t", 2);
+    post(nullptr, "t");
+    list();
+    const sysmem_handle text = sysmem_newhandle(0);
+    object_method(zubwindow_instance(), "getalltext"_sym, text);
+    EXPECT_STREQ(*text, "testreceiver: t\nt\n");
+    sysmem_freehandle(text);
+
+    const auto get = (void (*)(void*, long, Postrow**, object**, object**, const char**,
+                               const char**, long*))zgetfn(zubwindow_instance(), "getdata"_sym);
+    Postrow* row = nullptr;
+    object *referent = nullptr, *loop = (object*)x;
+    const char *name = nullptr, *line = nullptr;
+    long kind = -1;
+    get(zubwindow_instance(), 0, &row, &referent, &loop, &name, &line, &kind);
+    EXPECT_EQ(referent, x);
+    EXPECT_EQ(loop, nullptr);
+    EXPECT_STREQ(name, "testreceiver");
+    EXPECT_EQ(kind, 2);
+    get(zubwindow_instance(), 2, &row, &referent, &loop, &name, &line, &kind);
+    EXPECT_EQ(referent, nullptr);
+    EXPECT_EQ(kind, 2); // as it was
+    object_free(x);
+}
+
+TEST_F(Poststores, KnowWhoseLinesTheyAreAfterTheirPosterIsGone) {
+    void* const x = talker::make();
+    list();
+    EXPECT_EQ(postrow_getreferent(store().getRows()[0]), x);
+    object_free(x);
+    EXPECT_EQ(lines(), "talker: hello\ntalker: goodbye\n");
+    // Others get its address: that doesn't make the lines theirs.
+    std::vector<void*> others;
+    do
+        others.push_back(talker::make());
+    while (others.back() != x && others.size() < 1000);
+    list();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(postrow_getreferent(store().getRows()[i]), nullptr);
+    EXPECT_EQ(postrow_getreferent(store().getRows().back()), others.back());
+    for (void* const other : others)
+        object_free(other);
+}
+
+TEST_F(Poststores, ForgetALineInTheMakingThatIsDeleted) {
+    post(nullptr, "begin", 0, POSTFLAG_PART | POSTFLAG_SHOW);
+    list();
+    store().remove(store().getRows());
+    post(nullptr, "goes on", 0, POSTFLAG_PART);
+    EXPECT_EQ(lines(), "");
+    post(nullptr, "end", 0, POSTFLAG_LINE);
+    EXPECT_EQ(lines(), "goes on end\n");
+}
+
+// Plug-ins post constants. The subscribers and the log get the line as the console has it.
+TEST_F(Poststores, LeaveTheCallersTextAlone) {
+    static std::string logged;
+    const auto before = std::exchange(g_system_log, [](const char* text) { logged += text; });
+    g_zub_mirrortoconsole = 1;
+    static const char constant[] = "read only\n\n";
+    object_poststring(nullptr, 0, 7, const_cast<char*>(constant));
+    void* const x = new_receiver();
+    object_poststring(x, 2, 7, const_cast<char*>("careful"));
+    g_system_log = before;
+    EXPECT_STREQ(constant, "read only\n\n");
+    EXPECT_EQ(logged, "read onlytestreceiver: careful");
+    object_free(x);
+}
+
+TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
+    void* const x = new_receiver();
+    for (int i = 0; i < 15000; ++i)
+        post(x, std::to_string(i).c_str());
+    posted();
+    list();
+    ASSERT_EQ(store().getRows().size(), 9999u);
+    EXPECT_EQ(store().getRows().back()->text, "9998");
+    // As the object has no window, it is a line of its own.
+    EXPECT_EQ(posted(), "Too many lines (more than 10000) were posted to the Zub Console at once; "
+                        "output truncated.");
+    post(x, "again");
+    list();
+    EXPECT_EQ(posted(), "");
+
+    EXPECT_EQ(zubwindow_setqueuesize(9999), -1);
+    EXPECT_EQ(zubwindow_setdequeuechunksize(127), -1);
+    post(x, "waits while the queue grows");
+    EXPECT_EQ(zubwindow_setqueuesize(20000), 0);
+    list();
+    EXPECT_EQ(store().getRows().back()->text, "waits while the queue grows");
+    store().clear();
+    for (int i = 0; i < 15000; ++i)
+        post(x, "");
+    list();
+    EXPECT_EQ(store().getRows().size(), 15000u);
+    EXPECT_EQ(zubwindow_setqueuesize(10000), 0);
+    object_free(x);
+}
+
+// Eight threads post while lists show, filter and clear. Each thread's lines stay whole and in
+// order.
+TEST_F(Poststores, BearAFloodFromManyThreads) {
+    constexpr int threads = 8, each = 20000;
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p);
+    _jbox* const box = new_box(p, "zubviewerbox", R"({"globalzubwindow": 1, "autoscroll": 1,
+        "patching_rect": [0, 0, 300, 200]})");
+    std::atomic<int> running = threads;
+    std::vector<std::thread> posters;
+    for (int t = 0; t < threads; ++t)
+        posters.emplace_back([t, &running] {
+            void* const x = new_receiver();
+            for (int i = 0; i < each; ++i) {
+                const std::string line = std::to_string(t) + " " + std::to_string(i) + " end";
+                post(x, line.c_str(), i % 7 ? 0 : 1);
+            }
+            object_free(x);
+            --running;
+        });
+    int last[threads];
+    std::fill_n(last, threads, -1);
+    size_t most = 0;
+    for (int round = 0; running || !store().queue.isEmpty(); ++round) {
+        sched_dequeue();
+        most = std::max(most, store().getRows().size());
+        if (round % 64)
+            continue;
+        object_method(box, "textfilter"_sym, round % 128 ? "7" : "");
+        object_method(box, "showonlyerrors"_sym, (long)(round % 256 == 0));
+        paint(view);
+        for (const Postrow* const row : store().getRows()) {
+            int t = 0, i = 0, end = 0;
+            ASSERT_EQ(sscanf(row->text.c_str(), "%d %d end%n", &t, &i, &end), 2) << row->text;
+            ASSERT_EQ((size_t)end, row->text.size());
+            ASSERT_GT(i, last[t]);
+            last[t] = i;
+        }
+        store().clear();
+    }
+    for (std::thread& poster : posters)
+        poster.join();
+    EXPECT_LE(most, 64u * 128u);
+}
+
+TEST_F(Poststores, RevealOnlyWhatHasAPatcher) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [10, 10, 50, 20]})");
+    EXPECT_EQ(object_patcher(box), p);
+    EXPECT_EQ(object_reveal(box, 0), nullptr);
+    EXPECT_EQ(p->views ? linklist_getsize(p->views) : 0, 0);
+    _patcherview* const view = show(p);
+    EXPECT_EQ(object_reveal(box, 0), view);
+    void* const x = new_receiver();
+    EXPECT_EQ(object_reveal(x, 1), nullptr);
+    EXPECT_EQ(object_reveal(nullptr, 1), nullptr);
+    object_free(x);
+
+    void* one = box;
+    object_select(&one);
+    EXPECT_FALSE(view->locked);
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(view, "selectedboxes"_sym, &count, &atoms);
+    ASSERT_EQ(count, 1);
+    EXPECT_EQ(atom_getobj(atoms), box);
+    sysmem_freeptr(atoms);
+}

@@ -1,0 +1,240 @@
+// Which lines a list of the console shows, how it breaks them, and how it looks.
+#include "graphics/context.h"
+#include "graphics/fonts.h"
+#include "kernel/object/symbol_literal.h"
+#include "objects/zubpcre.h"
+#include "tests/ui/console/support/console.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "ui/console/EventViewerComponent.h"
+#include "ui/console/ZubWindowEventViewerModel.h"
+#include "ui/console/zubviewerbox.h"
+#include "ui/console/zubwindow.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class ZubViewerBox : public ConsoleTest {
+protected:
+    void SetUp() override {
+        ConsoleTest::SetUp();
+        zubpcre_init();
+        patcher = new_patcher(R"({"name": "verse"})");
+        box =
+            (_zubviewerbox*)new_box(patcher, "zubviewerbox",
+                                    R"({"globalzubwindow": 1, "patching_rect": [0, 0, 500, 200]})");
+        view = show(patcher, 500, 200);
+    }
+
+    std::string shown() {
+        list();
+        std::string all;
+        for (const Postrow* const row : zubviewerbox_getshown(box))
+            all += row->text + " ";
+        return all;
+    }
+    EventViewerComponent& component() {
+        void* found = nullptr;
+        object_method(view, "getcontainedcomponent"_sym, box, &found);
+        return *dynamic_cast<EventViewerComponent*>((juce::Component*)found);
+    }
+
+    _jpatcher* patcher;
+    _zubviewerbox* box;
+    _patcherview* view;
+};
+
+} // namespace
+
+TEST_F(ZubViewerBox, ShowsWhatPassesItsFilters) {
+    _jbox* const x = new_box(patcher, "viewbox", "{}");
+    _jbox* const gone = new_box(patcher, "viewbox", "{}");
+    void* const elsewhere = new_receiver();
+    post(x, "apple");
+    post(nullptr, "Pear", 2);
+    post(gone, "ERROR", 1);
+    post(elsewhere, "terror", 1);
+    list();
+    object_free(gone);
+    const std::string all = "apple Pear ERROR terror ";
+    ASSERT_EQ(shown(), all);
+
+    const struct {
+        const char *text, *rows;
+    } texts[] = {
+        {"PP", "apple "},           {"view", "apple ERROR "}, // by the poster's name
+        {"/err.r/", "terror "},     {"/^[aP]/", "apple Pear "}, {"/err", ""}, {"//", ""},
+        {"/view/", "apple ERROR "}, {"", all.c_str()},
+    };
+    for (const auto& each : texts) {
+        object_method(box, "textfilter"_sym, each.text);
+        EXPECT_EQ(shown(), each.rows) << each.text;
+    }
+    object_method(box, "showonlyerrors"_sym, 1L);
+    EXPECT_EQ(shown(), "ERROR terror ");
+    object_method(box, "showonlyerrors"_sym, 0L);
+
+    ZubWindowEventViewerModel& model = *box->model;
+    const std::tuple<std::vector<object*>, std::vector<object*>, std::vector<symbol*>, const char*>
+        filters[] = {
+            {{(object*)patcher}, {}, {}, "apple "},
+            {{}, {(object*)elsewhere}, {}, "terror "},
+            {{}, {(object*)gone}, {}, ""},
+            {{}, {}, {"viewbox"_sym}, "apple "},
+            {{(object*)patcher}, {}, {"testreceiver"_sym}, ""},
+            {{}, {}, {"viewbox"_sym, "testreceiver"_sym}, "apple terror "},
+        };
+    for (const auto& [patchers, objects, classes, rows] : filters) {
+        model.patcherfilter = patchers;
+        model.referentfilter = objects;
+        model.classfilter = classes;
+        model.filterChanged();
+        EXPECT_EQ(shown(), rows);
+    }
+    model.clearFilterList();
+    model.onlypatcher = (object*)patcher;
+    model.filterChanged();
+    post(x, "new");
+    post(elsewhere, "other");
+    EXPECT_EQ(shown(), "apple new ");
+    object_free(elsewhere);
+}
+
+TEST_F(ZubViewerBox, TakesMessagesAsLinesOfItsOwn) {
+    auto* const own = (_zubviewerbox*)new_box(patcher, "zubviewerbox", "{}");
+    atom atoms[2];
+    atom_setlong(atoms, 1);
+    atom_setfloat(atoms + 1, 2.5);
+    object_method_typed(own, "word"_sym, 2, atoms, nullptr);
+    object_method_typed(own, "alone"_sym, 0, nullptr, nullptr);
+    object_method_typed(own, "list"_sym, 2, atoms, nullptr);
+    object_method_typed(own, "bang"_sym, 0, nullptr, nullptr);
+    object_method_typed(own, "int"_sym, 1, atoms, nullptr);
+    post(nullptr, "elsewhere");
+    list();
+    EXPECT_EQ(zubwindow_gettext(zubviewerbox_getshown(own)), "word 1 2.5\nalone\n1 2.5\nbang\n1\n");
+    EXPECT_EQ(shown(), "elsewhere ");
+}
+
+TEST_F(ZubViewerBox, BreaksLinesWhereTheyEnd) {
+    std::string text = "word";
+    while (text.size() < 300)
+        text += " word";
+    post(nullptr, text.c_str());
+    post(nullptr, "a\nb\r\nc");
+    post(nullptr, "");
+    list();
+    ZubWindowEventViewerModel& model = *box->model;
+    for (const char* font : {"Arial", "JetBrains Mono"}) {
+        SCOPED_TRACE(font);
+        model.setFont(find_font(gensym(font), 0, 0, 12, false));
+        model.setDestinationWidth(500);
+        const int wrapped = model.getLinesForRow(0);
+        EXPECT_GT(wrapped, 3);
+        broken_text broken;
+        break_text(model.getFont(), text.c_str(), model.getTextWidth(0), broken);
+        EXPECT_EQ((size_t)wrapped, broken.lines.size()); // as it is painted
+        model.setDestinationWidth(5000);
+        EXPECT_EQ(model.getLinesForRow(0), 1);
+        EXPECT_EQ(model.getLinesForRow(1), 3);
+        EXPECT_EQ(model.getLinesForRow(2), 1);
+        model.setDestinationWidth(10); // narrower than any name
+        EXPECT_GT(model.getLinesForRow(0), wrapped);
+        EXPECT_LT(model.getLinesForRow(0), 150);
+    }
+    // A row that still grows.
+    post(nullptr, "begin", 0, POSTFLAG_PART | POSTFLAG_SHOW);
+    list();
+    model.setDestinationWidth(500);
+    EXPECT_EQ(model.getLinesForRow(3), 1);
+    post(nullptr, text.c_str(), 0, POSTFLAG_PART);
+    list();
+    EXPECT_GT(model.getLinesForRow(3), 3);
+}
+
+// The next row may get the address of one that was deleted, but not its measurements.
+TEST_F(ZubViewerBox, MeasuresRowsAnewAfterOthersHaveGone) {
+    const std::string wide(400, 'w');
+    for (int round = 0; round < 20; ++round) {
+        post(nullptr, round % 2 ? "short" : wide.c_str());
+        list();
+        EXPECT_EQ(box->model->getLinesForRow(0) > 1, round % 2 == 0) << round;
+        store().remove(store().getRows());
+    }
+}
+
+TEST_F(ZubViewerBox, TellsTheAgeOfItsLines) {
+    post(nullptr, "one");
+    list();
+    const struct {
+        double wait; // since the one before, in seconds
+        const char* age;
+    } ages[] = {{0, "< 30 s"},  {29, "< 30 s"}, {2, "< 1 min"}, {59, "1 min"},
+                {91, "3 mins"}, {60, "4 mins"}, {62, ">5 mins"}};
+    for (const auto& each : ages) {
+        pass_time(1000 * each.wait);
+        EXPECT_EQ(box->model->getTimeStampForRow(0), each.age);
+    }
+}
+
+TEST_F(ZubViewerBox, ShowsWhatARowIsAndFollowsTheTheme) {
+    for (const char* theme : {"default.zubtheme", "light.zubtheme"}) {
+        load_theme(theme);
+        store().clear();
+        const int kinds[] = {0, 0, 1, 1, 2, 2, 3};
+        for (const int kind : kinds)
+            post(kind ? patcher : nullptr, "text", kind);
+        list();
+        const juce::Image image = paint(view);
+        save(image, (std::string("console-") + theme + ".png").c_str());
+        const int line = (int)(box->model->getFont().getHeight() * 1.5f);
+        const char* const colors[] = {
+            "inspector_background",         "refbar_stripe2",
+            "zubwindow_errorbackground",    "zubwindow_errorbackground2",
+            "zubwindow_warningbackground1", "zubwindow_warningbackground2",
+            "zubwindow_warningbackground1", "refbar_stripe2"};
+        for (int row = 0; row < (int)std::size(colors); ++row) {
+            juce::Colour expected;
+            jcolor_getjucecolor(gensym(colors[row]), &expected);
+            EXPECT_EQ(image.getPixelAt(450, row * line + line / 2), expected) << theme << row;
+        }
+    }
+    load_theme("default.zubtheme");
+}
+
+// The view takes its component along, and the lines go on.
+TEST_F(ZubViewerBox, OutlivesItsViews) {
+    post(nullptr, "one");
+    list();
+    component().getListBox().selectRow(0);
+    ASSERT_NE(zubviewerbox_firstselected(box), nullptr);
+    object_free(view);
+    post(nullptr, "two");
+    EXPECT_EQ(shown(), "one two ");
+    EXPECT_EQ(zubviewerbox_firstselected(box), nullptr);
+    view = show(patcher, 500, 200);
+    EXPECT_EQ(component().getListBox().getVisibleRowWidth(), 500);
+    object_free(box);
+    post(nullptr, "three");
+    list();
+}
+
+TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
+    _jbox* const x = new_box(patcher, "viewbox", "{}");
+    auto* const second =
+        (_zubviewerbox*)new_box(patcher, "zubviewerbox", R"({"globalzubwindow": 1})");
+    for (const char* text : {"a", "b", "c"}) {
+        post(x, text);
+        post(nullptr, text);
+    }
+    list();
+    store().remove(zubviewerbox_selectbyreferent(box, x));
+    EXPECT_EQ(shown(), "a b c ");
+    EXPECT_EQ(zubviewerbox_getshown(second).size(), 3u);
+    const std::vector<object*> posters = store().getPosters();
+    EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
+}

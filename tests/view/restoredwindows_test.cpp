@@ -1,0 +1,87 @@
+// Windows that come back: from what is kept of open patchers, and from old text files.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/workspace.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/typedmess.h"
+
+class RestoredWindows : public ViewTest, public TestFolder {
+protected:
+    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void* window_of(void* view) {
+        void* window = nullptr;
+        object_method(view, "getholder"_sym, &window);
+        return window;
+    }
+};
+
+TEST_F(RestoredWindows, LieWhereTheyWere) {
+    if (!runs_on_display())
+        return;
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 300],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}})");
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    ASSERT_TRUE(x);
+    jpatcher_vis_imp(x, 1);
+    object_method(object_method(x, "makeview"_sym, nullptr), "vis"_sym);
+    ASSERT_EQ(linklist_getsize(x->views), 2);
+    void* const second = linklist_getindex(x->views, 1);
+    const _rect place{200, 220, 500, 350};
+    patcherview_set_rect(second, &place);
+    patcherview_set_locked(second, 0);
+    x->title = "Second try"_sym;
+    settle();
+    _dictionary* const d = dictionary_new();
+    jpatcher_getzubworkspacedata(x, d);
+    object_free(x);
+
+    jpatcher_restorefromzubworkspace(d, 1);
+    settle();
+    auto* const y = (_jpatcher*)loader_findtoplevelwindow("song.zubpat", id());
+    object_free(d);
+    ASSERT_TRUE(y);
+    ASSERT_EQ(linklist_getsize(y->views), 2);
+    for (const auto& [index, expected, locked] :
+         {std::tuple(0L, _rect{100, 100, 400, 300}, 1), std::tuple(1L, place, 0)}) {
+        void* const view = linklist_getindex(y->views, index);
+        _rect rect{};
+        patcherview_get_rect(view, &rect);
+        EXPECT_EQ(rect.x, expected.x);
+        EXPECT_EQ(rect.width, expected.width);
+        EXPECT_EQ(patcherview_get_locked(view), locked);
+        EXPECT_TRUE(patcherview_get_visible(view));
+    }
+    object_free(y);
+}
+
+TEST_F(RestoredWindows, ObeyOldTextFiles) {
+    if (!runs_on_display())
+        return;
+    write("old.zub", "zub v2;\r#N vpatcher 110 120 510 420;\r#P window flags nogrow nozoom;\r"
+                     "#P window linecount 1;\r#P newex 10 20 50 196617 int 4;\r#P window exec;\r"
+                     "#P pop;\r");
+    auto* const x =
+        (_jpatcher*)fileload_type("old.zub", id(), 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T');
+    ASSERT_TRUE(x);
+    auto* const view = (_patcherview*)jpatcher_vis_imp(x, 1);
+    ASSERT_TRUE(view);
+    settle();
+    void* const window = window_of(view);
+    ASSERT_TRUE(window);
+    EXPECT_EQ(object_attr_getchar(window, "hasgrow"_sym), 0);
+    EXPECT_EQ(object_attr_getchar(window, "haszoom"_sym), 0);
+    _rect rect{};
+    patcherview_get_rect(view, &rect);
+    EXPECT_EQ(rect.width, 400);
+    EXPECT_EQ(rect.height, 300);
+    object_free(x);
+}

@@ -1,0 +1,110 @@
+#include "ui/console/postqueue.h"
+
+#include "ui/console/postrow.h"
+
+#include <algorithm>
+
+Postqueue::~Postqueue() {
+    for (Postrow* const row : take((long)buffer.size()))
+        delete row;
+}
+
+bool Postqueue::isFull() const {
+    return (writePosition + 1) % size == readPosition;
+}
+
+void Postqueue::add(Postrow* row) {
+    std::unique_lock hold(lock);
+    if (!closed && !isFull()) {
+        row->loop = loop;
+        if (row->kind)
+            ++errorcount;
+        buffer[writePosition] = row;
+        writePosition = (writePosition + 1) % size;
+        if (reader)
+            reader->rowsWait();
+        return;
+    }
+    hold.unlock();
+    drop(row->referent, row->kind);
+    delete row;
+}
+
+void Postqueue::drop(void* poster, long kind) {
+    if (kind)
+        ++errorcount;
+    if (flooded)
+        return;
+    const std::pair<void*, uint64_t> first(zubwindow_getlivereference(poster, 1),
+                                           livereference_serial(poster));
+    std::lock_guard hold(lock);
+    if (closed || flooded.exchange(true))
+        return;
+    dropped = first;
+    if (reader)
+        reader->rowsWereDropped();
+}
+
+std::vector<Postrow*> Postqueue::take(long most) {
+    const size_t from = readPosition;
+    const size_t count = std::min((size_t)most, (writePosition + size - from) % size);
+    std::vector<Postrow*> rows(count);
+    for (size_t i = 0; i < count; ++i)
+        rows[i] = buffer[(from + i) % size];
+    readPosition = (from + count) % size;
+    return rows;
+}
+
+// Whoever shrinks it has taken the rows before.
+void Postqueue::resize(long slots) {
+    std::lock_guard hold(lock);
+    if ((size_t)slots == buffer.size())
+        return;
+    std::vector<Postrow*> waiting = take((long)buffer.size());
+    buffer.assign((size_t)slots, nullptr);
+    size = buffer.size();
+    while (waiting.size() >= buffer.size()) {
+        delete waiting.back();
+        waiting.pop_back();
+    }
+    std::copy(waiting.begin(), waiting.end(), buffer.begin());
+    readPosition = 0;
+    writePosition = waiting.size();
+}
+
+void Postqueue::setReader(Reader* next) {
+    std::lock_guard hold(lock);
+    reader = next;
+    if (reader && flooded)
+        reader->rowsWereDropped();
+    if (reader && !isEmpty())
+        reader->rowsWait();
+}
+
+void Postqueue::close() {
+    std::lock_guard hold(lock);
+    closed = true;
+    reader = nullptr;
+    for (Postrow* const row : take((long)buffer.size()))
+        delete row;
+}
+
+std::pair<void*, uint64_t> Postqueue::getDroppedPoster() {
+    std::lock_guard hold(lock);
+    return dropped;
+}
+
+void Postqueue::floodIsOver() {
+    std::lock_guard hold(lock);
+    flooded = false;
+}
+
+void Postqueue::setLoop(object* x) {
+    std::lock_guard hold(lock);
+    loop = x;
+}
+
+object* Postqueue::getLoop() {
+    std::lock_guard hold(lock);
+    return loop;
+}

@@ -1,0 +1,477 @@
+#include "ui/console/zubwindow.h"
+
+#include "kernel/messaging/debugger.h"
+#include "kernel/messaging/post.h"
+#include "kernel/messaging/systemlog.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/attributetable.h"
+#include "patcher/obtrusiveerrors.h"
+#include "patcher/startupclasses.h"
+#include "ui/console/poststore.h"
+#include "ui/console/reveal.h"
+#include "ui/console/searchrow.h"
+#include "ui/console/zubviewerbox.h"
+#include "ui/console/zubwindowcontroller.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <utility>
+
+constexpr long smallest_queue = 10000, smallest_chunk = 128;
+
+static zubclass* s_class;
+static _zubwindow* s_zubwindow_instance;
+static long s_zubwindow_queuesize = smallest_queue;
+static long s_zubwindow_dequeuechunksize = smallest_chunk;
+
+int8_t g_zub_mirrortoconsole = 1;
+
+static Postqueue& global_queue() {
+    static auto* const queue = new Postqueue(smallest_queue);
+    return *queue;
+}
+
+// --- Posting. Any thread.
+
+static std::string without_line_ends(const char* text) {
+    size_t length = strlen(text);
+    while (length && (text[length - 1] == '\r' || text[length - 1] == '\n'))
+        --length;
+    return {text, length};
+}
+
+static void post_into(Postqueue& queue, void* x, long kind, long flags, const std::string& text) {
+    long badge = 0;
+    if (kind == POST_KIND_WATCHPOINT) {
+        void* watched = nullptr;
+        object_method(x, "info"_sym, &watched, &badge);
+        x = watched;
+        kind = POST_KIND_POST;
+    }
+    if (queue.isFull())
+        queue.drop(x, kind);
+    else
+        queue.add(postrow_new(x, kind, flags, text, badge));
+}
+
+void zubwindow_poststring(_zubwindow* x, void* poster, long kind, long flags, const char* text) {
+    post_into(x->store->queue, poster, kind, flags, without_line_ends(text));
+}
+
+// With the poster's name, unless the line begins with it, in one call: lines of several threads
+// don't mix.
+static void write_to_log(const char* name, const std::string& line) {
+    if (!cpost_isenabled())
+        return;
+    const std::string owner = *name ? std::string(name) + ": " : "";
+    cocoa_utils_outputdebugstring((line.starts_with(owner) ? line : owner + line).c_str());
+}
+
+void object_poststring(void* x, long kind, long flags, char* text) {
+    const std::string line = without_line_ends(text);
+    post_into(global_queue(), x, kind, flags, line);
+    const bool subscribed = kind == POST_KIND_ERROR || kind == POST_KIND_POST;
+    if (!g_zub_mirrortoconsole && !subscribed)
+        return;
+    const char* const name = postrow_refname(x)->name;
+    if (g_zub_mirrortoconsole)
+        write_to_log(name, line);
+    if (kind == POST_KIND_ERROR)
+        error_dispatch(x, name, line.c_str());
+    else if (kind == POST_KIND_POST)
+        post_dispatch(x, name, line.c_str());
+}
+
+// --- The store
+
+Poststore::Poststore(_zubwindow* object, Postqueue& postqueue) : queue(postqueue), owner(object) {
+    const auto take = (method) + [](Poststore* x) { x->takeRows(); };
+    taking = qelem_new(this, take);
+    tellingviews = qelem_new(
+        this, (method) + [](Poststore* x) { x->tellViews(); });
+    tellingofflood = qelem_new(
+        this, (method) + [](Poststore* x) { x->tellOfFlood(); });
+    takinglater = (sysqelem*)object_new("nobox"_sym, "sysqelem"_sym, this, take);
+    queue.setReader(this);
+}
+
+Poststore::~Poststore() {
+    queue.setReader(nullptr);
+    for (qelem* const each : {taking, tellingviews, tellingofflood})
+        qelem_free(each);
+    if (takinglater)
+        object_free(takinglater);
+    if (pending && !pending->listed)
+        delete pending;
+    for (Postrow* const row : rows)
+        delete row;
+}
+
+// The queue elements for the main thread stand still while a traced message is paused.
+void Poststore::rowsWait() {
+    if (__atomic_load_n(&g_msg_debug_tracing, __ATOMIC_RELAXED) && takinglater) {
+        sysqelem_set(takinglater);
+    } else {
+        qelem_set(taking);
+        qelem_set(tellingviews);
+    }
+}
+
+void Poststore::rowsWereDropped() {
+    qelem_set(tellingofflood);
+}
+
+void Poststore::notify(symbol* message) {
+    int64_t none[2] = {};
+    object_notify(owner, message, none);
+}
+
+void Poststore::takeRows() {
+    const std::vector<Postrow*> taken = queue.take(s_zubwindow_dequeuechunksize);
+    bool changed = false;
+    for (Postrow* const row : taken)
+        changed |= assemble(row);
+    if (queue.isEmpty())
+        queue.floodIsOver();
+    else
+        rowsWait();
+    if (changed)
+        notify("add"_sym);
+}
+
+// Ends the line with the row's text.
+void Poststore::finish(Postrow* row) {
+    Postrow* const line = std::exchange(pending, nullptr);
+    line->text += (line->text.empty() ? "" : " ") + row->text;
+    delete row;
+    if (!line->listed)
+        show(line);
+}
+
+void Poststore::show(Postrow* row) {
+    row->listed = true;
+    rows.push_back(row);
+    count(row);
+}
+
+// True when a list looks different now.
+bool Poststore::assemble(Postrow* row) {
+    const uint8_t flags = row->flags;
+    const bool ends =
+        flags & POSTFLAG_LINE || (flags & POSTFLAG_OTHERENDS && pending &&
+                                  postrow_getreferent(pending) != postrow_getreferent(row));
+    if (ends) {
+        if (pending)
+            finish(row);
+        else
+            show(row);
+        return true;
+    }
+    bool changed = false;
+    if (!(flags & POSTFLAG_PART)) {
+        delete row;
+    } else if (pending) {
+        pending->text += (pending->text.empty() ? "" : " ") + row->text;
+        delete row;
+        changed = pending->listed;
+    } else {
+        pending = row;
+    }
+    if (flags & POSTFLAG_SHOW && pending && !pending->listed) {
+        show(pending);
+        changed = true;
+    }
+    return changed;
+}
+
+// --- What rows can be chosen by
+
+bool Poststore::ByName::operator()(const symbol* a, const symbol* b) const {
+    return strcmp(a->name, b->name) < 0;
+}
+
+void Poststore::count(const Postrow* row) {
+    object* const x = postrow_getreferent(row);
+    if (!x)
+        return;
+    ++classes[row->classname];
+    auto* const patcher = (object*)object_patcher(x);
+    const symbol* const name = patcher ? object_attr_getsym(patcher, "name"_sym) : nullptr;
+    if (name && *name->name && patchers.insert(patcher).second)
+        object_attach_byptr_register(owner, patcher, "nobox"_sym);
+    Count& posted = referents[x];
+    if (posted.serial != row->serial)
+        posted = {0, row->serial};
+    ++posted.rows;
+    if (row->device)
+        ++devices[row->device];
+}
+
+template <class Table, class Key> static void subtract(Table& table, Key key) {
+    const auto found = table.find(key);
+    if (found != table.end() && --found->second <= 0)
+        table.erase(found);
+}
+
+void Poststore::uncount(const Postrow* row) {
+    object* const x = postrow_getreferent(row);
+    if (!x)
+        return;
+    subtract(classes, row->classname);
+    if (const auto found = referents.find(x); found != referents.end() && --found->second.rows <= 0)
+        referents.erase(found);
+    if (row->device)
+        subtract(devices, row->device);
+}
+
+std::vector<symbol*> Poststore::getClasses() const {
+    std::vector<symbol*> all;
+    for (const auto& [name, rowcount] : classes)
+        all.push_back(name);
+    return all;
+}
+
+std::vector<object*> Poststore::getPosters() {
+    std::erase_if(referents, [](const auto& each) {
+        return livereference_serial(each.first) != each.second.serial;
+    });
+    std::vector<object*> all;
+    for (const auto& [x, posted] : referents)
+        all.push_back(x);
+    return all;
+}
+
+// --- Rows that go. Lists still look at them while they hear of it.
+
+void Poststore::clear() {
+    if (pending && !pending->listed)
+        delete pending;
+    pending = nullptr;
+    const std::vector<Postrow*> gone = std::exchange(rows, {});
+    for (Postrow* const row : gone)
+        row->listed = false;
+    queue.errorcount = 0;
+    lastrowcount = lasterrorcount = 0;
+    object_notify(owner, "zubwindow_updated"_sym, nullptr);
+    notify("clear"_sym);
+    for (const Postrow* const row : gone)
+        delete row;
+}
+
+void Poststore::remove(const std::vector<Postrow*>& unwanted) {
+    const std::unordered_set<const Postrow*> set(unwanted.begin(), unwanted.end());
+    std::vector<Postrow*> gone;
+    std::erase_if(rows, [&](Postrow* row) {
+        if (!set.count(row))
+            return false;
+        row->listed = false;
+        gone.push_back(row);
+        return true;
+    });
+    for (const Postrow* const row : gone) {
+        uncount(row);
+        if (row == pending)
+            pending = nullptr;
+    }
+    notify("clear"_sym);
+    for (const Postrow* const row : gone)
+        delete row;
+}
+
+// --- Telling others
+
+void Poststore::tellViews() {
+    if ((int64_t)rows.size() == lastrowcount)
+        return;
+    lastrowcount = (int64_t)rows.size();
+    const int64_t errors = queue.errorcount;
+    const bool news = std::exchange(lasterrorcount, errors) != errors;
+    object_notify(owner, "zubwindow_updated"_sym, (void*)(news ? -1L : 1L));
+}
+
+void Poststore::tellOfFlood() {
+    const auto [x, serial] = queue.getDroppedPoster();
+    if (x && livereference_serial(x) == serial)
+        object_error_obtrusive(
+            x,
+            format_tr("Too many lines (more than %ld) were posted to the Zub Console at once; "
+                      "output truncated."),
+            smallest_queue);
+}
+
+std::string zubwindow_gettext(const std::vector<Postrow*>& rows) {
+    std::string text;
+    for (const Postrow* const row : rows) {
+        if (*row->refname->name)
+            text.append(row->refname->name).append(": ");
+        text.append(row->text).append("\n");
+    }
+    return text;
+}
+
+// --- Messages
+
+static void zubwindow_getsize(_zubwindow* x, long* size) {
+    *size = (long)x->store->getRows().size();
+}
+
+static void zubwindow_getdata(_zubwindow* x, long index, Postrow** row, object** referent,
+                              object** loop, const char** refname, const char** text, long* kind) {
+    const std::vector<Postrow*>& rows = x->store->getRows();
+    if (index < 0 || index >= (long)rows.size()) {
+        *referent = nullptr;
+        return;
+    }
+    *row = rows[(size_t)index];
+    *referent = postrow_getreferent(*row);
+    *loop = (*row)->loop;
+    *refname = (*row)->refname->name;
+    *text = (*row)->text.c_str();
+    *kind = (*row)->kind;
+}
+
+static void zubwindow_clear(_zubwindow* x) {
+    x->store->clear();
+}
+
+static void zubwindow_getalltext(_zubwindow* x, sysmem_handle text) {
+    const std::string all = zubwindow_gettext(x->store->getRows());
+    if (!sysmem_resizehandle(text, all.size() + 1))
+        memcpy(*text, all.c_str(), all.size() + 1);
+}
+
+static void zubwindow_notify(_zubwindow* x, symbol*, symbol* message, void* sender, void*) {
+    if (message == "free"_sym && x->store)
+        x->store->forgetPatcher(sender);
+}
+
+static long get_loop(_zubwindow* x, void*, long* ac, atom** av) {
+    return give_atoms(1, ac, av, [x](atom* a) { atom_setobj(a, x->store->queue.getLoop()); });
+}
+
+static long set_loop(_zubwindow* x, void*, long count, atom* atoms) {
+    x->store->queue.setLoop(count > 0 ? (object*)atom_getobj(atoms) : nullptr);
+    return KERR_NONE;
+}
+
+// --- Life
+
+_zubwindow* zubwindow_new(bool global) {
+    auto* const x = (_zubwindow*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    if (!global)
+        x->ownqueue = new Postqueue(s_zubwindow_queuesize);
+    x->store = new Poststore(x, global ? global_queue() : *x->ownqueue);
+    object_register("nobox"_sym, nullptr, x);
+    return x;
+}
+
+static void zubwindow_free(_zubwindow* x) {
+    for (object* const patcher : x->store->getPatchers())
+        object_detach_byptr(x, patcher);
+    delete std::exchange(x->store, nullptr);
+    delete x->ownqueue;
+}
+
+_zubwindow* zubwindow_instance() {
+    return s_zubwindow_instance;
+}
+
+static void make_class() {
+    zubclass* const c = class_new("zubwindow", nullptr, (method)zubwindow_free, sizeof(_zubwindow),
+                                  nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(_zubwindow, obex));
+    const std::pair<const char*, method> messages[] = {
+        {"notify", (method)zubwindow_notify},         {"getsize", (method)zubwindow_getsize},
+        {"getdata", (method)zubwindow_getdata},       {"clear", (method)zubwindow_clear},
+        {"getalltext", (method)zubwindow_getalltext},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addrow(c, {.name = "loop", .type = "object", .get = get_loop, .set = set_loop});
+    class_register("nobox"_sym, c);
+    s_class = c;
+}
+
+void zubwindow_initclass() {
+    if (s_zubwindow_instance)
+        return;
+    g_upcalls.object_consolepurge = object_consolepurge;
+    g_upcalls.object_reveal = object_reveal;
+    make_class();
+    zubwindowcontroller_initclass();
+    zubviewerbox_initclass();
+    searchrow_initclass();
+    s_zubwindow_instance = zubwindow_new(true);
+    "__zubwindow__"_sym->thing = (object*)s_zubwindow_instance;
+}
+
+// What other threads post later goes nowhere.
+void zubwindow_shutdown() {
+    global_queue().close();
+    "__zubwindow__"_sym->thing = nullptr;
+    if (_zubwindow* const x = std::exchange(s_zubwindow_instance, nullptr))
+        object_free(x);
+}
+
+void zubwindow_attach(void* view) {
+    if (s_zubwindow_instance)
+        object_attach_byptr(view, s_zubwindow_instance);
+}
+
+void zubwindow_detach(void* view) {
+    if (s_zubwindow_instance)
+        object_detach_byptr(view, s_zubwindow_instance);
+}
+
+static void clear_all(void*, symbol*, long, atom*) {
+    if (s_zubwindow_instance)
+        zubwindow_clear(s_zubwindow_instance);
+}
+
+void zubwindowcontroller_clearall() {
+    if (_zubwindow* const x = s_zubwindow_instance)
+        defer(x, (method)clear_all, nullptr, 0, nullptr);
+}
+
+// --- Sizes
+
+long zubwindow_setqueuesize(long rows) {
+    if (rows < smallest_queue)
+        return -1;
+    const long before = std::exchange(s_zubwindow_queuesize, rows);
+    if (before == rows)
+        return 0;
+    // What waits is listed first. Others may go on posting.
+    for (long i = 0; i < before && s_zubwindow_instance; i += s_zubwindow_dequeuechunksize)
+        s_zubwindow_instance->store->takeRows();
+    global_queue().resize(rows);
+    return 0;
+}
+
+long zubwindow_setdequeuechunksize(long rows) {
+    if (rows < smallest_chunk)
+        return -1;
+    s_zubwindow_dequeuechunksize = rows;
+    return 0;
+}
+
+long zubwindow_getqueuesize() {
+    return s_zubwindow_queuesize;
+}
+
+long zubwindow_getdequeuechunksize() {
+    return s_zubwindow_dequeuechunksize;
+}
