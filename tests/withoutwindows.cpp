@@ -72,6 +72,18 @@ void rectbar_initclass() {
 }
 void drawercontroller_initclass() {
 }
+void jsoundfile_initclass() {
+}
+void jaudiowrapper_initclass() {
+}
+void jglbox_initclass() {
+}
+void toolbaraudiopower_initclass() {
+}
+void toolbarmeterslider_initclass() {
+}
+void toolbartransport_initclass() {
+}
 void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
@@ -110,6 +122,12 @@ void jinspector_initclass() {
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
+}
+void snapshotwindow_initclass() {
+}
+void toolbarautosavesnapshot_initclass() {
+}
+void toolbarsnapshotmenu_initclass() {
 }
 void* interface_gettopwindow() {
     return nullptr;

@@ -6,7 +6,7 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "dspstatus", "magnifier",
+        "magnifier",
         "showwatchpoints", "showunibrowser",
         "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
         "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",

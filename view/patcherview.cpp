@@ -5,6 +5,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
@@ -553,6 +554,10 @@ static void patcherview_refreshscrollbarmode(_patcherview* x) {
         x->canvas->scrollBarsChanged();
 }
 
+static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
+    inspectorcontroller_inspect(x, count, boxes);
+}
+
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
     const juce::ComponentPeer* const peer = x->canvas ? x->canvas->getPeer() : nullptr;
     *handle = peer ? peer->getNativeHandle() : nullptr;
@@ -705,6 +710,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
+    object_method(patcher, "makemixerpatcherowner"_sym); // the toolbars show its sound
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
@@ -837,6 +843,7 @@ void patcherview_initclass() {
         {"activate", (method)patcherview_activate},
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
+        {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
     for (const auto& m : messages)
         class_addmethod(c, m.function, m.name, m.type, 0);

@@ -287,6 +287,7 @@ void patcherview_addcommands(zubclass* c) {
           find_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
+    patcherview_addaudiocommands(c);
     class_addmethod(c, (method)patcherview_updatecommand, "updatecommand", ATYPE_CANT, 0);
     class_addmethod(c, (method)patcherview_commandupdate, "commandupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)patcherview_insertobj, "insertobj", ATYPE_CANT, 0);

@@ -27,3 +27,4 @@ void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new bo
 void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left, double top);
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);
+void patcherview_addaudiocommands(zubclass* c);

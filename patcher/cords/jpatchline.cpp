@@ -352,6 +352,7 @@ long jpatchline_plugin(_jpatchline* line) {
     jpatchline_notifychanged(line);
     jpatchline_patchlineupdate(line, LINEUPDATE_CONNECTED);
     line->connectserial = (int64_t)from->message_count;
+    outlet_notify(from);
     return KERR_NONE;
 }
 
@@ -363,8 +364,9 @@ long jpatchline_unplug(_jpatchline* line) {
         jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
         if (!line->disabled)
             outlet_rm(line->outlet, line->inlet);
-        line->outlet = nullptr;
+        outlet* const from = std::exchange(line->outlet, nullptr);
         line->inlet = nullptr;
+        outlet_notify(from);
     }
     jpatchline_notifychanged(line);
     return KERR_NONE;

@@ -302,6 +302,16 @@ static _dictionary* new_list(const _snapshotlist* x) {
     return list;
 }
 
+_snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
+    _snapshotwriter* const writer =
+        snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1);
+    if (writer) {
+        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
+        writer->list = new_list(x);
+    }
+    return writer;
+}
+
 void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     if (!x || !d)
         return;
@@ -313,10 +323,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     _dictionary* snapshot = nullptr;
     if (!snapshotlist_count(x)) {
         snapshot = x->data->unread ? dictionary_clone(x->data->unread) : nullptr;
-    } else if (_snapshotwriter* const writer =
-                   snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1)) {
-        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
-        writer->list = new_list(x);
+    } else if (_snapshotwriter* const writer = snapshotlist_newwriter(x)) {
         snapshotwriter_buildtodictionary(writer, &snapshot);
         object_free(writer);
     }

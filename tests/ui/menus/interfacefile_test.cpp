@@ -204,10 +204,10 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
     for (const std::string& each : waiting)
         names += each + " ";
     EXPECT_EQ(names,
-              "addexistingfile addnewfile audiomute audiopower browsecollections browsefexodsp "
+              "addexistingfile addnewfile browsecollections browsefexodsp "
               "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
               "browser_images browser_objects browser_plugin browser_snippet browser_video "
-              "browsewibn consolidate deconsolidate docintro docnew docrondo dspstatus "
+              "browsewibn consolidate deconsolidate docintro docnew docrondo "
               "dupeproject exportkdev forcestartuptour "
               "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
               "projectsearchpaths reference "
