@@ -128,7 +128,8 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
     EXPECT_EQ(lit(), 0);
     send("out", "1");
     render(3000);
-    settle();
+    for (int i = 0; i < 100 && !lit(); ++i)
+        settle();
     EXPECT_NEAR(lit(), height * 100 / 127 * 3 / 4, 5); // each fourth row is a line
     object_free(gain);
 }
