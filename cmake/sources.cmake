@@ -181,6 +181,7 @@ add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${b
 find_sources(model_tests tests/ ${model_folders})
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
+target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
 find_sources(upper_tests tests/ ${upper_folders} audio externals)
 list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
 if(upper_tests)
@@ -188,6 +189,7 @@ if(upper_tests)
     precompile_windows(zub_tests)
 endif()
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
+                            tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
 if(TARGET zub_tests)
