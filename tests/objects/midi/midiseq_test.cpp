@@ -94,22 +94,20 @@ TEST_F(Sequences, GoOnByTicks) {
     Network net("x: seq three.txt");
     path_restoredefault(0);
     net.listen("x");
-    const auto tick = [&] {
+    const auto tick = [&] { // how many bytes come before the next one
         net.send("x", "tick");
         std::string all;
         for (int i = 0; i < 100; ++i) {
             pass_time(1);
-            const std::string what = heard();
-            if (!what.empty())
-                all += std::to_string(i / 10 * 10) + " ";
+            all += heard();
         }
-        return all;
+        return std::count(all.begin(), all.end(), ':');
     };
     net.send("x", "start -1");
     heard();
-    EXPECT_EQ(tick(), "");      // the first one only counts
-    EXPECT_EQ(tick(), "0 40 "); // 10 of 20.8 ms, at a tick each 100 ms
-    EXPECT_EQ(tick(), "0 ");
+    EXPECT_EQ(tick(), 0); // the first one only counts
+    EXPECT_EQ(tick(), 4); // 20.8 ms of the sequence
+    EXPECT_EQ(tick(), 3); // the last event, and its bang
 }
 
 // Receivers may do anything with the sequence that sends to them.
