@@ -76,6 +76,7 @@
 #include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
+#include "zub/preset.h"
 #include "zub/quickdraw.h"
 #include "zub/quickmap.h"
 #include "zub/quit.h"

@@ -123,6 +123,12 @@ void colorwell_initclass() {
 }
 void svgcolor_initclass() {
 }
+void snapshotwindow_initclass() {
+}
+void toolbarautosavesnapshot_initclass() {
+}
+void toolbarsnapshotmenu_initclass() {
+}
 void* interface_gettopwindow() {
     return nullptr;
 }

@@ -1,5 +1,6 @@
 #include "patcher/snapshots/snapshotlist.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -302,6 +303,16 @@ static _dictionary* new_list(const _snapshotlist* x) {
     return list;
 }
 
+_snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
+    _snapshotwriter* const writer =
+        snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1);
+    if (writer) {
+        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
+        writer->list = new_list(x);
+    }
+    return writer;
+}
+
 void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     if (!x || !d)
         return;
@@ -313,10 +324,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     _dictionary* snapshot = nullptr;
     if (!snapshotlist_count(x)) {
         snapshot = x->data->unread ? dictionary_clone(x->data->unread) : nullptr;
-    } else if (_snapshotwriter* const writer =
-                   snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1)) {
-        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
-        writer->list = new_list(x);
+    } else if (_snapshotwriter* const writer = snapshotlist_newwriter(x)) {
         snapshotwriter_buildtodictionary(writer, &snapshot);
         object_free(writer);
     }
@@ -488,10 +496,7 @@ void snapshot_initclass() {
     zubclass* const c = class_new("snapshotlist", nullptr, (method)snapshotlist_free,
                                   sizeof(_snapshotlist), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_snapshotlist, obex));
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"insertcontainer", (method)insertcontainer},
         {"appendcontainer", (method)appendcontainer},
         {"deletecontainerandfile", (method)deletecontainerandfile},
@@ -504,8 +509,7 @@ void snapshot_initclass() {
         {"notify", (method)snapshotlist_notify},
         {"rewriteorigin", (method)snapshotlist_rewriteorigin},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("nobox"_sym, c);
     s_class = c;
 }
