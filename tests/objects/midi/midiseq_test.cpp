@@ -140,6 +140,7 @@ TEST_F(Sequences, BearReceiversThatInterfere) {
             pass_time(1);
         const bool restarts = !strcmp(message, "start") || !strcmp(message, "bang");
         EXPECT_EQ(turns, restarts ? 8 : 2) << message;
+        outlet_rm(outlet_nth(net["x"], 0), meddler);
         freeobject(meddler);
     }
 }
