@@ -1,5 +1,6 @@
 #include "view/patcherview.h"
 
+#include "kernel/object/messagerow.h"
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
@@ -782,11 +783,7 @@ void patcherview_initclass() {
                                   sizeof(_patcherview), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_patcherview, obex));
     patcherview_addattributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"patchernotify", (method)patcherview_patchernotify, ATYPE_GIMME},
         {"boxnotify", (method)patcherview_boxnotify, ATYPE_GIMME},
         {"linenotify", (method)patcherview_linenotify, ATYPE_GIMME},
@@ -845,8 +842,7 @@ void patcherview_initclass() {
         {"nativewindow", (method)patcherview_nativewindow},
         {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     patcherview_addeditmessages(c);
     patcherview_addboxmenulists(c);
     patcherview_addcommands(c);

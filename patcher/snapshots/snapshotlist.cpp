@@ -1,5 +1,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -259,6 +261,7 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
 }
 
 void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
+    main_thread_only();
     if (!x || !(x->valid | x->momentaryvalid | x->nested))
         return;
     x->momentaryvalid = 0;
@@ -313,6 +316,7 @@ _snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
 }
 
 void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
+    main_thread_only();
     if (!x || !d)
         return;
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
@@ -450,6 +454,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,
                                   _dictionary* box, long autosave) {
+    main_thread_only();
     auto* const x = client ? (_snapshotlist*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;
@@ -495,10 +500,7 @@ void snapshot_initclass() {
     zubclass* const c = class_new("snapshotlist", nullptr, (method)snapshotlist_free,
                                   sizeof(_snapshotlist), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_snapshotlist, obex));
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"insertcontainer", (method)insertcontainer},
         {"appendcontainer", (method)appendcontainer},
         {"deletecontainerandfile", (method)deletecontainerandfile},
@@ -511,8 +513,7 @@ void snapshot_initclass() {
         {"notify", (method)snapshotlist_notify},
         {"rewriteorigin", (method)snapshotlist_rewriteorigin},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("nobox"_sym, c);
     s_class = c;
 }
