@@ -1,10 +1,12 @@
 #include "view/patcherview.h"
 
+#include "kernel/object/messagerow.h"
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
@@ -553,6 +555,10 @@ static void patcherview_refreshscrollbarmode(_patcherview* x) {
         x->canvas->scrollBarsChanged();
 }
 
+static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
+    inspectorcontroller_inspect(x, count, boxes);
+}
+
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
     const juce::ComponentPeer* const peer = x->canvas ? x->canvas->getPeer() : nullptr;
     *handle = peer ? peer->getNativeHandle() : nullptr;
@@ -777,11 +783,7 @@ void patcherview_initclass() {
                                   sizeof(_patcherview), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_patcherview, obex));
     patcherview_addattributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"patchernotify", (method)patcherview_patchernotify, ATYPE_GIMME},
         {"boxnotify", (method)patcherview_boxnotify, ATYPE_GIMME},
         {"linenotify", (method)patcherview_linenotify, ATYPE_GIMME},
@@ -838,9 +840,9 @@ void patcherview_initclass() {
         {"activate", (method)patcherview_activate},
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
+        {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     patcherview_addeditmessages(c);
     patcherview_addboxmenulists(c);
     patcherview_addcommands(c);

@@ -1,5 +1,6 @@
 #include "patcher/boxes/jboxview.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/patcher.h"
@@ -93,10 +94,7 @@ void jboxview_init() {
 }
 
 void jboxview_addmessages(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"internalnewpatcherview", (method)jboxview_internal_newpatcherview},
         {"freepatcherview", (method)jboxview_freepatcherview},
         {"displaycontainingview", (method)jboxview_display_containingview},
@@ -105,8 +103,7 @@ void jboxview_addmessages(zubclass* c) {
         {"mouseup", (method)jboxview_mouseup},
         {"clearsizecache", (method)jboxview_clearsizecache},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }
 
 void* jbox_get_jboxview(_jbox* box) {

@@ -1,5 +1,6 @@
 #include "patcher/presets/jpreset.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/attributetable.h"
@@ -476,18 +477,14 @@ void jpreset_initclass() {
     class_addmethod(c, (method)file_on_main<jpreset_dowrite>, "write", ATYPE_GIMME, 0);
     class_addmethod(c, (method)jpreset_name, "name", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)convert, "loadbang", 0);
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"paint", (method)jpreset_paint},           {"mousedown", (method)jpreset_mousedown},
         {"mouseup", (method)jpreset_mouseup},       {"mousemove", (method)jpreset_mousemove},
         {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
         {"jsave", (method)jpreset_jsave},           {"assist", (method)jpreset_assist},
         {"stdargs", (method)jpreset_stdargs},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("box"_sym, c);
     s_class = c;
 }

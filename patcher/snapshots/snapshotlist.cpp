@@ -1,5 +1,6 @@
 #include "patcher/snapshots/snapshotlist.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -495,10 +496,7 @@ void snapshot_initclass() {
     zubclass* const c = class_new("snapshotlist", nullptr, (method)snapshotlist_free,
                                   sizeof(_snapshotlist), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_snapshotlist, obex));
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"insertcontainer", (method)insertcontainer},
         {"appendcontainer", (method)appendcontainer},
         {"deletecontainerandfile", (method)deletecontainerandfile},
@@ -511,8 +509,7 @@ void snapshot_initclass() {
         {"notify", (method)snapshotlist_notify},
         {"rewriteorigin", (method)snapshotlist_rewriteorigin},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -323,20 +323,23 @@ void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
     x->parts->changing = row;
     if (row->revert->empty() && objectlist_count(row->list) == 1)
         attreditor_keepvalue(row);
-    if (void* const patcher = edited_patcher(x))
-        jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
-                                                      x->boxtarget ? "attrchange"_sym
-                                                                   : "patcherattrchange"_sym);
+    auto* const patcher = (_jpatcher*)edited_patcher(x);
+    if (!patcher || x->parts->edited)
+        return;
+    x->parts->edited = patcher->patcherid;
+    jpatchercontroller_begintransaction_localized(
+        patcher->controller, x->boxtarget ? "attrchange"_sym : "patcherattrchange"_sym);
 }
 
 void jinspector_endchange(jinspector* x) {
     if (!std::exchange(x->parts->ischanging, false))
         return;
     x->parts->changing = nullptr;
-    void* const patcher = edited_patcher(x);
-    void* const controller = patcher ? jpatcher_get_controller(patcher) : nullptr;
-    if (!controller)
+    symbol* const id = std::exchange(x->parts->edited, nullptr);
+    _jpatcher* const patcher = id ? jpatcher_frompatcherid(id) : nullptr;
+    if (!patcher)
         return;
+    void* const controller = patcher->controller;
     const bool empty = jpatchercontroller_currenttransactionisempty(controller) != 0;
     const InspectorWatch there(x);
     jpatchercontroller_endtransaction(controller);

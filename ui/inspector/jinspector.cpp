@@ -218,6 +218,10 @@ static void read_news(jinspector* x) {
 
 // The rows of an object that is gone have no value any more.
 static void forget_object(jinspector* x, void* sender) {
+    const InspectorWatch there(x);
+    jinspector_endchange(x); // the table can't tell it of a row that is gone
+    if (!there)
+        return;
     for (const auto& [name, row] : x->parts->rows)
         row->shown = 0;
     jdataview_clear(x->table);

@@ -4,6 +4,7 @@
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/recentattributes.h"
+#include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -134,6 +135,13 @@ void jinspector_addrow(jinspector* x, attreditor* row) {
         jdataview_resort(x->table);
 }
 
+// Rows come in order: only another one makes work for the table.
+static bool is_sortedbyname(jinspector* x) {
+    _jcolumn* const column = jdataview_id2column(x->table, jdataview_getsortcolumn(x->table));
+    return !jdataview_firstview(x->table) || (column && jcolumn_getsortdirection(column) == 1);
+}
+
+// The views hear of all rows at once.
 static void show_rows(jinspector* x) {
     const InspectorWatch there(x);
     std::map<std::string, std::vector<attreditor*>> categories;
@@ -142,15 +150,19 @@ static void show_rows(jinspector* x) {
         if (row->shown)
             categories[attreditor_category(row)->name].push_back(row);
     }
-    jdataview_clear(x->table);
+    if (jdataview_numsections(x->table) > 1)
+        jdataview_clear(x->table);
     for (auto& [category, rows] : categories) {
-        if (!there)
+        _jdvsection* const section = there ? new_section(x, category) : nullptr;
+        if (!section)
             return;
         std::sort(rows.begin(), rows.end(), attreditor_sort);
-        if (_jdvsection* const section = new_section(x, category))
-            jdataview_addrowstosection(x->table, section, (long)rows.size(), (void**)rows.data());
+        for (attreditor* const row : rows)
+            indexmap_append(section->rows, row);
     }
-    if (there)
+    if (there && is_sortedbyname(x))
+        jdataview_notifycomponents(x->table, "numrowschanged"_sym, nullptr);
+    else if (there)
         jdataview_resort(x->table);
     if (there)
         jdataview_scrolltotop(x->table);

@@ -1,5 +1,6 @@
 #include "ui/snapshots/snapshotlistview.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -228,10 +229,7 @@ void snapshotlistview_initclass() {
                 .get = get_value<get_selected>,
                 .set = set_selected});
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)snapshotlistview_notify},
         {"newpatcherview", (method)newpatcherview},
         {"patcherview_vis", (method)nothing},
@@ -246,8 +244,7 @@ void snapshotlistview_initclass() {
         {"focusgained", (method)set_focused<1>},
         {"focuslost", (method)set_focused<0>},
     };
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

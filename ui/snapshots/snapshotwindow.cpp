@@ -4,6 +4,7 @@
 // Made with the object whose snapshots are shown first, and the view that has the sidebar. Both may
 // be null.
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
@@ -497,10 +498,7 @@ void snapshotwindow_initclass() {
                      .offset = offsetof(snapshotwindow, view)});
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)each.enabled, nullptr, each.name);
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"toolbarcommandvisible", (method)toolbarcommandvisible},
@@ -511,8 +509,7 @@ void snapshotwindow_initclass() {
         {"makepatcherview", (method)makepatcherview},
         {"notify", (method)notify},
     };
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -1,6 +1,7 @@
 // "toolbarsnapshotmenu": a box that drops down the snapshots of an object. Choosing one restores
 // it, choosing "New..." takes another. It shows nothing itself: it lies over what opens it.
 #include "graphics/fonts.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -185,10 +186,7 @@ void toolbarsnapshotmenu_initclass() {
     for (const attributerow& row : rows)
         class_addrow(c, row);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},
         {"freepatcherview", (method)freepatcherview},
         {"patcherview_vis", (method)patcherview_vis},
@@ -196,8 +194,7 @@ void toolbarsnapshotmenu_initclass() {
         {"itemselected", (method)itemselected},
         {"notify", (method)notify},
     };
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

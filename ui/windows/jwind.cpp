@@ -4,6 +4,7 @@
 #include "app/menustate.h"
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
+#include "kernel/object/messagerow.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
@@ -339,11 +340,7 @@ void jwind_initclass() {
                                   nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_jwind, obex));
     jwind_addattributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"scrollto", (method)jwind_scrollto},
         {"notify", (method)jwind_notify},
         {"close", (method)jwind_closemessage, ATYPE_GIMME},
@@ -393,8 +390,7 @@ void jwind_initclass() {
         {"reference", (method)jwind_reference},
         {"reference_enable", (method)jwind_reference_enable},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     jwind_addlegacymessages(c);
     class_register("nobox"_sym, c);
     s_jwind_class = c;
