@@ -203,6 +203,29 @@ TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {
     EXPECT_EQ(now.height, rect.height);
 }
 
+TEST_F(Inspection, ScrollsBackToWhereItWas) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto position = [&] {
+        double start = 0, end = 0, place = 0, size = 0;
+        jdataview_getvertscrollvalues(in(page())->table, &start, &end, &place, &size);
+        return place;
+    };
+    jinspector_setscrollposition(in(page()), 72);
+    EXPECT_EQ(position(), 72);
+    select(shown, {button});
+    wait();
+    select(shown, {slider});
+    wait();
+    EXPECT_EQ(position(), 72);
+}
+
 // Whatever a change brings about, down to the end of the inspected box.
 TEST_F(Inspection, SurvivesWhatItsChangesDo) {
     if (!runs_on_display())
