@@ -231,5 +231,7 @@ if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-    add_dependencies(zub_bench external_coll)
+    set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    add_dependencies(zub_bench external_coll audioengine)
 endif()

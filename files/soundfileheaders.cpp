@@ -1,5 +1,6 @@
 // The headers of AIFF, AU and WAVE files. No samples are read here.
 #include "files/filetags.h"
+#include "kernel/checks.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/soundfile.h"
@@ -425,6 +426,7 @@ void sf_wave_writeheader(Writer& w, const sound& s) {
 } // namespace
 
 long soundfile_info(const char* name, t_pathid path, uint32_t type, t_soundfileinfo* info) {
+    main_thread_only();
     if (!type)
         if (const long failed = getfiletype(name, path, &type))
             return failed;
@@ -465,11 +467,13 @@ long soundfile_info(const char* name, t_pathid path, uint32_t type, t_soundfilei
 }
 
 long sndfile_info(const char* name, t_pathid path, uint32_t type, t_soundfileinfo* info) {
+    main_thread_only();
     return soundfile_info(name, path, type, info);
 }
 
 long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long channels,
                          long bytespersample, long samplerate, uint32_t format) {
+    main_thread_only();
     constexpr int64_t longest = 0xffffffff - 64; // the header counts itself in 32 bits
     if (channels < 1 || channels > 0xffff || bytespersample < 1 || bytespersample > 8 ||
         samplerate < 0 || datasize < 0 || datasize > longest)

@@ -93,6 +93,7 @@
 #include "zub/style.h"
 #include "zub/symbol.h"
 #include "zub/symobject.h"
+#include "zub/syntax.h"
 #include "zub/sysfile.h"
 #include "zub/sysinfo.h"
 #include "zub/sysmem.h"

@@ -1,5 +1,6 @@
 #include "patcher/presets/presetslots.h"
 
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
@@ -13,6 +14,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <iterator>
 
 // Slots.
 
@@ -58,8 +60,7 @@ presettarget* PresetSlots::targetOf(void* object) {
     symbol* const id = around == patcher ? id_of(object) : nullptr; // others have the same ids
     presettarget* target = id ? targetNamed(id) : nullptr;
     if (!target || target->object) {
-        targets.push_back(std::make_unique<presettarget>());
-        target = targets.back().get();
+        target = &targets.emplace_back();
         target->id = id;
     }
     target->object = object;
@@ -72,8 +73,7 @@ presettarget* PresetSlots::targetNamed(symbol* id) {
     presettarget*& known = named[id];
     if (known)
         return known;
-    targets.push_back(std::make_unique<presettarget>());
-    known = targets.back().get();
+    known = &targets.emplace_back();
     known->id = id;
     return known;
 }
@@ -161,21 +161,32 @@ void PresetSlots::convert() {
 }
 
 static bool is_of(void* object, symbol* classname) {
-    return object_classname(object) == classname ||
+    return header_class(object)->name == classname ||
            (object_attr_get(object, "realclass"_sym) &&
             object_attr_getsym(object, "realclass"_sym) == classname);
 }
 
 bool PresetSlots::recall(const presetslot& content) {
     const ObjectWatch there(owner);
-    std::vector<atom> arguments; // receivers may change theirs
-    for (const presetmessage& each : content->messages) {
+    constexpr size_t ahead = 8; // of the message: objects lie anywhere in memory
+    const std::vector<presetmessage>& messages = content->messages;
+    atom few[8];
+    std::vector<atom> many;
+    for (size_t i = 0; i < messages.size(); ++i) {
+        if (i + ahead < messages.size())
+            __builtin_prefetch(messages[i + ahead].target->object.load(std::memory_order_relaxed));
+        const presetmessage& each = messages[i];
         void* const object = find(*each.target);
         if (!object || !is_of(object, each.classname))
             continue;
-        const atom* const first = content->values.data() + each.first;
-        arguments.assign(first, first + each.count);
-        object_method_typed(object, each.selector, each.count, arguments.data(), nullptr);
+        atom* arguments = few; // receivers may change theirs
+        if (each.count > std::size(few)) {
+            many.resize(each.count);
+            arguments = many.data();
+        }
+        for (uint32_t k = 0; k < each.count; ++k)
+            arguments[k] = content->values[each.first + k];
+        object_method_typed(object, each.selector, each.count, arguments, nullptr);
         if (!there.x)
             return false;
     }

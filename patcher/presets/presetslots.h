@@ -7,6 +7,7 @@
 #include "patcher/patcher.h"
 
 #include <atomic>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -17,7 +18,7 @@ constexpr long most_slots = 2048;
 // An object with stored messages. It may go, and come back under the id of its box.
 struct presettarget {
     std::atomic<void*> object{nullptr};
-    symbol* id; // null: it can't be found again
+    symbol* id = nullptr; // null: it can't be found again
 };
 
 struct presetmessage {
@@ -70,6 +71,6 @@ private:
     mutable std::mutex lock; // guards the next one
     std::vector<presetslot> slots;
     std::unordered_map<void*, presettarget*> objects; // main thread
-    std::vector<std::unique_ptr<presettarget>> targets;
+    std::deque<presettarget> targets;                 // close together: all are met at each recall
     std::unordered_map<symbol*, presettarget*> named;
 };

@@ -2,6 +2,7 @@
 // client because the file database says so.
 
 #include "browser/filedatabase.h"
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/fileusage.h"
@@ -296,6 +297,7 @@ void snapshotlist_updatefiles(_snapshotlist* x) {
 }
 
 void snapshotlist_forceupdatefilesnapshots(_snapshotlist* x) {
+    main_thread_only();
     if (!x)
         return;
     x->data->searched = false;
@@ -338,6 +340,7 @@ void snapshotlist_watchfiles(_snapshotlist* x) {
 }
 
 void snapshotlist_fileusage(_snapshotlist* x, void* collector) {
+    main_thread_only();
     char name[FILE_NAME_SIZE];
     t_pathid path;
     for (long i = 0; x && i < snapshotlist_count(x); ++i)

@@ -1,5 +1,6 @@
 #include "patcher/snapshots/snapshotlist.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -260,6 +261,7 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
 }
 
 void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
+    main_thread_only();
     if (!x || !(x->valid | x->momentaryvalid | x->nested))
         return;
     x->momentaryvalid = 0;
@@ -314,6 +316,7 @@ _snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
 }
 
 void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
+    main_thread_only();
     if (!x || !d)
         return;
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
@@ -451,6 +454,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,
                                   _dictionary* box, long autosave) {
+    main_thread_only();
     auto* const x = client ? (_snapshotlist*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;

@@ -318,7 +318,8 @@ TEST_F(Boxes, ChangeMessagesOnAnyThread) {
         send_text(box, 0, "bang");
     });
     EXPECT_EQ(sent(), "new");
-    sched_dequeue();
+    for (int i = 0; i < 20 && text_of(box) != "new"; ++i) // others may be waiting before it
+        sched_dequeue();
     EXPECT_EQ(text_of(box), "new");
 }
 

@@ -1,6 +1,7 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
 #include "browser/refpages.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/patcher.h"
@@ -319,6 +320,7 @@ static void* edited_patcher(const jinspector* x) {
 }
 
 void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
+    main_thread_only();
     x->parts->ischanging = true;
     x->parts->changing = row;
     if (row->revert->empty() && objectlist_count(row->list) == 1)
@@ -332,6 +334,7 @@ void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
 }
 
 void jinspector_endchange(jinspector* x) {
+    main_thread_only();
     if (!std::exchange(x->parts->ischanging, false))
         return;
     x->parts->changing = nullptr;
@@ -348,6 +351,7 @@ void jinspector_endchange(jinspector* x) {
 }
 
 void jinspector_value_endchange(jinspector* x, symbol*, attreditor*) {
+    main_thread_only();
     jinspector_endchange(x);
 }
 
@@ -362,6 +366,7 @@ static void set_boxes(jinspector* x, attreditor* row, long count, atom* value) {
 }
 
 void jinspector_value_setvalue(jinspector* x, symbol*, attreditor* row, long count, atom* value) {
+    main_thread_only();
     if (x->boxtarget) {
         set_boxes(x, row, count, value);
         return;
@@ -476,6 +481,7 @@ static void getfonttarget(jinspector* x, long* count, atom** objects, void** vie
 }
 
 void jinspector_fontchanged(jinspector* x) {
+    main_thread_only();
     jdataview_updatefontpanelforclient(x->table, 0);
 }
 
@@ -509,6 +515,7 @@ static void* textselected(jinspector* x, long forpaste) {
 }
 
 void jinspector_addcellmessages(zubclass* c) {
+    main_thread_only();
     const std::pair<const char*, method> messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcelltextlength", (method)getcelltextlength},

@@ -416,11 +416,23 @@ static symbol* attribute_of(void* data) {
     return data ? (symbol*)object_method(data, "getname"_sym) : nullptr;
 }
 
+// What the window shows once a tab of it is gone. Null: the window goes, too.
+static _patcherview* next_tab(_patcherview* gone) {
+    _patcherview* const root = patcherview_getrootview(gone);
+    if (!root || root == gone || root->freeing || !root->patcher)
+        return nullptr;
+    void* front = nullptr;
+    object_method(root, "currenttabpatcherview"_sym, &front);
+    return front && front != gone ? (_patcherview*)front : root;
+}
+
 static void hear_tracked(inspectorcontroller* x, symbol* message, void* data) {
     if (message == "free"_sym) {
+        _patcherview* const next = x->sidebar ? next_tab(x->tracked) : nullptr;
         x->tracked = nullptr;
         x->patchermode = nullptr;
-        if (x->sidebar)
+        track(x, next);
+        if (x->sidebar && !next)
             object_free(x);
         else
             qelem_set(x->checker);

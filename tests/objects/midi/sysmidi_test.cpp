@@ -200,7 +200,11 @@ TEST_F(MidiSystem, SkipsWhatAVanishedPortLeftInTheRing) {
 
 TEST_F(MidiSystem, LosesNothingWhileItsRingGrows) {
     constexpr int threads = 4;
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    constexpr long each = 25'000; // they take their time
+#else
     constexpr long each = 250'000;
+#endif
     start_midi({"0", "1", "2", "3"});
     std::array<_midiportinfo*, threads> ports;
     for (int i = 0; i < threads; ++i)

@@ -191,7 +191,7 @@ TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     object_free(copy);
     object_free(d);
 
-    const std::string file = (folder.folder / "all.json").string();
+    const std::string file = (folder.folder / "all.zubpresets").string();
     send("write", ("4 \"" + file + "\"").c_str());
     send("clearall");
     send("read", ("\"" + file + "\"").c_str());

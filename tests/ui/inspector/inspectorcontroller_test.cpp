@@ -203,6 +203,58 @@ TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {
     EXPECT_EQ(now.height, rect.height);
 }
 
+TEST_F(Inspection, ScrollsBackToWhereItWas) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto position = [&] {
+        double start = 0, end = 0, place = 0, size = 0;
+        jdataview_getvertscrollvalues(in(page())->table, &start, &end, &place, &size);
+        return place;
+    };
+    jinspector_setscrollposition(in(page()), 72);
+    EXPECT_EQ(position(), 72);
+    select(shown, {button});
+    wait();
+    select(shown, {slider});
+    wait();
+    EXPECT_EQ(position(), 72);
+}
+
+TEST_F(Inspection, StaysWhenATabGoes) {
+    if (!runs_on_display())
+        return;
+    document = new_patcher(R"({"rect": [100, 100, 900, 500], "showrootpatcherontab": 1, "boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "p a", "patching_rect": [10, 10, 50, 22],
+                 "patcher": {"showontab": 1, "title": "a"}}}]})");
+    object_method(document, "vis"_sym);
+    shown = (_patcherview*)jpatcher_get_firstview(document);
+    wait();
+    _jbox* const box = jpatcher_getboxfromid(document, "a"_sym);
+    auto* const inner = (_jpatcher*)jbox_get_object(box);
+    auto* const tab = (_patcherview*)jpatcher_get_firstview(inner);
+    ASSERT_NE(tab, nullptr);
+    patcherview_showtab(tab);
+    wait();
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), tab);
+    object_attr_setlong(inner, "showontab"_sym, 0);
+    wait();
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), shown);
+    patcherview_set_locked(shown, 0);
+    select(shown, {box});
+    wait();
+    EXPECT_EQ(first_in(page()), box);
+}
+
 // Whatever a change brings about, down to the end of the inspected box.
 TEST_F(Inspection, SurvivesWhatItsChangesDo) {
     if (!runs_on_display())

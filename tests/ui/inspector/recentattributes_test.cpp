@@ -1,10 +1,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/inspector/support/inspected.h"
-#include "zub/attr.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/tools.h"
+#include "zub/attr.h"
 
 namespace {
 

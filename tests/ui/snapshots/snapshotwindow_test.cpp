@@ -192,3 +192,26 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     p = nullptr;
     settle();
 }
+
+TEST_F(SnapshotWindow, HasAMenuForToolbars) {
+    p = new_patcher();
+    p->name = "song"_sym;
+    const Making making(p);
+    slider = new_box(p, "slider", R"({"parameter_enable": 1})");
+    _jpatcher* const bar = new_patcher();
+    _jbox* const menu = new_box(bar, "toolbarsnapshotmenu", R"({"patching_rect": [0, 0, 90, 20]})");
+    _patcherview* const shown = show(bar);
+    object_attr_setobj(menu, "snapshotobject"_sym, p);
+    const auto choose = [menu](long value) { object_method(menu, "itemselected"_sym, value); };
+    for (int i = 0; i < 3; ++i)
+        choose(-99); // "New..."
+    EXPECT_EQ(listed(), "song song[1] song[2]");
+    choose(1);
+    choose(20000);
+    EXPECT_EQ((long)object_method(p, "getcurrentsnapshot"_sym), 1);
+    EXPECT_TRUE(jpatchercontroller_canundo(p->controller));
+    object_free(p); // the menu stays
+    choose(0);
+    EXPECT_EQ(object_attr_getobj(menu, "snapshotobject"_sym), nullptr);
+    paint(shown);
+}
