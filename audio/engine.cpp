@@ -1,5 +1,6 @@
 #include "engine.h"
 
+#include "hosttime.h"
 #include "mixer.h"
 #include "pulse.h"
 #include "reader.h"
@@ -296,6 +297,7 @@ void Engine::pulse() {
     if (!next.load(std::memory_order_relaxed) &&
         (swapped.exchange(false) || (unfinished && settled)))
         qelem_set(edits);
+    hosttime_refresh();
     pulse_look();
     if (quiet)
         qelem_set(power);
