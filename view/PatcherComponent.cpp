@@ -501,9 +501,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     if (!alive || boxComponentFromBox(box) != before)
         return;
     freeBoxSizingComponentsForBoxComponent(before);
-    {
-        const auto gone = boxes.extract(box);
-    }
+    { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
     addBox(box, -1);
@@ -671,5 +669,11 @@ void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
     if (what == "linechanged"_sym || what == "hidden"_sym || what == "color"_sym) {
         component->setVisible(isShown(line));
         component->notify_linechanged();
+    } else if (what == "addwiretap"_sym || what == "removewiretap"_sym) {
+        component->updateBadge();
+    } else if (what == "pulsate"_sym) {
+        component->updatePulsation();
+    } else if (what == "watchpoint_gotmessage"_sym) {
+        component->watchpointGotMessage();
     }
 }

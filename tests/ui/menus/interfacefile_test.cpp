@@ -211,9 +211,9 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
               "dupeproject exportkdev forcestartuptour "
               "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
               "projectsearchpaths reference "
-              "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
+              "reloadproject resolveconflicts savecoll savesnippet shortcuts "
               "showopenactions showparameterbanks showparameters showprojectfolder "
-              "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");
+              "showprojectinspector showunibrowser snapshot vblindex zubindex ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
