@@ -1,3 +1,4 @@
+// What debuggers and old plug-ins look for by name.
 #include "zub/debughooks.h"
 
 // Debuggers look for these two names, and stop in the function.

@@ -6,6 +6,7 @@
 #include "app/settings/translation.h"
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "packages/project.h"
@@ -363,8 +364,8 @@ const valued s_valued[] = {
     {"default_template", "symbol", "Default Patcher Template", files_category, "enum",
      VALUE(template), nullptr, 1},
     {"wheelzoomfactor", "float32", "Mouse Wheel Zoom Sensitivity", "Patching", nullptr, STORED},
-    {"patcher_boxsnapmargin", "float64", "Snap Distance", "Patching", nullptr, STORED, nullptr, 0, 0,
-     PREFERENCE_INVISIBLE},
+    {"patcher_boxsnapmargin", "float64", "Snap Distance", "Patching", nullptr, STORED, nullptr, 0,
+     0, PREFERENCE_INVISIBLE},
     {"vstscanmode", "long", "Audio Plug-In Scanning", "Audio", "enumindex", STORED,
      "Minimal/Fast Complete/Slow"},
     {"vstscan", "symbol", "Full Scan", "Audio", "scanbutton", VALUE(vstscan), nullptr, 0, 0,
@@ -478,20 +479,16 @@ void preferences_zubclass(zubclass* c) {
                        attribute_new("enumvals", "atom"_sym, 0,
                                      (method)preferences_attr_gettemplate_enum, nullptr));
 
-    const struct {
-        const char* name;
-        void* function;
-    } methods[] = {
-        {"inspector_rect", (void*)inspector_rect},
-        {"inspector_customize", (void*)inspector_customize},
-        {"inspector_title", (void*)inspector_title},
-        {"inspector_clueclass", (void*)inspector_clueclass},
-        {"inspector_fontattr", (void*)inspector_fontattr},
-        {"inspector_toolbarid", (void*)inspector_toolbarid},
-        {"inspector_getcommontabname", (void*)inspector_getcommontabname},
-        {"command_enable", (void*)command_enable},
+    const messagerow methods[] = {
+        {"inspector_rect", (method)inspector_rect},
+        {"inspector_customize", (method)inspector_customize},
+        {"inspector_title", (method)inspector_title},
+        {"inspector_clueclass", (method)inspector_clueclass},
+        {"inspector_fontattr", (method)inspector_fontattr},
+        {"inspector_toolbarid", (method)inspector_toolbarid},
+        {"inspector_getcommontabname", (method)inspector_getcommontabname},
+        {"command_enable", (method)command_enable},
     };
-    for (const auto& each : methods)
-        class_addmethod(c, (method)each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, methods);
     class_addmethod(c, (method)showprefsfolder, "showprefsfolder", 0);
 }

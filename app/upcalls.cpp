@@ -1,8 +1,10 @@
+// Gives the lower layers the functions of this one that they call.
 #include "kernel/upcalls.h"
 
 #include "app/overdrive.h"
 #include "app/startup.h"
 #include "browser/filedatabase.h"
+#include "kernel/checks.h"
 #include "packages/packages.h"
 #include "ui/editors/jed.h"
 #include "zub/filedialog.h"
@@ -12,6 +14,7 @@
 #include "zub/translation.h"
 
 void fill_upcalls() {
+    main_thread_only();
     g_upcalls.gensym_tr = gensym_tr;
     g_upcalls.str_tr = str_tr;
     g_upcalls.localize_lookupstring = localize_lookupstring;

@@ -123,7 +123,7 @@ static void add_commands(zubclass* c) {
          {scheduler_commands(), document_commands(), desktop_commands(), support_commands(),
           file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
           pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
-          ignored_commands()})
+          audio_commands(), ignored_commands()})
         for (const command& row : rows)
             class_addmethod(c, row.function, row.selector, row.types[0], row.types[1], row.types[2],
                             row.types[3], row.types[4], 0);

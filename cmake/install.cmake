@@ -8,6 +8,8 @@ set_target_properties(zub PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
 install(TARGETS libzub LIBRARY DESTINATION "${installed_bundle}/Frameworks")
 install(TARGETS relaunch RUNTIME DESTINATION "${installed_bundle}/Resources")
+install(TARGETS audioengine LIBRARY
+        DESTINATION "${installed_bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
 install(FILES "${bundle}/Info.json" DESTINATION "${installed_bundle}")
 install(DIRECTORY resources DESTINATION "${installed_bundle}/Resources")
 get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)

@@ -4,7 +4,7 @@ set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
 # What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
 set(sound_folders files/audio objects/audio)
-set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders} parameters/windows)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -41,6 +41,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
 find_sources(model_sources "" ${model_folders})
+list(FILTER model_sources EXCLUDE REGEX "/parameters/windows/")
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
@@ -112,6 +113,15 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# The audio engine, a bundle in the program's own, which sees only include/, too.
+find_sources(engine_sources "" audio)
+add_library(audioengine MODULE ${engine_sources})
+target_include_directories(audioengine PRIVATE ${CMAKE_SOURCE_DIR}/include)
+target_compile_options(audioengine PRIVATE -O3 -fvisibility=hidden)
+set_target_properties(audioengine PROPERTIES PREFIX "" OUTPUT_NAME ZubAudioAPI LIBRARY_OUTPUT_DIRECTORY
+                      "${bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
+add_dependencies(program audioengine)
+
 if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
     target_link_libraries(external_zuburl PRIVATE PkgConfig::curl)
@@ -170,17 +180,25 @@ find_sources(test_support tests/ support)
 find_sources(base_tests tests/ ${base_folders})
 add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
 find_sources(model_tests tests/ ${model_folders})
+list(FILTER model_tests EXCLUDE REGEX "/parameters/windows/")
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
-find_sources(upper_tests tests/ ${upper_folders} externals)
+target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
+find_sources(upper_tests tests/ ${upper_folders} audio externals)
 list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
 if(upper_tests)
     add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
 endif()
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
+                            tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+if(TARGET zub_tests)
+    add_dependencies(zub_tests audioengine)
+    set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+endif()
 foreach(folder ${externals})
     get_filename_component(name ${folder} NAME)
     if(TARGET external_${name})
@@ -208,10 +226,12 @@ if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
-find_sources(upper_benches bench/ ${upper_folders} externals)
+find_sources(upper_benches bench/ ${upper_folders} audio externals)
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-    add_dependencies(zub_bench external_coll)
+    set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    add_dependencies(zub_bench external_coll audioengine)
 endif()

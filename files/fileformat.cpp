@@ -1,7 +1,9 @@
+// Types of files, their suffixes, and names with and without them.
 #include "zub/fileformat.h"
 
 #include "files/diskname.h"
 #include "files/fileref.h"
+#include "files/filesniffers.h"
 #include "files/filesuffixes.h"
 #include "files/filetags.h"
 #include "kernel/text/wholechars.h"
@@ -14,7 +16,6 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -25,23 +26,12 @@
 #include <unordered_map>
 
 constexpr size_t SUFFIX_SIZE = 64;
-constexpr long SNIFFED_BYTES = 256;
-constexpr uint16_t ANY = 0xFFFF;
 
 namespace {
-struct sniffer {
-    uint32_t type;
-    fileformat_sniffer function;
-    long length;
-    const void* pattern;
-    std::shared_ptr<uint16_t[]> own; // where the pattern is ours
-};
-
 struct registry {
     std::deque<fileformat_entry> entries;
     std::unordered_map<std::string, std::vector<fileformat_entry*>> bysuffix; // in lower case
     std::unordered_map<uint32_t, std::vector<fileformat_entry*>> bytype;
-    std::deque<sniffer> sniffers;
 };
 } // namespace
 
@@ -155,115 +145,6 @@ void fileformat_addmulti(symbol* suffix, symbol* type, long flags, symbol* descr
         filekind_add(kinds[i], suffix, type);
 }
 
-static void add_sniffer(sniffer added) {
-    fileformat_init();
-    std::unique_lock hold(s_lock);
-    auto& sniffers = s_formats->sniffers;
-    if (std::none_of(sniffers.begin(), sniffers.end(),
-                     [&](const sniffer& each) { return each.type == added.type; }))
-        sniffers.push_back(std::move(added));
-}
-
-void fileformat_installsniffer(uint32_t type, fileformat_sniffer function, long length,
-                               const void* pattern) {
-    add_sniffer({type, function, std::clamp(length, 0l, SNIFFED_BYTES), pattern, nullptr});
-}
-
-// ---- Sniffers
-
-static long sniff_pattern(sysfile*, const uint8_t* bytes, long count, uint64_t,
-                          const void* pattern) {
-    const auto* wanted = (const uint16_t*)pattern;
-    bool compared = false; // a few bytes that may have any value prove nothing
-    for (long i = 0; i < count; ++i) {
-        if (wanted[i] != ANY && wanted[i] != bytes[i])
-            return 0;
-        compared |= wanted[i] != ANY;
-    }
-    return compared;
-}
-
-static long sniff_text(sysfile*, const uint8_t* bytes, long count, uint64_t, const void*) {
-    return std::all_of(bytes, bytes + count, [](uint8_t c) {
-        return (c >= 0x20 && c < 0x7F) || c >= 0xA0 || (c >= '\t' && c <= '\r');
-    });
-}
-
-static long sniff_patcher(sysfile*, const uint8_t* bytes, long count, uint64_t, const void*) {
-    return count >= 5 && (!memcmp(bytes, "\2\0\0\0p", 5) || !memcmp(bytes, "\3\0\0\0p", 5));
-}
-
-static void add_pattern(uint32_t type, std::shared_ptr<uint16_t[]> pattern, long length) {
-    const void* bytes = pattern.get();
-    add_sniffer({type, sniff_pattern, length, bytes, std::move(pattern)});
-}
-
-// "?" stands for any byte.
-static void add_pattern(uint32_t type, std::string_view text) {
-    std::shared_ptr<uint16_t[]> pattern(new uint16_t[text.size()]);
-    for (size_t i = 0; i < text.size(); ++i)
-        pattern[i] = text[i] == '?' ? ANY : (uint8_t)text[i];
-    add_pattern(type, std::move(pattern), (long)text.size());
-}
-
-void* fileformat_definesniffer(void*, symbol*, long argc, atom* argv) {
-    if (argc < 1 || argv[0].type != ATYPE_SYM)
-        return nullptr;
-    const long length = std::min(argc - 1, SNIFFED_BYTES);
-    std::shared_ptr<uint16_t[]> pattern(new uint16_t[SNIFFED_BYTES]);
-    for (long i = 0; i < length; ++i) {
-        const atom& byte = argv[i + 1];
-        const char* text = byte.type == ATYPE_SYM ? byte.value.as_sym->name : "*";
-        pattern[i] = byte.type == ATYPE_LONG ? (uint8_t)byte.value.as_long
-                     : *text == '*'          ? ANY
-                                             : (uint8_t)*text;
-    }
-    uint32_t type;
-    fileformat_symtofiletype(argv[0].value.as_sym, &type);
-    add_pattern(type, std::move(pattern), length);
-    return nullptr;
-}
-
-// Runs the sniffers for each type in turn, or all of them.
-static long sniff(sysfile* file, const uint8_t* bytes, long read, uint64_t filesize, uint32_t* type,
-                  const uint32_t* types, short count) {
-    std::vector<sniffer> sniffers;
-    {
-        std::shared_lock hold(s_lock);
-        if (s_formats)
-            sniffers.assign(s_formats->sniffers.begin(), s_formats->sniffers.end());
-    }
-    const bool any = !types || count <= 0;
-    for (short i = 0; i < (any ? 1 : count); ++i)
-        for (const sniffer& each : sniffers)
-            if ((any || each.type == types[i]) &&
-                each.function(file, bytes, std::min(read, each.length), filesize, each.pattern)) {
-                *type = each.type;
-                return 1;
-            }
-    return 0;
-}
-
-long fileformat_sniff(const char* name, short path, uint32_t* type, const uint32_t* types,
-                      short count) {
-    sysfile* file = nullptr;
-    if (path_opensysfile(name, path, &file, SYSFILE_READ))
-        return 0;
-    uint8_t bytes[SNIFFED_BYTES];
-    uint64_t read = sizeof bytes, size = 0;
-    sysfile_read(file, &read, bytes);
-    sysfile_geteof(file, &size);
-    const long found = sniff(file, bytes, (long)read, size, type, types, count);
-    sysfile_close(file);
-    return found;
-}
-
-long fileformat_sniffdata(const void* data, uint64_t length, uint32_t* type, const uint32_t* types,
-                          short count) {
-    const long read = (long)std::min<uint64_t>(length, SNIFFED_BYTES);
-    return sniff(nullptr, (const uint8_t*)data, read, length, type, types, count);
-}
-
 // ---- Start-up
 
 void fileformat_init() {
@@ -302,19 +183,11 @@ void fileformat_init() {
         if (!strcmp(row.kind, "application"))
             filekind_seticonfileforname(gensym("object"), gensym("object_icon.png"));
     }
-    fileformat_installsniffer(filetype("TEXT"), sniff_text, 16, nullptr);
-    fileformat_installsniffer(filetype("zubb"), sniff_patcher, 16, nullptr);
-    add_pattern(filetype("zb@c"), "zb@c");
-    add_pattern(filetype("AIFF"), "FORM????AIF");
-    add_pattern(filetype("NxTS"), ".snd");
-    add_pattern(filetype("WAVE"), "RIFF????WAVE");
-    add_pattern(filetype("Midi"), "MThd");
-    add_pattern(filetype("GIFf"), "GIF");
-    add_pattern(filetype("JPEG"), "\xFF\xD8\xFF???????");
-    add_pattern(filetype("MooV"), "????moov");
+    filesniffers_init();
 }
 
 void fileformat_shutdown() {
+    filesniffers_clear();
     std::unique_lock hold(s_lock);
     s_formats.reset();
 }

@@ -1,3 +1,4 @@
+// Kinds of files, such as "image": each stands for pairs of a suffix and a type.
 #include "zub/filekind.h"
 
 #include "files/filetags.h"

@@ -1,3 +1,4 @@
+// Tells an object when a file or a folder changes on disk.
 #include "zub/filewatcher.h"
 
 #include "files/diskname.h"

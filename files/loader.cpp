@@ -1,3 +1,4 @@
+// Opens patchers and what works like one, in every format that they were ever saved in.
 #include "zub/loader.h"
 
 #include "files/filesuffixes.h"

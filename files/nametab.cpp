@@ -1,3 +1,4 @@
+// Names of objects, and the files that define, explain or replace them.
 #include "zub/nametab.h"
 
 #include "files/diskname.h"

@@ -1,6 +1,7 @@
 // obfile: a file whose bytes, numbers and lines scripts read and write.
 #include "files/toolfile.h"
 #include "kernel/numbers.h"
+#include "kernel/object/messagerow.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -394,32 +395,28 @@ void obfile_init() {
     class_addattr(c,
                   attr_offset_array_new("typelist", sym, most_types, 0, nullptr, nullptr,
                                         offsetof(obfile, typecount), offsetof(obfile, typelist)));
-    const struct {
-        const char* name;
-        method function;
-    } methods[] = {
-        {"open", (method)obfile_doopen},
-        {"close", (method)obfile_doclose},
-        {"writebytes", (method)write_numbers<uint8_t>},
-        {"readbytes", (method)careful<read_numbers<uint8_t>>},
-        {"writechars", (method)obfile_writechars},
-        {"readchars", (method)careful<obfile_readchars>},
-        {"writestring", (method)obfile_writestring},
-        {"readstring", (method)careful<obfile_readstring>},
-        {"writeint16", (method)write_numbers<int16_t>},
-        {"readint16", (method)careful<read_numbers<int16_t>>},
-        {"writeint32", (method)write_numbers<int32_t>},
-        {"readint32", (method)careful<read_numbers<int32_t>>},
-        {"writefloat32", (method)write_numbers<float>},
-        {"readfloat32", (method)careful<read_numbers<float>>},
-        {"writefloat64", (method)write_numbers<double>},
-        {"readfloat64", (method)careful<read_numbers<double>>},
-        {"writeline", (method)obfile_writeline},
-        {"readline", (method)careful<obfile_readline>},
-        {"readtext", (method)obfile_readtext},
+    const messagerow methods[] = {
+        {"open", (method)obfile_doopen, ATYPE_GIMMEBACK},
+        {"close", (method)obfile_doclose, ATYPE_GIMMEBACK},
+        {"writebytes", (method)write_numbers<uint8_t>, ATYPE_GIMMEBACK},
+        {"readbytes", (method)careful<read_numbers<uint8_t>>, ATYPE_GIMMEBACK},
+        {"writechars", (method)obfile_writechars, ATYPE_GIMMEBACK},
+        {"readchars", (method)careful<obfile_readchars>, ATYPE_GIMMEBACK},
+        {"writestring", (method)obfile_writestring, ATYPE_GIMMEBACK},
+        {"readstring", (method)careful<obfile_readstring>, ATYPE_GIMMEBACK},
+        {"writeint16", (method)write_numbers<int16_t>, ATYPE_GIMMEBACK},
+        {"readint16", (method)careful<read_numbers<int16_t>>, ATYPE_GIMMEBACK},
+        {"writeint32", (method)write_numbers<int32_t>, ATYPE_GIMMEBACK},
+        {"readint32", (method)careful<read_numbers<int32_t>>, ATYPE_GIMMEBACK},
+        {"writefloat32", (method)write_numbers<float>, ATYPE_GIMMEBACK},
+        {"readfloat32", (method)careful<read_numbers<float>>, ATYPE_GIMMEBACK},
+        {"writefloat64", (method)write_numbers<double>, ATYPE_GIMMEBACK},
+        {"readfloat64", (method)careful<read_numbers<double>>, ATYPE_GIMMEBACK},
+        {"writeline", (method)obfile_writeline, ATYPE_GIMMEBACK},
+        {"readline", (method)careful<obfile_readline>, ATYPE_GIMMEBACK},
+        {"readtext", (method)obfile_readtext, ATYPE_GIMMEBACK},
     };
-    for (const auto& each : methods)
-        class_addmethod(c, each.function, each.name, ATYPE_GIMMEBACK, 0);
+    class_addmessages(c, methods);
     s_obfile_class = c;
     class_register(gensym("nobox"), c);
 }

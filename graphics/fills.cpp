@@ -1,3 +1,4 @@
+// Fills of boxes: a colour or a gradient, as attributes and as dictionaries.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"

@@ -1,3 +1,4 @@
+// Points, lines and rectangles.
 #include "zub/jgraphics.h"
 
 #include <algorithm>

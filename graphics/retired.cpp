@@ -1,3 +1,4 @@
+// Functions that plug-ins may still call, and that do nothing any more.
 #include "zub/jgraphics.h"
 #include "zub/post.h"
 

@@ -1,8 +1,11 @@
+// The picture on the clipboard.
+#include "kernel/checks.h"
 #include "platform/desktop.h"
 #include "zub/jgraphics.h"
 #include "zub/systemclip.h"
 
 long systemclip_getimage(t_jsurface** surface) {
+    main_thread_only();
     if (!surface)
         return g_desktop.getclipboardimage(nullptr);
     *surface = nullptr;

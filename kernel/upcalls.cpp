@@ -25,10 +25,12 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
     size_t length = strlen(text);
     while (length && (text[length - 1] == '\r' || text[length - 1] == '\n'))
         text[--length] = 0;
+    const symbol* const owner = postrow_refname(x);
+    const char* const name = owner ? owner->name : ""; // null before there are symbols
     if (kind == POST_KIND_ERROR)
-        error_dispatch(x, postrow_refname(x)->name, text);
+        error_dispatch(x, name, text);
     else if (kind == POST_KIND_POST)
-        post_dispatch(x, postrow_refname(x)->name, text);
+        post_dispatch(x, name, text);
 }
 
 static void post_obtrusive_error(void*, void* owner, const char* text, void*) {

@@ -1,3 +1,4 @@
+// abs: a number without its sign.
 #include "objects/object_class.h"
 
 #include <cmath>

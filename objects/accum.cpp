@@ -1,3 +1,4 @@
+// accum: a number to which others are added, or by which it is multiplied.
 #include "objects/object_class.h"
 
 #include <cmath>

@@ -1,3 +1,4 @@
+// bag: a collection of numbers, such as the notes that are held.
 #include "objects/object_class.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// bangbang: one message makes several bangs, from right to left.
 #include "objects/object_class.h"
 
 #include <algorithm>

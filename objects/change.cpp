@@ -1,3 +1,4 @@
+// change: passes a number on only when it differs from the last.
 #include "objects/object_class.h"
 
 #include <cmath>

@@ -5,7 +5,7 @@
 #include "objects/builtin.h"
 #include "objects/midi/midiseq.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/preset.h"
+#include "patcher/presets/preset.h"
 #include "system/transport/transport.h"
 #include "zub/atom.h"
 #include "zub/commonsyms.h"

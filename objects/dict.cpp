@@ -3,6 +3,7 @@
 
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/heldpath.h"
+#include "kernel/object/messagerow.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -286,10 +287,7 @@ extern "C" void dictobj_initclass() {
     class_addmethod(c, (method)dictobj_pushcoll, "push_to_coll", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_dblclick, "edit", 0);
     class_addmethod(c, (method)dictobj_wclose, "wclose", 0);
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"filechanged", (method)dictobj_filechanged},
         {"appendtodictionary", (method)dictobj_appendtodictionary},
         {"dblclick", (method)dictobj_dblclick},
@@ -302,8 +300,7 @@ extern "C" void dictobj_initclass() {
         {"getvalueof", (method)dictobj_getvalueof},
         {"setvalueof", (method)dictobj_setvalueof},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     atom version = symbol_value("7.0.0"_sym);
     for (const char* name : {"gettype", "parse", "readany", "setparse", "wclose"})
         object_addattr_atoms(class_getmethod_object(c, gensym(name)), "introduced", ps_symbol, 0, 1,

@@ -1,3 +1,4 @@
+// expr: a formula over what its inlets got.
 #include "zub/expr.h"
 
 #include "objects/expression.h"

@@ -1,3 +1,4 @@
+// Turns the text of a formula into steps that run one after the other.
 #include "kernel/numbers.h"
 #include "objects/expression.h"
 #include "zub/symbol.h"

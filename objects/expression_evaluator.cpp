@@ -1,3 +1,4 @@
+// Runs the steps of a compiled formula.
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

@@ -1,3 +1,4 @@
+// float: keeps a number with a fraction.
 #include "kernel/object/classic.h"
 #include "objects/object_class.h"
 

@@ -1,3 +1,4 @@
+// gate: sends what comes in out of the outlet that was chosen.
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 

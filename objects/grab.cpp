@@ -1,3 +1,4 @@
+// grab: asks another object, and takes its answer in place of whoever it is connected to.
 #include "objects/object_class.h"
 #include "zub/bus.h"
 #include "zub/clock.h"

@@ -1,3 +1,4 @@
+// if: sends one thing or another, as a condition holds.
 #include "kernel/text/evaluate.h"
 #include "objects/expression.h"
 #include "objects/object_class.h"

@@ -1,3 +1,4 @@
+// int: keeps a whole number.
 #include "objects/object_class.h"
 
 struct int_object {

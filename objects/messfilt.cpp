@@ -1,3 +1,4 @@
+// messfilt: sorts messages by their name and passes on the rest.
 #include "objects/object_class.h"
 #include "zub/atomlist.h"
 

@@ -1,5 +1,7 @@
+// A list of objects that belong together, and what can be done with all of them.
 #include "zub/objectlist.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributequeries.h"
 #include "patcher/cords/jpatchline.h"
@@ -45,6 +47,7 @@ static bool is_patcher(void* x) {
 // --- The list
 
 objectlist* objectlist_new(long count, void** objects) {
+    main_thread_only();
     static zubclass* const c =
         class_new("objectlist", nullptr, (method)objectlist_free, sizeof(objectlist), nullptr, 0);
     auto* const x = (objectlist*)object_alloc(c);
@@ -66,6 +69,7 @@ objectlist* objectlist_new(long count, void** objects) {
 }
 
 void objectlist_free(objectlist* x) {
+    main_thread_only();
     if (x->objects)
         sysmem_freeptr(x->objects);
     x->objects = nullptr;
@@ -73,6 +77,7 @@ void objectlist_free(objectlist* x) {
 }
 
 objectlist* objectlist_new_fromatoms(long count, const atom* atoms, long addresses) {
+    main_thread_only();
     objectlist* const x = objectlist_new(count, nullptr);
     for (long i = 0; x && atoms && i < x->count; ++i)
         x->objects[i] = addresses ? (void*)atom_getlong(atoms + i) : atom_getobj(atoms + i);
@@ -80,6 +85,7 @@ objectlist* objectlist_new_fromatoms(long count, const atom* atoms, long address
 }
 
 objectlist* objectlist_fromboxobjectlist(objectlist* boxes) {
+    main_thread_only();
     objectlist* const x = objectlist_new(objectlist_count(boxes), nullptr);
     for (long i = 0; x && i < x->count; ++i)
         x->objects[i] = jbox_get_object(boxes->objects[i]);
@@ -87,6 +93,7 @@ objectlist* objectlist_fromboxobjectlist(objectlist* boxes) {
 }
 
 long objectlist_toatoms(objectlist* x, long* count, atom** atoms) {
+    main_thread_only();
     char allocated = 0;
     if (const long failed = atom_alloc_array(objectlist_count(x), count, atoms, &allocated))
         return failed;
@@ -104,33 +111,40 @@ static std::vector<atom> atoms_of_objects(const objectlist* x) {
 }
 
 long objectlist_count(objectlist* x) {
+    main_thread_only();
     return x ? x->count : 0;
 }
 
 void* objectlist_getfirst(objectlist* x) {
+    main_thread_only();
     return objectlist_count(x) ? x->objects[0] : nullptr;
 }
 
 long objectlist_same(objectlist* a, objectlist* b) {
+    main_thread_only();
     return std::ranges::equal(objects_of(a), objects_of(b));
 }
 
 long objectlist_contains(objectlist* x, void* object) {
+    main_thread_only();
     return std::ranges::count(objects_of(x), object) > 0;
 }
 
 long objectlist_matchlist(objectlist* x, long count, void** objects) {
+    main_thread_only();
     return count == objectlist_count(x) && std::all_of(objects, objects + count, [x](void* one) {
                return objectlist_contains(x, one);
            });
 }
 
 long objectlist_atom_sameobjects(objectlist* x, long count, const atom* atoms) {
+    main_thread_only();
     return std::ranges::equal(objects_of(x), std::span(atoms, count), {}, {},
                               [](const atom& a) { return atom_getobj(&a); });
 }
 
 symbol* objectlist_classname(objectlist* x) {
+    main_thread_only();
     const std::span<void*> all = objects_of(x);
     if (all.empty() || !all[0])
         return nullptr;
@@ -141,18 +155,22 @@ symbol* objectlist_classname(objectlist* x) {
 }
 
 long objectlist_sameclass(objectlist* x) {
+    main_thread_only();
     return objectlist_classname(x) != nullptr;
 }
 
 long objectlist_allhavestyle(objectlist* x) {
+    main_thread_only();
     return std::ranges::all_of(objects_of(x), object_hasstyle);
 }
 
 long objectlist_anyhasstyle(objectlist* x) {
+    main_thread_only();
     return std::ranges::any_of(objects_of(x), object_hasstyle);
 }
 
 void objectlist_remove(objectlist* x, void* object) {
+    main_thread_only();
     const std::span<void*> all = objects_of(x);
     const auto last = std::find(all.rbegin(), all.rend(), object);
     if (last == all.rend())
@@ -181,6 +199,7 @@ static void choose_attributes(objectlist* x, long* count, symbol*** names, Fits 
 }
 
 void objectlist_getcommonboxattributes(objectlist* boxes, long* count, symbol*** names) {
+    main_thread_only();
     const std::span<void*> all = objects_of(boxes);
     const bool several = all.size() > 1;
     choose_attributes(boxes, count, names, [&](symbol* name) {
@@ -192,6 +211,7 @@ void objectlist_getcommonboxattributes(objectlist* boxes, long* count, symbol***
 }
 
 void objectlist_getcommonobjattributes(objectlist* x, long* count, symbol*** names) {
+    main_thread_only();
     const symbol* const name = objectlist_classname(x);
     choose_attributes(name && name != "jpatcher"_sym ? x : nullptr, count, names,
                       [x](symbol* one) { return object_attr_inspectable(x->objects[0], one); });
@@ -200,14 +220,17 @@ void objectlist_getcommonobjattributes(objectlist* x, long* count, symbol*** nam
 // --- Notifications
 
 void objectlist_attach(objectlist* x, void* client) {
+    main_thread_only();
     for_each(x, [&](void* one) { object_attach_byptr_register(client, one, "box"_sym); });
 }
 
 void objectlist_detach(objectlist* x, void* client) {
+    main_thread_only();
     for_each(x, [&](void* one) { object_detach_byptr(client, one); });
 }
 
 void objectlist_notify(objectlist* x, symbol* message, void* data) {
+    main_thread_only();
     for_each(x, [&](void* one) { object_notify(one, message, data); });
 }
 
@@ -222,6 +245,7 @@ static void* top_patcher_around(void* x) {
 }
 
 void objectlist_attr_setvalueof(objectlist* x, symbol* name, long count, atom* atoms) {
+    main_thread_only();
     for_each(x, [&](void* one) {
         const bool patcher = is_patcher(one);
         eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
@@ -235,6 +259,7 @@ void objectlist_attr_setvalueof(objectlist* x, symbol* name, long count, atom* a
 }
 
 void objectlist_setattr(objectlist* x, symbol* name, void* controller, long count, atom* atoms) {
+    main_thread_only();
     if (!objectlist_count(x))
         return;
     const std::vector<atom> all = atoms_of_objects(x);
@@ -249,6 +274,7 @@ void objectlist_setattr(objectlist* x, symbol* name, void* controller, long coun
 }
 
 void objectlist_setinherited(objectlist* x, symbol* name, void* controller, long inherited) {
+    main_thread_only();
     for_each(x, [&](void* one) {
         symbol* const own = object_attr_attrname_forstylemap(one, name);
         symbol* const attribute = own ? own : name;
@@ -264,6 +290,7 @@ void objectlist_setinherited(objectlist* x, symbol* name, void* controller, long
 
 void* objectlist_addattr(objectlist* x, symbol* name, symbol* type, long flags, long count,
                          atom* atoms) {
+    main_thread_only();
     void* first = nullptr;
     for_each(x, [&](void* one) {
         void* const attribute = attribute_new(name->name, type, flags, nullptr, nullptr);
@@ -284,17 +311,20 @@ void* objectlist_addattr(objectlist* x, symbol* name, symbol* type, long flags, 
 }
 
 void objectlist_deleteattr(objectlist* x, symbol* name) {
+    main_thread_only();
     for_each(x, [&](void* one) { object_deleteattr(one, name); });
 }
 
 // --- On the screen
 
 void objectlist_show(objectlist* x) {
+    main_thread_only();
     if (objectlist_count(x))
         object_show(x->count, x->objects, nullptr);
 }
 
 void objectlist_redraw(objectlist* x) {
+    main_thread_only();
     for_each(x, [](void* one) {
         if (is_patcher(one))
             jpatcher_redraw(one);

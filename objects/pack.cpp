@@ -1,3 +1,4 @@
+// pack: makes a list of what its inlets got.
 #include "objects/object_class.h"
 #include "zub/binbuf.h"
 #include "zub/sysmem.h"

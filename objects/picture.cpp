@@ -1,3 +1,4 @@
+// Pictures of old patchers, whose class a plug-in may bring.
 #include "kernel/object/symbol_literal.h"
 #include "zub/object.h"
 

@@ -1,3 +1,4 @@
+// random: a whole number below a limit.
 #include "zub/random.h"
 
 #include "objects/object_class.h"

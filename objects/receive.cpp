@@ -1,3 +1,4 @@
+// receive: gets what is sent to its name, without a cord.
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
 #include "zub/qelem.h"

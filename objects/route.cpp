@@ -1,3 +1,4 @@
+// route: sorts messages by how they begin, and takes that away.
 #include "objects/object_class.h"
 #include "zub/atomlist.h"
 #include "zub/commonsyms.h"

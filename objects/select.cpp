@@ -1,3 +1,4 @@
+// select: a bang for each input that equals one of its arguments.
 #include "objects/object_class.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"

@@ -1,3 +1,4 @@
+// send: sends to all receivers of a name, without a cord.
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
 #include "zub/binbuf.h"

@@ -1,3 +1,4 @@
+// stripnote: lets only notes pass that begin.
 #include "objects/object_class.h"
 
 struct stripnote {

@@ -1,3 +1,4 @@
+// switch: listens to the inlet that was chosen.
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 

@@ -1,3 +1,4 @@
+// What plug-ins ask of the tables of old patchers.
 #include "zub/table.h"
 
 #include "kernel/object/header.h"

@@ -1,3 +1,4 @@
+// trigger: sends its input from right to left, each time as another kind.
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 

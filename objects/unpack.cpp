@@ -1,3 +1,4 @@
+// unpack: a list's elements, each from an outlet of its own.
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 

@@ -1,3 +1,4 @@
+// The folders of one name in all packages.
 #include "packages/packages.h"
 #include "zub/linklist.h"
 #include "zub/path.h"

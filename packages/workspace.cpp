@@ -1,5 +1,6 @@
 #include "packages/workspace.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -94,6 +95,7 @@ void zubworkspace_initclass() {
 
 // Patchers that are freed after the quit tasks ask, too.
 void* zubworkspace_getglobal() {
+    main_thread_only();
     if (s_global || s_closed)
         return s_global;
     if (!s_class)
@@ -105,6 +107,7 @@ void* zubworkspace_getglobal() {
 }
 
 long zubworkspace_adddata(void* workspace, symbol* name, _dictionary* data) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (!x)
         return KERR_GENERIC;
@@ -113,6 +116,7 @@ long zubworkspace_adddata(void* workspace, symbol* name, _dictionary* data) {
 }
 
 long zubworkspace_getdata(void* workspace, symbol* name, _dictionary** data) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (!data)
         return KERR_GENERIC;
@@ -126,6 +130,7 @@ long zubworkspace_getdata(void* workspace, symbol* name, _dictionary** data) {
 }
 
 void zubworkspace_removedata(void* workspace, symbol* name) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (!x)
         return;
@@ -135,11 +140,13 @@ void zubworkspace_removedata(void* workspace, symbol* name) {
 }
 
 void zubworkspace_set_inside_restore(void* workspace, long inside) {
+    main_thread_only();
     if (workspace)
         ((zubworkspace*)workspace)->restores += inside ? 1 : -1;
 }
 
 long zubworkspace_inside_restore(void* workspace, char* flag) {
+    main_thread_only();
     const auto* const x = (zubworkspace*)workspace;
     if (flag)
         *flag = x ? x->restoreflag : 0;
@@ -147,6 +154,7 @@ long zubworkspace_inside_restore(void* workspace, char* flag) {
 }
 
 void zubworkspace_notifymightquit(void* workspace) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (!x)
         return;
@@ -156,6 +164,7 @@ void zubworkspace_notifymightquit(void* workspace) {
 }
 
 void zubworkspace_notifywillquit(void* workspace) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (x && x->quitcopy)
         zubworkspace_writetodisk();
@@ -163,6 +172,7 @@ void zubworkspace_notifywillquit(void* workspace) {
 }
 
 void zubworkspace_notifyquitcancelled(void* workspace) {
+    main_thread_only();
     auto* const x = (zubworkspace*)workspace;
     if (!x)
         return;
@@ -171,23 +181,29 @@ void zubworkspace_notifyquitcancelled(void* workspace) {
 }
 
 long zubworkspace_writetodisk() {
+    main_thread_only();
     return KERR_GENERIC;
 }
 
 long zubworkspace_hasclient(void* workspace, void* client) {
+    main_thread_only();
     const auto* const x = (zubworkspace*)workspace;
     return x && linklist_objptr2index(x->clients, client) >= 0;
 }
 
 long zubworkspace_addclient(void*, void*) {
+    main_thread_only();
     return 0;
 }
 
 void zubworkspace_removeclient(void*, void*) {
+    main_thread_only();
 }
 
 void zubworkspace_removeclient_sync(void*) {
+    main_thread_only();
 }
 
 void zubworkspace_notifychange(void*, void*) {
+    main_thread_only();
 }

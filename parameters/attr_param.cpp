@@ -1,6 +1,7 @@
 #include "parameters/attr_param.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
@@ -480,6 +481,7 @@ static const std::vector<dummy>& dummies() {
 }
 
 long class_parameter_dummy_attr_init(zubclass* c) {
+    main_thread_only();
     if (!s_attr_param_class)
         return KERR_GENERIC;
     for (const dummy& each : dummies())
@@ -595,6 +597,7 @@ static long object_parameter_initial_editable_set(attr_param* x, void*, long cou
 
 void* attr_param_new(void* owner, const char* name, symbol* type, long flags, method get,
                      method set) {
+    main_thread_only();
     auto* const x = (attr_param*)object_alloc(s_attr_param_class);
     if (!x)
         return nullptr;
@@ -627,6 +630,7 @@ static method attr_param_set_default(attr_param*) {
 }
 
 void attr_param_init() {
+    main_thread_only();
     if (s_attr_param_class)
         return;
     zubclass* const c = class_new("attr_param", (method)attr_param_new, (method)attr_param_free,

@@ -1,6 +1,7 @@
 #include "parameters/classes.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/class.h"
 #include "kernel/object/watch.h"
@@ -56,6 +57,7 @@ long class_parameter_init(zubclass* c) {
 }
 
 void class_parameter_catchup() {
+    main_thread_only();
     long count = 0;
     symbol** names = nullptr;
     class_namespace_getclassnames(common_sym(box), &count, &names);
@@ -69,6 +71,7 @@ void class_parameter_catchup() {
 }
 
 _dictionary* class_parameter_prototype(zubclass* c, long create) {
+    main_thread_only();
     auto* d = (_dictionary*)class_extra_lookup(c, param_sym(parameter_prototype));
     if (!d && create && c && (d = dictionary_new()))
         class_extra_store(c, param_sym(parameter_prototype), d);
@@ -104,6 +107,7 @@ static symbol* s_methods() {
 }
 
 method class_parameter_get_override_method_for_name(symbol* name) {
+    main_thread_only();
     return name == ps_bang    ? (method)parameter_default_bang
            : name == ps_int   ? (method)parameter_default_int
            : name == ps_float ? (method)parameter_default_float
@@ -145,6 +149,7 @@ long class_parameter_addmethod(zubclass* c, method function, const char* name, l
 
 void parameter_get_methods(void* x, symbol* name, long enabled, method* real, method* pre,
                            method* post) {
+    main_thread_only();
     *real = *pre = *post = nullptr;
     auto* const records = (_hashtab*)class_extra_lookup(object_class(x), s_methods());
     auto* record = (const methodrecord*)hashtab_value(records, name);
@@ -160,6 +165,7 @@ void parameter_get_methods(void* x, symbol* name, long enabled, method* real, me
 }
 
 void parameter_default_bang(void* x) {
+    main_thread_only();
     method real, pre, post;
     parameter_get_methods(x, ps_bang, 0, &real, &pre, &post);
     if (real)
@@ -199,6 +205,7 @@ void parameter_default_float(void* x, double value) {
 }
 
 void parameter_default_anything_post(void* x, symbol* name, long count, atom* atoms) {
+    main_thread_only();
     if (name == ps_list) {
         object_attr_setvalueof(x, param_sym(valueof), count, atoms);
         return;
@@ -261,35 +268,42 @@ static long give_enum(const atom (&values)[2], long* count, atom** atoms) {
 }
 
 long object_parameter_enum_toggle_zeroone(void*, long* count, atom** atoms, long) {
+    main_thread_only();
     return give_enum({{ATYPE_LONG, {0}}, {ATYPE_LONG, {1}}}, count, atoms);
 }
 
 long object_parameter_enum_toggle_offon(void*, long* count, atom** atoms, long) {
+    main_thread_only();
     return give_enum({{ATYPE_SYM, {.as_sym = "off"_sym}}, {ATYPE_SYM, {.as_sym = "on"_sym}}}, count,
                      atoms);
 }
 
 long object_parameter_hasrange(void* x) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     return r && (long)r->info.hasrange(x) != 0;
 }
 
 symbol* object_parameter_watchedattr(void* x) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     return r ? r->watch : nullptr;
 }
 
 long object_parameter_ownenum(void* x, long* count, atom** atoms) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     return r && r->info.getenum ? (long)r->info.getenum(x, count, atoms, -1) : (long)KERR_GENERIC;
 }
 
 long object_parameter_hasminmax_get(void* x, void*, long* count, atom** atoms) {
+    main_thread_only();
     const long has = object_parameter_hasrange(x);
     return give_atoms(1, count, atoms, [has](atom* a) { atom_setlong(a, has); });
 }
 
 long object_parameter_hasminmax_set(void* x, void*, long count, atom* atoms) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     if (r && r->info.sethasrange && count > 0 && atoms)
         r->info.sethasrange(x, (char)atom_getlong(atoms));
@@ -297,6 +311,7 @@ long object_parameter_hasminmax_set(void* x, void*, long count, atom* atoms) {
 }
 
 long object_parameter_minmax_get(void* x, void*, long* count, atom** atoms) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     double min = 0, max = 0;
     if (r && r->min) {
@@ -326,6 +341,7 @@ long object_parameter_minmax_get(void* x, void*, long* count, atom** atoms) {
 }
 
 long object_parameter_minmax_set(void* x, void*, long count, atom* atoms) {
+    main_thread_only();
     const rangerecord* const r = range_of(x);
     if (!r || count < 2 || !atoms)
         return KERR_GENERIC;
@@ -345,6 +361,7 @@ long object_parameter_minmax_set(void* x, void*, long count, atom* atoms) {
 }
 
 long object_parameter_range_from_minmax(void* x, long type, long* count, atom** atoms) {
+    main_thread_only();
     atom range[2] = {};
     long size = 2;
     atom* at = range;
@@ -397,6 +414,7 @@ private:
 
 void object_parameter_minmax_set_fromrange(void* x, long type, atom* min, atom* max, long count,
                                            atom* atoms, long* newcount, atom** newatoms) {
+    main_thread_only();
     *newcount = count;
     *newatoms = atoms;
     const rangerecord* const r = range_of(x);

@@ -1,5 +1,6 @@
 #include "parameters/hostcolors.h"
 
+#include "kernel/checks.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
@@ -304,6 +305,7 @@ void param_global_initializecolors() {
 }
 
 void param_global_init() {
+    main_thread_only();
     if (s_param_global_class)
         return;
     zubclass* const c = class_new("param_global", (method)param_global_new, nullptr,
@@ -320,6 +322,7 @@ void param_global_init() {
 }
 
 void param_global_free() {
+    main_thread_only();
     param_global* const x = instance();
     if (!x)
         return;

@@ -1,5 +1,6 @@
 // What objects, and others on their behalf, ask of their parameter.
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
@@ -50,6 +51,7 @@ static param_object* enabled_parameter(void* x) {
 }
 
 void* object_parameter_getbox(void* x) {
+    main_thread_only();
     void* box = nullptr;
     object_obex_lookup(x, common_sym(hash_B), &box);
     return box;
@@ -284,6 +286,7 @@ param_object* object_parameter_lookup(void* x, long create) {
 }
 
 long object_parameter_enable_get(void* x, void*, long* count, atom** atoms) {
+    main_thread_only();
     const param_object* const p = object_parameter_getparameter(x);
     return give_atoms(1, count, atoms, [p](atom* a) { atom_setlong(a, p && p->enabled); });
 }
@@ -308,6 +311,7 @@ static long object_parameter_enable(void* x, param_object* p) {
 }
 
 long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
+    main_thread_only();
     const bool on = count > 0 && atoms && atom_getlong(atoms);
     param_object* const p = object_parameter_lookup(x, on);
     if (!p)
@@ -349,6 +353,7 @@ void object_parameter_free(void* x) {
 }
 
 long object_parameter_mappable_get(void* x, void*, long* count, atom** atoms) {
+    main_thread_only();
     long on = 1;
     if (object_obex_lookuplong(x, param_sym(parameter_mappable), &on))
         on = 1;
@@ -356,6 +361,7 @@ long object_parameter_mappable_get(void* x, void*, long* count, atom** atoms) {
 }
 
 long object_parameter_mappable_set(void* x, void*, long count, atom* atoms) {
+    main_thread_only();
     return object_obex_storelong(x, param_sym(parameter_mappable),
                                  count > 0 && atoms ? atom_getlong(atoms) : 1);
 }
@@ -387,6 +393,7 @@ static double owner_value(param_object* p) {
 }
 
 long object_valueof_get(void* x, void*, long* count, atom** atoms) {
+    main_thread_only();
     param_object* const p = object_parameter_getparameter(x);
     if (!p || !is_numeric(p))
         return object_getvalueof_ext(x, count, atoms, nullptr);
@@ -409,6 +416,7 @@ static void receive(param_object* p, void* x, long count, atom* atoms) {
 }
 
 long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
+    main_thread_only();
     param_object* const p = count > 0 && atoms ? object_parameter_getparameter(x) : nullptr;
     const long state = p ? param_get_setting_state(p) : (long)SETTING_CONVERTING;
     if (state == SETTING_CONVERTING)

@@ -34,14 +34,18 @@ _jpatcher* param_object_toplevelpatcher(param_object* p) {
     return patcher ? jpatcher_get_hubholder(patcher) : nullptr;
 }
 
-long param_object_determine_readonly(param_object* p) {
+// Within a patcher that was loaded from a file of its own, parameters keep what the file says.
+static bool is_in_file(const param_object* p, const _jpatcher* holder) {
     void* patcher = nullptr;
     object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    const _jpatcher* const holder = param_object_toplevelpatcher(p);
     for (auto* x = (_jpatcher*)patcher; x && x != holder; x = jpatcher_getparentpatcher(x))
         if (symbol* const path = object_attr_getsym(x, common_sym(filepath)); path && path != ps_)
-            return 1;
-    return 0;
+            return true;
+    return false;
+}
+
+long param_object_determine_readonly(param_object* p) {
+    return is_in_file(p, param_object_toplevelpatcher(p));
 }
 
 void param_object_get_automation_state(param_object* p) {
@@ -307,7 +311,7 @@ void param_object_loadfn(param_object* p) {
     p->shortname = shortname;
     if (cache.order >= 0)
         p->order = cache.order;
-    p->readonly = (int8_t)param_object_determine_readonly(p);
+    p->readonly = is_in_file(p, holder);
     p->registryname = hub->data->registryname;
     p->registeredas = name;
     p->hub = hub;

@@ -1,5 +1,6 @@
 #include "patcher/boxgroups.h"
 
+#include "kernel/checks.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
@@ -117,6 +118,7 @@ static void jboxgroup_show(_jboxgroup* x, void* view) {
 }
 
 void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
+    main_thread_only();
     object_attach_byptr_register(x, view, "nobox"_sym);
     jboxgroup_show(x, view);
     if (void* const outline = outline_in(x, view))
@@ -124,6 +126,7 @@ void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
 }
 
 void jboxgroup_attach_patcherview(void* view) {
+    main_thread_only();
     for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcherview_get_patcher(view)))) {
         object_attach_byptr_register(x, view, "nobox"_sym);
         jboxgroup_show(x, view);
@@ -133,6 +136,7 @@ void jboxgroup_attach_patcherview(void* view) {
 // Life.
 
 _jboxgroup* jboxgroup_new(symbol*, long count, atom* atoms) {
+    main_thread_only();
     auto* const x = (_jboxgroup*)object_alloc(s_class);
     if (!x)
         return nullptr;
@@ -147,6 +151,7 @@ _jboxgroup* jboxgroup_new(symbol*, long count, atom* atoms) {
 }
 
 void jboxgroup_free(_jboxgroup* x) {
+    main_thread_only();
     if (s_newgroups)
         linklist_chuckobject(s_newgroups, x);
     for (_jbox* box : items<_jbox>(x->boxes))
@@ -160,6 +165,7 @@ void jboxgroup_free(_jboxgroup* x) {
 }
 
 void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long) {
+    main_thread_only();
     if (!box || !x->boxes || holds(x, box))
         return;
     linklist_append(x->boxes, box);
@@ -167,11 +173,13 @@ void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long) {
 }
 
 void jpatcher_freegroup(_jpatcher* patcher, _jboxgroup* x) {
+    main_thread_only();
     if (_linklist* const groups = groups_of(patcher))
         linklist_deleteobject(groups, x);
 }
 
 long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view) {
+    main_thread_only();
     if (!box || !holds(x, box))
         return 0;
     object_detach_byptr(x, box);
@@ -185,6 +193,7 @@ long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view) {
 }
 
 long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms) {
+    main_thread_only();
     if (!patcher || count < 1 || !atoms)
         return KERR_GENERIC;
     _linklist* groups = groups_of(patcher);
@@ -205,6 +214,7 @@ long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, ato
 }
 
 long jpatcher_newboxgroup(_jpatcher* patcher, symbol*, long count, atom* atoms) {
+    main_thread_only();
     jboxgroup_newforpatcherview(first_view(patcher), patcher, count, atoms);
     return 0;
 }
@@ -212,6 +222,7 @@ long jpatcher_newboxgroup(_jpatcher* patcher, symbol*, long count, atom* atoms) 
 // Questions.
 
 void jboxgroup_getboxes(_jboxgroup* x, long* count, atom** atoms) {
+    main_thread_only();
     jboxgroup_boxes_forgroup(x, count, atoms);
 }
 
@@ -223,6 +234,7 @@ static atom* new_atoms(const std::vector<_jbox*>& boxes) {
 }
 
 long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms) {
+    main_thread_only();
     if (!count || !atoms)
         return KERR_GENERIC;
     const std::vector<_jbox*> boxes = x ? items<_jbox>(x->boxes) : std::vector<_jbox*>();
@@ -232,6 +244,7 @@ long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms) {
 }
 
 long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
+    main_thread_only();
     if (!box || !box->patcher || !groups_of(box->patcher))
         return KERR_GENERIC;
     const auto found = find_groups(box->patcher, [box](_jboxgroup* x) { return holds(x, box); });
@@ -243,16 +256,19 @@ long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
 }
 
 long jboxgroup_boxisgrouped(_jbox* box) {
+    main_thread_only();
     return !jboxgroup_boxes_forbox(box, nullptr, nullptr);
 }
 
 long jboxgroup_intersects_selection(_jboxgroup* x, void* view) {
+    main_thread_only();
     const AttributeValue selected(view, "selectedboxes"_sym);
     return std::any_of(selected.atoms, selected.atoms + selected.count,
                        [x](const atom& a) { return holds(x, (_jbox*)atom_getobj(&a)); });
 }
 
 boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
+    main_thread_only();
     std::vector<_jboxgroup*> all = items<_jboxgroup>(groups_of(patcher));
     if (all.empty())
         return {};
@@ -295,11 +311,13 @@ static _linklist* list_of(const std::vector<_jboxgroup*>& groups) {
 }
 
 _linklist* patcherview_getgroupsforboxes(void* view, long count, const atom* atoms) {
+    main_thread_only();
     return list_of(groups_for(patcherview_get_patcher(view), count, atoms));
 }
 
 void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long count,
                                        const atom* atoms) {
+    main_thread_only();
     void* const patcher = patcherview_get_patcher(view);
     const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
     for (_jboxgroup* x : find_groups(patcher, [](_jboxgroup*) { return true; }))
@@ -310,6 +328,7 @@ void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long c
 
 long patcherview_removalwoulddeletegroup(void* view, long count, const atom* atoms,
                                          _linklist** list) {
+    main_thread_only();
     void* const patcher = patcherview_get_patcher(view);
     std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
     std::sort(boxes.begin(), boxes.end());
@@ -331,11 +350,13 @@ long patcherview_removalwoulddeletegroup(void* view, long count, const atom* ato
 // Edits.
 
 long patcherview_creategroup_withboxes(void* view, long count, atom* atoms) {
+    main_thread_only();
     return jboxgroup_newforpatcherview(view, patcherview_get_patcher(view), count, atoms);
 }
 
 long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, long* addedcount,
                                          atom** added) {
+    main_thread_only();
     if (addedcount)
         *addedcount = 0;
     if (added)
@@ -358,6 +379,7 @@ long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, lo
 
 long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
                                            atom** groupboxes) {
+    main_thread_only();
     void* const patcher = patcherview_get_patcher(view);
     const auto groups = groups_for(patcher, count, atoms);
     if (groupcount && groupboxes) {
@@ -375,6 +397,7 @@ long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, 
 }
 
 long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
+    main_thread_only();
     auto* const patcher = (_jpatcher*)patcherview_get_patcher(view);
     if (!patcher || groups_for(patcher, count, atoms).empty())
         return KERR_NONE;
@@ -392,6 +415,7 @@ long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
 }
 
 long patcherview_appendtogroup(void* view) {
+    main_thread_only();
     const AttributeValue selected(view, "selectedboxes"_sym);
     if (selected.count < 1)
         return KERR_GENERIC;
@@ -400,6 +424,7 @@ long patcherview_appendtogroup(void* view) {
 }
 
 long patcherview_newgroup_fromnewobjects(void* view) {
+    main_thread_only();
     jboxgroup_initclass();
     if (!patcherview_appendtogroup(view))
         return KERR_NONE;
@@ -435,11 +460,13 @@ static void jboxgroup_grouplist_appendtodictionary(_dictionary* d,
 }
 
 void jboxgroup_appendtodictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
     jboxgroup_grouplist_appendtodictionary(d, items<_jboxgroup>(groups_of(patcher)));
 }
 
 void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
                                           const atom* atoms) {
+    main_thread_only();
     void* const patcher = patcherview_get_patcher(view);
     std::vector<_jboxgroup*> groups = items<_jboxgroup>(groups_of(patcher));
     if (groups.empty())
@@ -456,6 +483,7 @@ void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count
 }
 
 void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
     long count = 0;
     atom* groups = nullptr;
     if (dictionary_getatoms(d, "boxgroups"_sym, &count, &groups))
@@ -480,20 +508,24 @@ void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d) {
 // The log.
 
 void jboxgroup_beginlognewgroups() {
+    main_thread_only();
     if (!s_newgroups)
         s_newgroups = new_references();
 }
 
 long jboxgroup_loggedgroupscount() {
+    main_thread_only();
     return s_newgroups ? linklist_getsize(s_newgroups) : 0;
 }
 
 long jboxgroup_boxes_forloggedgroup(long index, long* count, atom** atoms) {
+    main_thread_only();
     return jboxgroup_boxes_forgroup(
         s_newgroups ? (_jboxgroup*)linklist_getindex(s_newgroups, index) : nullptr, count, atoms);
 }
 
 void jboxgroup_endlognewgroups() {
+    main_thread_only();
     if (s_newgroups)
         linklist_chuck(std::exchange(s_newgroups, nullptr));
 }
@@ -541,6 +573,7 @@ static long jboxgroup_getindex(_jboxgroup* x) {
 }
 
 void jboxgroup_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c = class_new("jboxgroup", (method)jboxgroup_new, (method)jboxgroup_free,

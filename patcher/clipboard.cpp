@@ -1,5 +1,6 @@
 #include "patcher/clipboard.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
@@ -335,10 +336,7 @@ void clipboard_initclass() {
     zubclass* const c =
         class_new("clipboard", (method)clipboard_new, nullptr, sizeof(clipboard), nullptr, 0);
     class_obexoffset_set(c, offsetof(clipboard, obex));
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"tobinbuf", (method)clipboard_tobinbuf},
         {"frombinbuf", (method)clipboard_frombinbuf},
         {"todictionary", (method)clipboard_todictionary},
@@ -355,8 +353,7 @@ void clipboard_initclass() {
         {"getimage", (method)clipboard_getimage},
     };
     class_addmethod(c, (method)clipboard_newfrom, "newfrom", 0);
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -1,5 +1,6 @@
 #include "patcher/description.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"
@@ -26,6 +27,7 @@ static const char* text_of(const _jbox* box) {
 }
 
 void jpatcher_namestring(_jpatcher* x, char* text) {
+    main_thread_only();
     const char* const name = given(x->name)    ? x->name->name
                              : given(x->title) ? x->title->name
                                                : "patcher";
@@ -39,6 +41,7 @@ void jpatcher_namestring(_jpatcher* x, char* text) {
 }
 
 symbol* jpatcher_getmenuclassname(_jpatcher* x, symbol** name) {
+    main_thread_only();
     char text[DESCRIPTION_SIZE];
     jpatcher_namestring(x, text);
     symbol* const found = gensym(text);
@@ -56,6 +59,7 @@ static bool is_there(const char* filename, const char* suffix) {
 }
 
 void jpatcher_helpname(_jpatcher* x, char* text) {
+    main_thread_only();
     jpatcher_namestring(x, text);
     if (!x->box || is_there(text, ".zubhelp") || is_there(text, ".help"))
         return;
@@ -64,6 +68,7 @@ void jpatcher_helpname(_jpatcher* x, char* text) {
 }
 
 void jpatcher_getdescription(_jpatcher* x, char* text, long size) {
+    main_thread_only();
     if (size < 1)
         return;
     std::string description;
@@ -81,6 +86,7 @@ void jpatcher_getdescription(_jpatcher* x, char* text, long size) {
 
 void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name, char* displayname,
                                      long size) {
+    main_thread_only();
     *displayname = 0;
     object* const shown = jbox_getobject(box);
     symbol* const classname = object_classname(shown);

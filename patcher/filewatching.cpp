@@ -1,5 +1,6 @@
 #include "patcher/filewatching.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/filewatcher.h"
@@ -109,6 +110,7 @@ void client_filechanged(filewatcherclient* x) {
 } // namespace
 
 void filewatchermanager_initclass() {
+    main_thread_only();
     if (s_manager_class)
         return;
     s_manager_class = class_new("filewatchermanager", nullptr, (method)manager_free,
@@ -119,6 +121,7 @@ void filewatchermanager_initclass() {
 }
 
 void filewatcherclient_initclass() {
+    main_thread_only();
     if (s_client_class)
         return;
     s_client_class = class_new("filewatcherclient", nullptr, (method)client_free,
@@ -127,6 +130,7 @@ void filewatcherclient_initclass() {
 }
 
 void* filewatcherclient_new(void* owner, long path, const char* name) {
+    main_thread_only();
     auto* const x = (filewatcherclient*)object_alloc(s_client_class);
     if (!x)
         return nullptr;
@@ -140,18 +144,21 @@ void* filewatcherclient_new(void* owner, long path, const char* name) {
 }
 
 void filewatcherclient_start(void* client) {
+    main_thread_only();
     filewatchermanager* const manager = ((filewatcherclient*)client)->manager;
     if (manager && !manager->started)
         manager->started = filewatcher_start_result(manager->watcher) == 0;
 }
 
 void filewatcherclient_stop(void* client) {
+    main_thread_only();
     filewatchermanager* const manager = ((filewatcherclient*)client)->manager;
     if (manager && std::exchange(manager->started, 0))
         filewatcher_stop(manager->watcher);
 }
 
 void filewatcherclient_notifyothers(void* client) {
+    main_thread_only();
     auto* const x = (filewatcherclient*)client;
     if (!x->manager)
         return;

@@ -1,5 +1,6 @@
 #include "patcher/finding.h"
 
+#include "kernel/checks.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
@@ -68,6 +69,7 @@ bool hand_over(const std::vector<atom>& found, atom** atoms) {
 
 long jpatcher_find(_jpatcher* x, const char* text, long flags, long* count, atom** ids,
                    long* patchercount, atom** pairs) {
+    main_thread_only();
     if (!x || !text || !count || !ids || !patchercount || !pairs)
         return KERR_GENERIC;
     *count = *patchercount = 0;

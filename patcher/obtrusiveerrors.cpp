@@ -1,5 +1,6 @@
 #include "patcher/obtrusiveerrors.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -75,6 +76,7 @@ static void unwatch(void* object) {
 }
 
 long jpatcher_match_obstrusive_cb(_dictionary* entry, const char* text) {
+    main_thread_only();
     const char* known = nullptr;
     return !dictionary_getstring(entry, "message"_sym, &known) && known && !strcmp(known, text);
 }
@@ -109,6 +111,7 @@ static void add_entry(_jpatcher* x, void* object, const char* text, void* owner,
 void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* text, void* owner,
                                     void* param, const char* linktext, const char* hyperlink,
                                     symbol* dontshowid) {
+    main_thread_only();
     if (!text)
         return;
     void* const view = jpatcher_getview(patcher, GETVIEW_VISIBLE | GETVIEW_FRAMED | GETVIEW_PARENT);
@@ -129,6 +132,7 @@ void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* tex
 
 void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,
                               const char* hyperlink, symbol* dontshowid) {
+    main_thread_only();
     jpatcher_error_obtrusive_owner(patcher, object, text, nullptr, nullptr, linktext, hyperlink,
                                    dontshowid);
 }
@@ -141,6 +145,7 @@ static void* patcher_around(void* x) {
 }
 
 void object_error_obtrusive(void* x, const char* format, ...) {
+    main_thread_only();
     char text[2048];
     va_list values;
     va_start(values, format);
@@ -165,6 +170,7 @@ static const char* text_in(_dictionary* entry, symbol* key) {
 long jpatcher_get_obtrusiveerror(void* patcher, long index, void** object, const char** text,
                                  void** owner, void** param, const char** linktext,
                                  const char** hyperlink, symbol** dontshowid) {
+    main_thread_only();
     answer<void*>(object, nullptr);
     answer<const char*>(text, nullptr);
     _dictionary* const entry = entry_at((_jpatcher*)patcher, index);
@@ -186,6 +192,7 @@ long jpatcher_get_obtrusiveerror(void* patcher, long index, void** object, const
 
 // The owner may do anything when it hears of it.
 void jpatcher_clear_obtrusiveerror(void* patcher, long index) {
+    main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     if (!x || !x->obtrusiveerrors)
         return;
@@ -208,6 +215,7 @@ void jpatcher_clear_obtrusiveerror(void* patcher, long index) {
 }
 
 void jpatcher_clearall_obtrusiveerrors(void* patcher) {
+    main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     while (entry_at(x, 0))
         jpatcher_clear_obtrusiveerror(x, 0);
@@ -216,6 +224,7 @@ void jpatcher_clearall_obtrusiveerrors(void* patcher) {
 }
 
 void jpatcher_obtrusiveerror_linkclicked(void*, const char*, const char* target) {
+    main_thread_only();
     constexpr char scheme[] = "zub:";
     void* const application = "zub"_sym->thing;
     if (!target || !application || strncmp(target, scheme, strlen(scheme)))

@@ -1,5 +1,6 @@
 #include "patcher/openwindows.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -22,6 +23,7 @@ static long look(void*, Search* search, void* window) {
 }
 
 _jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)>& test) {
+    main_thread_only();
     Search search{test};
     zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
     const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
@@ -31,6 +33,7 @@ _jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)
 }
 
 _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path) {
+    main_thread_only();
     return patcher_inwindow([=](const _jpatcher* x, void*) {
         return x->filename == filename && (!path || x->path == path) && !x->box;
     });

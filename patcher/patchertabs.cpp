@@ -1,5 +1,6 @@
 #include "patcher/patchertabs.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
@@ -77,6 +78,7 @@ static void jpatcher_addtab(_jpatcher* host, patchertabimpl* entry) {
 }
 
 void jpatcher_set_showrootpatcherontab(void* patcher, long on) {
+    main_thread_only();
     auto* const host = (_jpatcher*)patcher;
     host->showrootpatcherontab = on != 0;
     if (!host->tabpatchers)
@@ -90,6 +92,7 @@ void jpatcher_set_showrootpatcherontab(void* patcher, long on) {
 }
 
 void jpatcher_set_showontab(void* patcher, long mode) {
+    main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     if (x->tabpatchers) {
         if (patchertabimpl* const root = own_entry(x))
@@ -106,6 +109,7 @@ void jpatcher_set_showontab(void* patcher, long mode) {
 
 // What it listed as the outermost patcher moves out to the one that is outermost now.
 void jpatcher_imbedtabs(void* patcher) {
+    main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     std::vector<patchertabimpl*> outwards;
     for (const linklistelem* e = x->tabpatchers ? x->tabpatchers->head : nullptr; e; e = e->next)
@@ -119,6 +123,7 @@ void jpatcher_imbedtabs(void* patcher) {
 }
 
 void jpatcher_resorttabs(void* patcher) {
+    main_thread_only();
     auto* const host = (_jpatcher*)patcher;
     bool inorder = true;
     for (const linklistelem* e = host->tabpatchers ? host->tabpatchers->head : nullptr;
@@ -138,6 +143,7 @@ static bool jpatcher_matchtabname(const patchertabimpl* entry, symbol* name) {
 }
 
 void* jpatcher_gettabpatcherbyname(void* host, symbol* name) {
+    main_thread_only();
     const _linklist* const tabs = ((_jpatcher*)host)->tabpatchers;
     for (const linklistelem* e = tabs ? tabs->head : nullptr; e; e = e->next)
         if (jpatcher_matchtabname((patchertabimpl*)e->thing, name))
@@ -146,6 +152,7 @@ void* jpatcher_gettabpatcherbyname(void* host, symbol* name) {
 }
 
 void* jpatcher_gettabpatcherbyindex(void* host, long index) {
+    main_thread_only();
     _linklist* const tabs = ((_jpatcher*)host)->tabpatchers;
     auto* const entry = tabs ? (patchertabimpl*)linklist_getindex(tabs, index) : nullptr;
     return entry ? entry->tabpatcher : nullptr;
@@ -154,6 +161,7 @@ void* jpatcher_gettabpatcherbyindex(void* host, long index) {
 // --- Entries
 
 void* patchertabimpl_new(void* patcher, long mode) {
+    main_thread_only();
     auto* const x = (patchertabimpl*)object_alloc(s_class);
     if (x) {
         x->tabpatcher = (_jpatcher*)patcher;
@@ -176,6 +184,7 @@ static _jbox* patchertabimpl_getbox(const patchertabimpl* x) {
 }
 
 void patchertabimpl_addtab(void* tab, void* host) {
+    main_thread_only();
     auto* const x = (patchertabimpl*)tab;
     if (x->host)
         jpatcher_removetab(x->host, x);
@@ -192,6 +201,7 @@ void patchertabimpl_addtab(void* tab, void* host) {
 }
 
 void patchertabimpl_findhost(void* tab) {
+    main_thread_only();
     auto* const x = (patchertabimpl*)tab;
     if (x->tabpatcher->tabpatchers)
         return;
@@ -204,6 +214,7 @@ void patchertabimpl_findhost(void* tab) {
 }
 
 void patchertabimpl_setshowontab(void* tab, long mode) {
+    main_thread_only();
     auto* const x = (patchertabimpl*)tab;
     if (x->showontab == mode)
         return;
@@ -214,10 +225,12 @@ void patchertabimpl_setshowontab(void* tab, long mode) {
 }
 
 long patchertabimpl_getshowontab(void* tab) {
+    main_thread_only();
     return ((patchertabimpl*)tab)->showontab;
 }
 
 void patchertabimpl_updatename(void* tab) {
+    main_thread_only();
     if (_jpatcher* const host = ((patchertabimpl*)tab)->host)
         tell_views(host);
 }
@@ -240,6 +253,7 @@ static symbol* tab_name(patchertabimpl* x) {
 }
 
 void patchertabimpl_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c =

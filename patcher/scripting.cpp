@@ -1,5 +1,6 @@
 #include "patcher/scripting.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
@@ -457,6 +458,7 @@ const auto& commands() {
 } // namespace
 
 void jpatcher_script(_jpatcher* x, symbol*, long count, atom* atoms) {
+    main_thread_only();
     if (count < 1 || atoms->type != ATYPE_SYM)
         return;
     const auto& all = commands();
@@ -473,6 +475,7 @@ void jpatcher_script(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 void jpatcher_forceboxname(_jpatcher* x, _jbox* box, symbol* name) {
+    main_thread_only();
     _jbox* const holder = jpatcher_getnamedbox(x, name);
     if (holder && holder != box)
         jbox_set_varname(holder, ps_);

@@ -1,5 +1,7 @@
+// A box turned into one of another class that keeps what both know.
 #include "zub/transforms.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributequeries.h"
 #include "patcher/attributevalue.h"
@@ -28,6 +30,7 @@ static void add_text(void* method, const char* name, const char* text) {
 
 void class_addtransform(zubclass* c, method transform, const char* name, const char* enabler,
                         const char* label, const char* text) {
+    main_thread_only();
     class_addmethod(c, transform ? transform : (method)object_transform_parse, name, ATYPE_CANT, 0);
     void* const method = class_getmethod_object(c, gensym(name));
     if (!method)
@@ -40,6 +43,7 @@ void class_addtransform(zubclass* c, method transform, const char* name, const c
 }
 
 long object_transform_parse(void* box, symbol* name, _dictionary** result) {
+    main_thread_only();
     *result = nullptr;
     void* const method = class_getmethod_object(object_class(box), name);
     symbol* const text = method && object_attr_get(method, "transform"_sym)
@@ -126,6 +130,7 @@ static std::string text_of(_dictionary* arguments) {
 }
 
 long object_transform_changedattrs(void* box, symbol*, _dictionary** result) {
+    main_thread_only();
     *result = nullptr;
     auto* const x = (_jbox*)box;
     const auto* const typed = x->firstin && x->textfield
@@ -152,6 +157,7 @@ long object_transform_changedattrs(void* box, symbol*, _dictionary** result) {
 }
 
 void jnewobj_addstandardtransforms(zubclass* c) {
+    main_thread_only();
     class_addtransform(c, (method)object_transform_changedattrs, "transform_changedattrs",
                        "transform_changedattrs_enable", "Changed Attributes to Arguments", nullptr);
 }

@@ -1,5 +1,6 @@
 #include "patcher/workspace.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/project.h"
@@ -141,6 +142,7 @@ static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
 }
 
 void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
+    main_thread_only();
     void* const view = jpatcher_get_firstview(x);
     symbol* filepath = file_of(x);
     if (!view || x->owner || !host_agrees(view, filepath))
@@ -161,6 +163,7 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
 }
 
 void jpatcher_notifyzubworkspacechange(_jpatcher* x) {
+    main_thread_only();
     void* const workspace = zubworkspace_getglobal();
     _jpatcher* const top = jpatcher_get_toppatcher(x);
     if (top && zubworkspace_hasclient(workspace, top))
@@ -223,6 +226,7 @@ static bool mark_restored(_jpatcher* x) {
 }
 
 void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) {
+    main_thread_only();
     if (!jpatcher_is_patcher(x))
         return;
     mark_restored(x);
@@ -239,6 +243,7 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
 
 // Once: its edits can't be done twice.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
+    main_thread_only();
     void *all = nullptr, *entry = nullptr;
     if (s_restored && !dictionary_getdictionary(s_restored, "subpatchers"_sym, &all) &&
         !dictionary_getdictionary((_dictionary*)all, jpatcher_get_boxpath(x), &entry) &&
@@ -351,6 +356,7 @@ static void jpatcher_cleanupoldworkspace(_dictionary* d) {
 }
 
 void jpatcher_restorefromzubworkspace(_dictionary* d, long restore) {
+    main_thread_only();
     if (!restore)
         return jpatcher_cleanupoldworkspace(d);
     void* const workspace = zubworkspace_getglobal();

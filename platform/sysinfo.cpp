@@ -1,3 +1,4 @@
+// The program's name, the system's version, and what the user allows.
 #include "zub/sysinfo.h"
 
 #include "platform/systemqueries.h"

@@ -1,3 +1,4 @@
+// What the program is doing and why: the events that led here, innermost first.
 #include "zub/eventcontext.h"
 
 #include "kernel/upcalls.h"

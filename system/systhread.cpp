@@ -246,6 +246,10 @@ long systhread_ismainthread(void) {
     return s_main_thread.load(std::memory_order_relaxed) == pthread_self();
 }
 
+bool systhread_isstarted() {
+    return s_main_thread.load(std::memory_order_relaxed) != 0;
+}
+
 long systhread_istimerthread(void) {
     return t_timer;
 }
@@ -531,6 +535,11 @@ long critical_exit(critical_region* region) {
 
 bool critical_iswanted(critical_region* region) {
     return resolve(region)->owner.load(std::memory_order_relaxed) & critical_region::contended;
+}
+
+bool critical_isheld(critical_region* region) {
+    return (resolve(region)->owner.load(std::memory_order_relaxed) & ~critical_region::contended) ==
+           pthread_self();
 }
 
 long critical_tryenter(critical_region* region) {

@@ -11,5 +11,8 @@ struct systhread_mutex {
     void unlock() { pthread_mutex_unlock(&native); }
 };
 
+bool systhread_isstarted(); // before, there is one thread
+
 // Whether others wait for a region that the caller is in.
 bool critical_iswanted(critical_region* region);
+bool critical_isheld(critical_region* region); // by this thread

@@ -1,3 +1,4 @@
+// Clocks, and dates as seconds and as text.
 #include "zub/systime.h"
 
 #include "platform/userlanguage.h"

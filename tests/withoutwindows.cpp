@@ -5,6 +5,8 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "parameters/mapping/parameter_map.h"
+#include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/console/reveal.h"
@@ -59,6 +61,21 @@ int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
 void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
                                     t_jsurface*, const char*) {
 }
+void parameter_map_window_initclass() {
+}
+void* parameter_map_showwindow(_parameter_map*) {
+    return nullptr;
+}
+void param_hub_window_init() {
+}
+void* param_hub_window_new(param_hub*) {
+    return nullptr;
+}
+void param_banks_window_initclass() {
+}
+void* param_banks_window_new(param_hub*) {
+    return nullptr;
+}
 void patcherview_initjuce() {
 }
 void patcherview_initclass() {
@@ -72,6 +89,18 @@ void qd_initclass() {
 void rectbar_initclass() {
 }
 void drawercontroller_initclass() {
+}
+void jsoundfile_initclass() {
+}
+void jaudiowrapper_initclass() {
+}
+void jglbox_initclass() {
+}
+void toolbaraudiopower_initclass() {
+}
+void toolbarmeterslider_initclass() {
+}
+void toolbartransport_initclass() {
 }
 void toolbartitle_initclass() {
 }
@@ -111,6 +140,12 @@ void jinspector_initclass() {
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
+}
+void snapshotwindow_initclass() {
+}
+void toolbarautosavesnapshot_initclass() {
+}
+void toolbarsnapshotmenu_initclass() {
 }
 void* interface_gettopwindow() {
     return nullptr;

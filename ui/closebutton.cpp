@@ -1,6 +1,7 @@
 #include "ui/CloseButton.h"
 
 #include "graphics/context.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/ZubLookAndFeel.h"
@@ -109,10 +110,7 @@ void closebutton_initclass() {
                                   sizeof(closebutton), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)jbox_notify},
         {"newpatcherview", (method)closebutton_newpatcherview},
         {"patcherview_vis", (method)ignore_view},
@@ -120,8 +118,7 @@ void closebutton_initclass() {
         {"freepatcherview", (method)ignore_view},
         {"click", (method)closebutton_click},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     const struct {
         const char* name;
         size_t offset;

@@ -1,5 +1,6 @@
 // The box "rectbar": a thin strip of named rectangles whose colours stand for small numbers. The
 // one below the mouse grows to the height of the box.
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
@@ -317,17 +318,13 @@ extern "C" void rectbar_initclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     add_attributes(c);
-    const struct {
-        const char* name;
-        method function;
-    } direct[] = {
+    const messagerow direct[] = {
         {"getvalue", (method)rectbar_getvalue},     {"paint", (method)rectbar_paint},
         {"mousedown", (method)rectbar_mousedown},   {"mouseup", (method)rectbar_mouseup},
         {"mouseenter", (method)rectbar_mousemove},  {"mousemove", (method)rectbar_mousemove},
         {"mouseleave", (method)rectbar_mouseleave},
     };
-    for (const auto& m : direct)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     class_addmethod(c, (method)rectbar_addrect, "addrect", ATYPE_GIMME, 0);
     class_addmethod(c, (method)rectbar_removerect, "removerect", ATYPE_SYM, 0);
     class_addmethod(c, (method)rectbar_set, "set", ATYPE_SYM, ATYPE_LONG, 0);

@@ -1,3 +1,4 @@
+// Vector drawings: read once for each file, and drawn in other colours.
 #include "graphics/context.h"
 #include "ui/DrawableRemapper.h"
 #include "zub/fill.h"

@@ -5,8 +5,4 @@ void obc_initclass() {
 }
 void jpluginwrapper_initclass() {
 }
-void jaudiowrapper_initclass() {
-}
-void toolbaraudiopower_initclass() {
-}
 }

@@ -6,9 +6,9 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "dspstatus",   "magnifier", "showunibrowser", "reference",        "docintro",
-        "zubindex",    "kwtindex",  "vblindex",       "forcestartuptour", "shortcuts",
-        "keycommands", "docnew",    "docrondo",       "showmatrixprobe",
+        "magnifier", "showunibrowser", "reference",        "docintro",  "zubindex",
+        "kwtindex",  "vblindex",       "forcestartuptour", "shortcuts", "keycommands",
+        "docnew",    "docrondo",       "showmatrixprobe",
     };
     return names;
 }

@@ -1,6 +1,7 @@
 #include "view/boxmenulists.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/patcher.h"
@@ -134,10 +135,7 @@ static void makecontrol(_patcherview* x, long, symbol* name, void* box) {
 }
 
 void patcherview_addboxmenulists(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"objectspecific_enumerate", (method)objectspecific_enumerate},
         {"objectspecific_itemchosen", (method)objectspecific_itemchosen},
         {"listtransforms", (method)listnothing},
@@ -146,6 +144,5 @@ void patcherview_addboxmenulists(zubclass* c) {
         {"inletmessage", (method)makecontrol},
         {"inletattribute", (method)makecontrol},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

@@ -1,5 +1,6 @@
 // The views that lie in boxes: how they come and go with the view around them.
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "view/ViewHolderBoxComponent.h"
@@ -20,12 +21,14 @@ static ViewHolderBoxComponent* holder_in(void* view, _jbox* box) {
 }
 
 void* jboxview_find_containedview(_jbox* box, void* view) {
+    main_thread_only();
     const ViewHolderBoxComponent* const holder = holder_in(view, box);
     return holder ? holder->getView() : nullptr;
 }
 
 void jboxview_hittest(_jbox* box, void* view, int32_t* result, _jbox** subbox, int64_t* index,
                       double x, double y) {
+    main_thread_only();
     auto* const inner = (_patcherview*)jboxview_find_containedview(box, view);
     const _rect seen = inner ? inner->canvas->getVisibleCanvasRect() : _rect{};
     jpatcher_hittest(inner ? inner->patcher : nullptr, inner, result, subbox, index, x + seen.x,
@@ -34,6 +37,7 @@ void jboxview_hittest(_jbox* box, void* view, int32_t* result, _jbox** subbox, i
 
 // Making the view tells all boxes in it, which may free this one, or the view around it.
 void jboxview_internal_newpatcherview(_jbox* box, void* view) {
+    main_thread_only();
     auto* const x = (_patcherview*)view;
     if (!holder_in(x, box) || jboxview_find_containedview(box, x) ||
         !jboxview_display_containingview(box))
@@ -54,11 +58,13 @@ void jboxview_internal_newpatcherview(_jbox* box, void* view) {
 }
 
 void jboxview_freepatcherview(_jbox* box, void* view) {
+    main_thread_only();
     if (ViewHolderBoxComponent* const holder = holder_in(view, box))
         holder->endView();
 }
 
 void jboxview_clearsizecache(_jbox* box) {
+    main_thread_only();
     const auto* const patcher = (_jpatcher*)box->patcher;
     for (const linklistelem* e = patcher->views ? patcher->views->head : nullptr; e; e = e->next)
         if (ViewHolderBoxComponent* const holder = e->thing ? holder_in(e->thing, box) : nullptr)

@@ -1,10 +1,13 @@
 #include "view/patcherview.h"
 
+#include "kernel/object/messagerow.h"
+#include "parameters/mapping.h"
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
@@ -553,6 +556,10 @@ static void patcherview_refreshscrollbarmode(_patcherview* x) {
         x->canvas->scrollBarsChanged();
 }
 
+static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
+    inspectorcontroller_inspect(x, count, boxes);
+}
+
 static void patcherview_nativewindow(_patcherview* x, void** handle) {
     const juce::ComponentPeer* const peer = x->canvas ? x->canvas->getPeer() : nullptr;
     *handle = peer ? peer->getNativeHandle() : nullptr;
@@ -705,6 +712,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
     lie_in(x, place.box, place.around);
     if (count < 2) // it will have a window: the boxes get their sizes before anybody looks
         jpatcher_update_boxes_before_vis(patcher);
+    object_method(patcher, "makemixerpatcherowner"_sym); // the toolbars show its sound
     jpatcher_linkview(patcher, x);
     object_attach_byptr_register(patcher, x, "nobox"_sym);
     x->canvas = new PatcherComponent(x);
@@ -717,7 +725,10 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
         return nullptr;
     if (x->frame)
         x->frame->updateTabs(); // which share the window
-    return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
+    if (!tell_boxes(x, "newpatcherview"_sym))
+        return nullptr;
+    parameter_map_showlearning(patcher, x);
+    return x;
 }
 
 static void leave_patcher(_patcherview* x) {
@@ -776,11 +787,7 @@ void patcherview_initclass() {
                                   sizeof(_patcherview), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_patcherview, obex));
     patcherview_addattributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"patchernotify", (method)patcherview_patchernotify, ATYPE_GIMME},
         {"boxnotify", (method)patcherview_boxnotify, ATYPE_GIMME},
         {"linenotify", (method)patcherview_linenotify, ATYPE_GIMME},
@@ -837,13 +844,14 @@ void patcherview_initclass() {
         {"activate", (method)patcherview_activate},
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
+        {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     patcherview_addeditmessages(c);
     patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
     patcherview_addfindmessages(c);
+    patcherview_addmappingmessages(c);
     class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
                      nullptr, "closesidebar");
     class_register("nobox"_sym, c);

@@ -1,3 +1,4 @@
+// Small preferences: one dictionary in a file of its own, written soon after each new entry.
 #include "app/settings/preferences.h"
 #include "files/preferencefolder.h"
 #include "files/replacetext.h"

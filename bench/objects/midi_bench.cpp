@@ -4,6 +4,7 @@
 #include "objects/midi/sysmidi.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -11,6 +12,9 @@
 
 #include <juce_audio_devices/juce_audio_devices.h>
 
+#include <atomic>
+#include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -21,8 +25,13 @@ _midiportinfo* port() {
         internals_initclass();
         sysmidi_initclass();
         sysmidi_createinstance();
-        return sysmidi_createport(1, 0, gensym("bench"), sysmidi_getinstance(), 1,
-                                  MIDIPORT_ENABLED);
+        zubclass* const c =
+            class_new("benchdriver", nullptr, nullptr, sizeof(_sysmididriver), nullptr, 0);
+        class_addmethod(c, method_true, "setup", ATYPE_CANT, 0);
+        auto* const driver = (_sysmididriver*)object_alloc(c);
+        driver->name = gensym("bench");
+        object_method(sysmidi_getinstance(), gensym("adddriver"), driver);
+        return sysmidi_createport(1, 0, gensym("bench"), driver, 1, MIDIPORT_ENABLED);
     }();
     return made;
 }
@@ -101,8 +110,68 @@ void call_listeners(benchmark::State& state) {
     }
 }
 
+// --- From a driver's thread to an outlet on the timer thread, which sleeps until then
+
+std::atomic<bool> arrived;
+
+// False when it is lost.
+bool has_arrived() {
+    const double end = systimer_gettime() + 1000;
+    while (!arrived.exchange(false))
+        if (systimer_gettime() > end)
+            return false;
+    return true;
+}
+
+void packet_to_outlet(benchmark::State& state) {
+    static const bool made = [] {
+        port();
+        zubclass* const c = class_new("arrival", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            c, (method) + [](void*, long) { arrived = true; }, "int", ATYPE_LONG, 0);
+        void* const touchin = object_new_typed(gensym("box"), gensym("touchin"), 0, nullptr);
+        outlet_add(outlet_nth(touchin, 0), object_alloc(c));
+        return true;
+    }();
+    benchmark::DoNotOptimize(made);
+    constexpr uint8_t pressure[] = {0xd0, 1};
+    g_zub_preempt = 1;
+    systimer_start();
+    for (auto _ : state) {
+        sysmidi_enqbigpacket(port(), pressure, sizeof pressure, 1, 0);
+        if (!has_arrived()) {
+            state.SkipWithError("the packet got lost");
+            break;
+        }
+    }
+    systimer_stop();
+    g_zub_preempt = 0;
+}
+
+void byte_to_reader(benchmark::State& state) {
+    int ends[2];
+    if (pipe(ends))
+        return;
+    std::thread reader([from = ends[0]] {
+        for (char byte; read(from, &byte, 1) == 1 && byte;)
+            arrived = true;
+    });
+    for (auto _ : state) {
+        const char one = 1;
+        benchmark::DoNotOptimize(write(ends[1], &one, 1));
+        has_arrived();
+    }
+    const char end = 0;
+    benchmark::DoNotOptimize(write(ends[1], &end, 1));
+    reader.join();
+    close(ends[0]);
+    close(ends[1]);
+}
+
 } // namespace
 
+YARDSTICK("a MIDI packet from its driver's thread to an outlet", packet_to_outlet,
+          "a thread that reads a pipe", byte_to_reader, 3.0);
 YARDSTICK("a MIDI packet through the ring", packet_through_ring, "juce::MidiMessageCollector",
           message_through_collector, 3.0);
 YARDSTICK("a MIDI packet to 500 notein", packet_to_listeners, "500 calls by pointer",

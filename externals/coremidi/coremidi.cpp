@@ -33,7 +33,7 @@ struct Port {
     long direction;
     bool ours;
     _midiportinfo* record = nullptr;
-    bool gone = false;
+    std::atomic<bool> gone{false};
 
     std::mutex encoding; // of bytes that come one by one, from any thread
     snd_midi_event_t* encoder = nullptr;

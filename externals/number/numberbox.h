@@ -219,6 +219,14 @@ static long numberbox_setvalueof(numberbox* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+static void numberbox_preset(numberbox* x) {
+    atom value = numberbox_get(x);
+    if (value.type == ATYPE_FLOAT)
+        preset_store("ossf", x, object_classname(x), ps_float, value.value.as_float);
+    else
+        preset_int(x, value.value.as_long);
+}
+
 static void numberbox_jsave(numberbox* x, _dictionary* d) {
     atom value = numberbox_get(x);
     if (value.value.as_long)
@@ -302,6 +310,7 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_preset, "preset", 0);
     class_addmethod(c, (method)numberbox_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

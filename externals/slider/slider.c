@@ -143,6 +143,10 @@ static long slider_setvalueof(slider* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+static void slider_preset(slider* x) {
+    preset_int(x, x->value);
+}
+
 static void slider_jsave(slider* x, _dictionary* d) {
     if (x->value)
         dictionary_appendlong(d, common_sym(value), x->value);
@@ -238,6 +242,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)slider_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)slider_preset, "preset", 0);
     class_addmethod(c, (method)slider_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)slider_stdargs, "stdargs", ATYPE_CANT, 0);
     object_method(class_attr_get(c, gensym("min")), gensym("setmethod"), gensym("set"),

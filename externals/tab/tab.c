@@ -165,8 +165,12 @@ static void tab_mousedown(tab* x, void* view, _pt point, long modifiers) {
     long index = (long)(point.x / width);
     index = index < 0 ? 0 : index >= count ? count - 1 : index;
     _rect place = {r.x + (double)index * width, r.y, width, r.height};
-    if (x->drag)
+    if (x->drag) {
+        eventcontext_watch(x);
         x->drag(x->dragobject, view, index == x->active ? tab_name(x, index) : NULL, &place, 0.);
+        if (!eventcontext_unwatch())
+            return; // it opened a menu, and the box went meanwhile
+    }
     tab_int(x, index);
 }
 

@@ -79,6 +79,10 @@ static long toggle_setvalueof(toggle* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+static void toggle_preset(toggle* x) {
+    preset_int(x, x->on);
+}
+
 static void toggle_jsave(toggle* x, _dictionary* d) {
     if (x->on)
         dictionary_appendlong(d, common_sym(value), 1);
@@ -118,6 +122,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)toggle_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toggle_preset, "preset", 0);
     class_addmethod(c, (method)toggle_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)box_squareargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -1,3 +1,4 @@
+// An attribute: where its value stands, how it is read and set, and the filters that it passes.
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/values.h"
 #include "kernel/object/class.h"

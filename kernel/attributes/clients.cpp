@@ -1,3 +1,4 @@
+// Who wants to hear of whom: by pointer, or by a name that somebody may take later.
 #include "kernel/attributes/registry.h"
 #include "kernel/attributes/registry_private.h"
 #include "kernel/object/obex.h"

@@ -1,3 +1,4 @@
+// Base64, with lines or without.
 #include "zub/base64.h"
 
 #include "zub/sysmem.h"

@@ -1,3 +1,4 @@
+// The table of symbols that everybody uses.
 #include "zub/commonsyms.h"
 
 #include "kernel/codecs/parametersyms.h"

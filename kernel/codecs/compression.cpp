@@ -1,3 +1,4 @@
+// JSON as compressed text, which survives mails and web pages.
 #include "zub/compression.h"
 
 #include <juce_core/juce_core.h>

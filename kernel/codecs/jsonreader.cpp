@@ -1,3 +1,4 @@
+// Reads JSON into dictionaries.
 #include "kernel/codecs/json.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"

@@ -1,3 +1,4 @@
+// Writes dictionaries as JSON.
 #include "kernel/codecs/json.h"
 
 #include "kernel/containers/dictionary.h"

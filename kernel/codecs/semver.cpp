@@ -1,3 +1,4 @@
+// Versions such as 8.1.0-beta.2, and which of two is newer.
 #include "zub/semver.h"
 
 #include <cstdlib>

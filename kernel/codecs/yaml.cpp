@@ -1,5 +1,6 @@
 #include "kernel/codecs/yaml.h"
 
+#include "kernel/checks.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -10,6 +11,7 @@ static method s_read_yaml_fn;
 static method s_write_yaml_fn;
 
 void dictionary_yaml_init() {
+    main_thread_only();
     if (s_yaml_obj)
         return;
     s_yaml_obj = object_new_typed(common_sym(nobox), gensym("yaml"), 0, nullptr);
@@ -20,6 +22,7 @@ void dictionary_yaml_init() {
 }
 
 long dictionary_read_yaml(const char* name, short path, _dictionary** d) {
+    main_thread_only();
     dictionary_yaml_init();
     if (!s_read_yaml_fn)
         return KERR_GENERIC;
@@ -27,6 +30,7 @@ long dictionary_read_yaml(const char* name, short path, _dictionary** d) {
 }
 
 long dictionary_write_yaml(_dictionary* d, const char* name, short path) {
+    main_thread_only();
     dictionary_yaml_init();
     if (!s_write_yaml_fn)
         return KERR_GENERIC;

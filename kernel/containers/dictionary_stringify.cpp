@@ -1,3 +1,4 @@
+// A dictionary as one line of text.
 #include "kernel/containers/dictionary_files.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"

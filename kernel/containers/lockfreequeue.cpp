@@ -1,3 +1,4 @@
+// A queue that threads fill and empty without waiting for each other.
 #include "zub/lockfreequeue.h"
 
 #include "kernel/containers/lockfreequeue.h"

@@ -1,3 +1,4 @@
+// A message to all receivers of a name, each on the scheduler that it belongs to.
 #include "zub/bus.h"
 
 #include "kernel/messaging/directmessage.h"

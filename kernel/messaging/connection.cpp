@@ -1,3 +1,4 @@
+// Servers and their clients, which find each other by name.
 #include "zub/connection.h"
 
 #include "kernel/object/classic.h"

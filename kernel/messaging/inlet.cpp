@@ -1,3 +1,4 @@
+// Inlets, and lists that arrive at several of them at once.
 #include "zub/inlet.h"
 
 #include "kernel/messaging/sends.h"

@@ -1,6 +1,8 @@
+// Functions of older plug-ins that ask who is what.
 #include "kernel/messaging/legacy.h"
 
 #include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
 #include "zub/atom.h"
@@ -45,7 +47,7 @@ long newex_knows(void* box, symbol* selector) {
 }
 
 void* object_subpatcher(void* x, long* index, void* argument) {
-    symbol* const selector = gensym("subpatcher");
+    symbol* const selector = "subpatcher"_sym;
     messlist* entry = getml(x, selector);
     if (!entry)
         return nullptr;

@@ -1,3 +1,4 @@
+// Outlets: the road of every message through the cords.
 #include "zub/outlet.h"
 
 #include "kernel/messaging/sends.h"

@@ -1,3 +1,4 @@
+// Inlets that tell their object through which of them a message came.
 #include "kernel/messaging/sends.h"
 #include "kernel/object/typedmess.h"
 #include "zub/class.h"

@@ -1,3 +1,4 @@
+// Reading and setting atoms, and turning their kinds into each other.
 #include "zub/atom.h"
 
 #include "kernel/numbers.h"

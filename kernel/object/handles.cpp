@@ -1,3 +1,4 @@
+// Blocks of memory that may move when they grow.
 #include "kernel/object/sysmem.h"
 #include "zub/post.h"
 

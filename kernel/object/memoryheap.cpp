@@ -1,3 +1,4 @@
+// Small blocks of memory in sizes of 16 bytes, kept for the next who needs one.
 #include "kernel/object/sysmem.h"
 #include "zub/post.h"
 #include "zub/symbol.h"

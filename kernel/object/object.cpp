@@ -1,3 +1,4 @@
+// The life of objects: made by their class, found to be alive, freed.
 #include "zub/object.h"
 
 #include "kernel/attributes/registry.h"

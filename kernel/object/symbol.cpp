@@ -1,3 +1,4 @@
+// The table of symbols: each text once, for the whole life of the program.
 #include "zub/symbol.h"
 
 #include "kernel/text/wholechars.h"

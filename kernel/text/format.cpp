@@ -1,3 +1,4 @@
+// Atoms from a format and arguments, and back.
 #include "kernel/text/format.h"
 
 #include "kernel/text/textbuffer.h"

@@ -1,5 +1,7 @@
+// Names that stand for an object of one class, whoever holds them at the moment.
 #include "zub/globalsymbol.h"
 
+#include "kernel/checks.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/hashtab.h"
@@ -64,8 +66,8 @@ static globalsymbol* globalsymbol_new(const char* name, const char* classname) {
     return holder;
 }
 
-// With the region held.
 static bool free_if_unused(globalsymbol* holder) {
+    needs_region(s_region);
     if (holder->references || holder->bound || holder->telling)
         return false;
     freeobject(holder);

@@ -1,3 +1,4 @@
+// Random numbers.
 #include "zub/random.h"
 
 #include <ctime>

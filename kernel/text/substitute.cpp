@@ -1,3 +1,4 @@
+// Replaces a text within another, whatever the case of its letters.
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 

@@ -1,3 +1,4 @@
+// Symbols as objects, and the categories under which objects are offered.
 #include "zub/symobject.h"
 
 #include "kernel/containers/linklist.h"

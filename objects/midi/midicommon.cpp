@@ -98,6 +98,11 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
     }
     const bool own = changed == x->port;
     const int16_t letter = x->abbrev ? x->abbrev : x->savedabbrev;
+    const bool bychannel = !x->isinput && !x->portnum && x->portmode == PORTMODE_BYCHANNEL;
+    if (own && !letter && bychannel) {
+        x->port = nullptr; // the next message looks for the channel's port
+        return;
+    }
     if (!own && (!letter || (!x->abbrev && x->portnum) || changed->abbrev != letter))
         return;
     if (x->context) {
@@ -236,14 +241,15 @@ void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, lo
     x->enabled = 1;
     if (!isinput || !(x->bus = through_new(midicommon_getsymbol(name->name))))
         return;
-    while (through_add(x->bus, scheduler_fromobject(x), x)) // busy for a moment
+    x->sched = scheduler_fromobject(x);
+    while (through_add(x->bus, x->sched, x)) // busy for a moment
         systhread_sleep(0);
 }
 
 void midicommon_free(midicommon* x) {
     if (!x->bus)
         return;
-    through_rm(x->bus, scheduler_fromobject(x), x);
+    through_rm(x->bus, x->sched, x);
     through_detach(x->bus);
     x->bus = nullptr;
 }

@@ -7,6 +7,7 @@
 #include "objects/midi/sysmidi.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
+#include "zub/clock.h"
 
 struct midicommon {
     object ob;
@@ -22,6 +23,7 @@ struct midicommon {
     int8_t matchport; // deaf and mute without exactly the port it names
     int8_t raw;       // handles all bytes of its port
     int8_t portmode;  // without a port: one of the following
+    scheduler* sched; // on which its bus calls it
 };
 
 enum { PORTMODE_BYCHANNEL = -1, PORTMODE_NONE = 0, PORTMODE_ALL = 1 };

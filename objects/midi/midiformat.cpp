@@ -12,13 +12,19 @@ struct midiformatter {
     object ob;
     outlet* bytes;
     outlet* events;
-    int8_t channel; // from 0
+    proxy* inlets[INLETS - 1]; // behind the first
+    int8_t channel;            // from 0
     int8_t hires;
 };
 
 } // namespace
 
 static zubclass* s_midiformat_class;
+
+// Channels count from 1, so 0 is the last one.
+static int8_t channel_before(long n) {
+    return (int8_t)(((n & 15) + 15) & 15);
+}
 
 static void send_message(midiformatter* x, long kind, long count, long data1, long data2) {
     const long bytes[] = {kind | x->channel, data1 & 127, data2 & 127};
@@ -71,7 +77,7 @@ static void midiformat_int(midiformatter* x, long n) {
     case BEND:
         return bend_int(x, n);
     case CHANNEL:
-        x->channel = (int8_t)((n - 1) & 15);
+        x->channel = channel_before(n);
     }
 }
 
@@ -115,11 +121,17 @@ static void* midiformat_new(symbol*, long argc, atom* argv) {
     x->events = outlet_new(x, nullptr);
     x->bytes = intout(x);
     for (long inlet = INLETS; --inlet > 0;)
-        proxy_new(x, inlet, nullptr);
+        x->inlets[inlet - 1] = (proxy*)proxy_new(x, inlet, nullptr);
     if (argc > 0 && argv->type == ATYPE_LONG && argv->value.as_long)
-        x->channel = (int8_t)((argv->value.as_long - 1) & 15);
+        x->channel = channel_before(argv->value.as_long);
     attr_args_process(x, (short)argc, argv);
     return x;
+}
+
+static void midiformat_free(midiformatter* x) {
+    for (proxy* each : x->inlets)
+        if (each)
+            freeobject(each);
 }
 
 static void midiformat_assist(midiformatter* x, void*, long kind, long index, char* text) {
@@ -137,7 +149,7 @@ static void midiformat_assist(midiformatter* x, void*, long kind, long index, ch
 }
 
 void midiformat_initclass() {
-    zubclass* const c = class_new("midiformat", (method)midiformat_new, nullptr,
+    zubclass* const c = class_new("midiformat", (method)midiformat_new, (method)midiformat_free,
                                   sizeof(midiformatter), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiformat_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)midiformat_float, "float", ATYPE_FLOAT, 0);

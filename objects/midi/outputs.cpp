@@ -71,7 +71,7 @@ static void channeloutput_int(channeloutput* x, long value) {
         find_port_by_channel(&common);
         port = common.port;
     }
-    const int16_t data = x->data, sent = clip(value - x->kind->first);
+    const int16_t data = x->data, sent = clip(std::max(value, 0L) - x->kind->first);
     sysmidi_sendbytes(port, x->count, x->status, x->datafirst ? data : sent,
                       x->count < 3   ? 0
                       : x->datafirst ? sent

@@ -49,7 +49,7 @@ void sysmidi_enqbigpacket(_midiportinfo* port, const uint8_t* bytes, long length
 
 long sysmidi_haspacket() {
     const sysmidi* const x = g_sysmidi;
-    return x && x->ring->ready() > 0;
+    return x && x->ring->ready() > 0 && sysmidi_hasdriver(); // else nobody takes it out
 }
 
 // Takes the next packet, whether it can be delivered or not. False when the ring is empty.

@@ -1,3 +1,4 @@
+// Where a box stands, how large it may be, and what of it a click hits.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"

@@ -1,3 +1,4 @@
+// What lies before what, and the background that lies behind everything.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "zub/linklist.h"

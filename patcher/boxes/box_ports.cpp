@@ -1,3 +1,4 @@
+// Inlets and outlets of a box, and which of them may be connected.
 #include "kernel/messaging/sends.h"
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,3 +1,4 @@
+// How a box's text breaks into lines, and the size that it gives to the box.
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"

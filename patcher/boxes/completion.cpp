@@ -3,6 +3,7 @@
 #include "browser/filedatabase.h"
 #include "browser/refpages.h"
 #include "files/pathcache.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
@@ -427,10 +428,7 @@ static long jnewobj_getattributeinfo(_jnewobj* x, symbol* name, long* count,
 }
 
 void jnewobj_addcompletion(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"autocompletion", (method)jnewobj_autocompletion},
         {"autocompletion_query", (method)jnewobj_autocompletion_query},
         {"tokenmode", (method)jnewobj_tokenmode},
@@ -440,6 +438,5 @@ void jnewobj_addcompletion(zubclass* c) {
         {"getattributeinfo", (method)jnewobj_getattributeinfo},
         {"replacenametext", (method)jnewobj_replacenametext},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

@@ -2,6 +2,7 @@
 // linked to the box's own port: messages pass without being copied.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/attributetable.h"
@@ -305,10 +306,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
     class_attr_addattr_parse(c, "tricolor", "preview", "symbol"_sym, 0, "triangle_fill_270");
     for (const char* attribute : {"comment", "tricolor", "style"})
         class_attr_addattr_parse(c, attribute, "introduced", "symbol"_sym, 0, "7.0.0");
-    const struct {
-        const char* name;
-        method function;
-    } direct[] = {
+    const messagerow direct[] = {
         {"jsave", (method)port_jsave},
         {"paint", (method)port_paint},
         {"imbed", (method)port_imbed},
@@ -319,8 +317,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
         {"getindex", (method)port_getindex},
         {"getlastindex", (method)port_getlastindex},
     };
-    for (const auto& m : direct)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     if (void* const open = class_getmethod_object(c, "dblclick"_sym))
         object_addattr_parse(open, "label", "symbol"_sym, 0, "\"Open Parent\"");
     return c;

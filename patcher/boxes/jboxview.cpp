@@ -1,5 +1,7 @@
 #include "patcher/boxes/jboxview.h"
 
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/patcher.h"
@@ -87,16 +89,15 @@ _pt offset_of(_jbox* box) {
 } // namespace
 
 void jboxview_init() {
+    main_thread_only();
     if (!s_class)
         s_class = class_new("jboxview", nullptr, (method)jboxview_free, sizeof(jboxview), nullptr,
                             ATYPE_CANT, 0);
 }
 
 void jboxview_addmessages(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    main_thread_only();
+    const messagerow messages[] = {
         {"internalnewpatcherview", (method)jboxview_internal_newpatcherview},
         {"freepatcherview", (method)jboxview_freepatcherview},
         {"displaycontainingview", (method)jboxview_display_containingview},
@@ -105,15 +106,16 @@ void jboxview_addmessages(zubclass* c) {
         {"mouseup", (method)jboxview_mouseup},
         {"clearsizecache", (method)jboxview_clearsizecache},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }
 
 void* jbox_get_jboxview(_jbox* box) {
+    main_thread_only();
     return record_of(box);
 }
 
 long jboxview_can_display_containingview(_jbox* box) {
+    main_thread_only();
     if (!answers(jbox_get_object(box), "candisplayview"_sym))
         return 0;
     if (!record_of(box))
@@ -125,11 +127,13 @@ long jboxview_can_display_containingview(_jbox* box) {
 }
 
 long jboxview_display_containingview(_jbox* box) {
+    main_thread_only();
     return record_of(box) && object_attr_getlong(box, "viewvisibility"_sym) &&
            answers(jbox_get_object(box), "candisplayview"_sym);
 }
 
 void jboxview_enable_containedviewattrs(_jbox* box, long on) {
+    main_thread_only();
     if (!on || object_attr_get(box, "viewvisibility"_sym))
         return;
     for (const auto& a : attributes) {
@@ -146,6 +150,7 @@ void jboxview_enable_containedviewattrs(_jbox* box, long on) {
 }
 
 void jboxview_cachejboxviewattributes(_jbox* box, _dictionary* d) {
+    main_thread_only();
     _dictionary* kept = nullptr;
     each_name([&](symbol* name) {
         long count = 0;
@@ -160,6 +165,7 @@ void jboxview_cachejboxviewattributes(_jbox* box, _dictionary* d) {
 }
 
 void jboxview_restorejboxviewattributes(_jbox* box) {
+    main_thread_only();
     jboxview_enable_containedviewattrs(box, 1);
     void* kept = nullptr;
     if (object_obex_lookup(box, "jboxviewattributes"_sym, &kept) || !kept)
@@ -175,6 +181,7 @@ void jboxview_restorejboxviewattributes(_jbox* box) {
 }
 
 void jboxview_dictionary_appendattributes(_jbox* box, _dictionary* d) {
+    main_thread_only();
     each_name([=](symbol* name) { dictionary_appendattribute(d, name, name, box); });
 }
 
@@ -192,17 +199,20 @@ void jbox_append_boxview_attributes(_jbox* box, _dictionary* d) {
 }
 
 void jboxview_notifybgcolor(_jbox* box) {
+    main_thread_only();
     if (_jpatcher* const shown = shown_in(box))
         jpatcher_patchernotify(shown, "bgcolor"_sym);
 }
 
 void jboxview_updatescrollbars(_jbox* box) {
+    main_thread_only();
     if (_jpatcher* const shown = shown_in(box))
         for (symbol* const which : {"enablehscroll"_sym, "enablevscroll"_sym})
             jpatcher_patchernotify(shown, which);
 }
 
 void jboxview_mousedown(_jbox* box, void* view, _pt point, long) {
+    main_thread_only();
     jboxview* const x = record_of(box);
     if (!x || !object_attr_getlong(box, "lockeddragscroll"_sym) ||
         !jboxview_find_containedview(box, view))
@@ -213,6 +223,7 @@ void jboxview_mousedown(_jbox* box, void* view, _pt point, long) {
 }
 
 void jboxview_mousedrag(_jbox* box, void*, _pt point, long) {
+    main_thread_only();
     const jboxview* const x = record_of(box);
     if (!x || !x->dragging)
         return;
@@ -222,6 +233,7 @@ void jboxview_mousedrag(_jbox* box, void*, _pt point, long) {
 }
 
 void jboxview_mouseup(_jbox* box, void*, _pt, long) {
+    main_thread_only();
     if (jboxview* const x = record_of(box))
         x->dragging = false;
 }

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/header.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
@@ -12,8 +13,8 @@
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/completion.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/keptpatcher.h"
@@ -780,10 +781,7 @@ void jnewobj_initclass() {
     jbox_initclass(c, boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
                           boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
     add_attributes(c);
-    const struct {
-        const char* name;
-        method function;
-    } direct[] = {
+    const messagerow direct[] = {
         {"noautolockunselected", (method)jnewobj_noautolockunselected},
         {"paint", (method)jnewobj_paint},
         {"jsave", (method)jnewobj_jsave},
@@ -799,8 +797,7 @@ void jnewobj_initclass() {
         {"objectspecific_enumerate", (method)jnewobj_objectspecific_enumerate},
         {"objectspecific_itemchosen", (method)jnewobj_objectspecific_itemchosen},
     };
-    for (const auto& m : direct)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     class_addmethod(c, (method)jnewobj_nothing, "preset", 0);
     jnewobj_addcompletion(c);
     jnewobj_addstandardtransforms(c);

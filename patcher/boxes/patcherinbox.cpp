@@ -2,6 +2,7 @@
 
 #include "files/filetags.h"
 #include "kernel/object/classic.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "packages/workspace.h"
@@ -781,10 +782,7 @@ extern "C" void jbpatcher_initclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_containedview);
     add_attributes(c);
-    const struct {
-        const char* name;
-        method function;
-    } direct[] = {
+    const messagerow direct[] = {
         {"stdargs", (method)jbpatcher_stdargs},
         {"notify", (method)jbpatcher_notify},
         {"jsave", (method)jbpatcher_jsave},
@@ -806,8 +804,7 @@ extern "C" void jbpatcher_initclass() {
         {"hittest", (method)jbpatcher_hittest},
         {"defaultvisibility", (method)answer_yes},
     };
-    for (const auto& m : direct)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     class_addmethod(c, (method)jbpatcher_pop, "pop", ATYPE_LONG, 0);
     object_addattr_parse(class_getmethod_object(c, "pop"_sym), "undocumented", "long"_sym, 0, "1");
     class_addmethod(c, (method)jbpatcher_replace, "replace", ATYPE_SYM, 0);

@@ -1,3 +1,5 @@
+// The text in a box: its looks, and what happens while and after it is edited.
+#include "kernel/object/messagerow.h"
 #include "zub/textfield.h"
 
 #include "kernel/attributes/registry.h"
@@ -465,10 +467,7 @@ void textfield_initclass() {
         {FIELD(ownertextcolor), 0, 0},
 #undef FIELD
     };
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"newtextlayout", (method)textfield_newtextlayout},
         {"createfont", (method)textfield_createfont},
         {"paint", (method)textfield_paint},
@@ -493,8 +492,7 @@ void textfield_initclass() {
                          .flags = a.flags,
                          .offset = (long)a.offset,
                          .size = a.size});
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_textfield_class = c;
 }

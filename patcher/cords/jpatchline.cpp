@@ -1,5 +1,6 @@
 #include "patcher/cords/jpatchline.h"
 
+#include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
@@ -55,6 +56,7 @@ static void tell_objects(_jpatchline* line, long type) {
 }
 
 void jpatchline_notifychanged(_jpatchline* line) {
+    main_thread_only();
     jpatchline_freepath(line);
     tell(line, "linechanged"_sym);
 }
@@ -67,6 +69,7 @@ static auto& s_lines_of = *new std::unordered_map<_jbox*, numbered_lines>;
 static int64_t s_newest;
 
 void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box) {
+    main_thread_only();
     _jbox* before = std::exchange(end, box);
     if (box)
         s_lines_of[box][line->number] = line;
@@ -81,6 +84,7 @@ void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box) {
 }
 
 void jbox_applytolines(_jbox* box, method fn, void* argument) {
+    main_thread_only();
     for (int64_t number = INT64_MAX;;) {
         const auto found = s_lines_of.find(box);
         if (found == s_lines_of.end())
@@ -103,6 +107,7 @@ struct unsorted {
 static auto& s_unsorted = *new std::unordered_map<_jpatchline*, unsorted>;
 
 void jpatchline_sortoutlet(_jpatchline* line, bool report) {
+    main_thread_only();
     if (s_delays) {
         s_unsorted[line].report |= report;
         return;
@@ -113,6 +118,7 @@ void jpatchline_sortoutlet(_jpatchline* line, bool report) {
 }
 
 void jpatchline_beginsort() {
+    main_thread_only();
     ++s_delays;
 }
 
@@ -136,6 +142,7 @@ static void restore_order(outlet* from, const std::vector<_jpatchline*>& lines) 
 }
 
 void jpatchline_endsort() {
+    main_thread_only();
     if (--s_delays)
         return;
     std::unordered_map<outlet*, std::vector<_jpatchline*>> lines_of;
@@ -193,6 +200,7 @@ static outlet* find_source(outlet* x, std::vector<outlet*>& visited) {
 }
 
 symbol* outlet_gets2(outlet* x, object** owner, long* index) {
+    main_thread_only();
     if (!x)
         return nullptr;
     std::vector<outlet*> visited;
@@ -207,6 +215,7 @@ symbol* outlet_gets2(outlet* x, object** owner, long* index) {
 }
 
 void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* index, long anyn) {
+    main_thread_only();
     std::vector<outlet*> visited;
     while (x && x->chained) {
         if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
@@ -248,10 +257,12 @@ static symbol* inlet_type(const _jpatchline* line) {
 }
 
 symbol* jpatchline_gettype(_jpatchline* line) {
+    main_thread_only();
     return line->outlet ? outlet_gets2(line->outlet, nullptr, nullptr) : inlet_type(line);
 }
 
 long jpatchline_istype(_jpatchline* line, symbol* type) {
+    main_thread_only();
     if (!line->outlet)
         return inlet_type(line) == type;
     return any_type(line, [=](symbol* t) { return t == type; });
@@ -269,6 +280,7 @@ method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** 
 }
 
 void jpatchline_getchannels(_jpatchline* line, const char* name, long* count) {
+    main_thread_only();
     object* source = nullptr;
     const method ask = count ? jpatchline_getsourcemethod(line, name, &source) : nullptr;
     if (!ask)
@@ -285,6 +297,7 @@ static auto& s_paintmethods = *new std::unordered_map<symbol*, jpatchline_paintm
 
 void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
                                double width1, double width2) {
+    main_thread_only();
     s_paintmethods[gensym(type)] = {paint, width1, width2};
 }
 
@@ -297,10 +310,12 @@ static void jpatchline_initpaintmethod(_jpatchline* line) {
 }
 
 long jpatchline_ismultichannelsignal(_jpatchline* line) {
+    main_thread_only();
     return line->paintmethod && line->paintmethod->paint == jpatchline_paint_multichannelsignal;
 }
 
 long jpatchline_issignaltype(_jpatchline* line) {
+    main_thread_only();
     return jpatchline_ismultichannelsignal(line) ||
            (line->paintmethod && line->paintmethod->paint == jpatchline_paint_signal);
 }
@@ -313,6 +328,7 @@ static void jpatchline_disableoutlet(_jpatchline* line) {
 }
 
 long jpatchline_patchlineupdate(_jpatchline* line, long type) {
+    main_thread_only();
     if (!line->box1 || !line->box2)
         return KERR_GENERIC;
     if (type == LINEUPDATE_ORDER && line->outlet) {
@@ -329,6 +345,7 @@ long jpatchline_patchlineupdate(_jpatchline* line, long type) {
 }
 
 long jpatchline_plugin(_jpatchline* line) {
+    main_thread_only();
     if (!line->box1 || !line->box2)
         return KERR_GENERIC;
     line->outlet = nullptr;
@@ -359,10 +376,12 @@ long jpatchline_plugin(_jpatchline* line) {
     jpatchline_notifychanged(line);
     jpatchline_patchlineupdate(line, LINEUPDATE_CONNECTED);
     line->connectserial = (int64_t)from->message_count;
+    outlet_notify(from);
     return KERR_NONE;
 }
 
 long jpatchline_unplug(_jpatchline* line) {
+    main_thread_only();
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line); // returns when no message is on its way here
     if (line->wiretap)
@@ -372,8 +391,9 @@ long jpatchline_unplug(_jpatchline* line) {
         jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
         if (!line->disabled)
             outlet_rm(line->outlet, line->inlet);
-        line->outlet = nullptr;
+        outlet* const from = std::exchange(line->outlet, nullptr);
         line->inlet = nullptr;
+        outlet_notify(from);
     }
     jpatchline_notifychanged(line);
     return KERR_NONE;
@@ -381,6 +401,7 @@ long jpatchline_unplug(_jpatchline* line) {
 
 long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long index,
                                             long milliseconds) {
+    main_thread_only();
     if (line->connected) {
         error("jpatchline_completeconnection: connection already completed.");
         return KERR_GENERIC;
@@ -428,6 +449,7 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
 }
 
 long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index) {
+    main_thread_only();
     const eventcontext* context = eventcontext_get();
     const bool gesture = context && context->eventclass == EVENTCONTEXT_UI;
     return jpatchline_completeconnection_animated(line, box, index,
@@ -454,11 +476,13 @@ static void update_number(_jpatchline* line, _jbox* box, const void* port, int64
 }
 
 void jpatchline_updateinletnum(_jpatchline* line, long notify) {
+    main_thread_only();
     update_number(line, line->box2, line->inlet, &line->inletnum, notify,
                   "jpatchline_updateinletnum: inlet not found", jbox_getinlet);
 }
 
 void jpatchline_updateoutletnum(_jpatchline* line, long notify) {
+    main_thread_only();
     update_number(line, line->box1, line->outlet, &line->outletnum, notify,
                   "jpatchline_updateoutletnum: outlet not found", jbox_getoutlet);
 }
@@ -488,11 +512,13 @@ static long set_disabled(_jpatchline* line, void*, long count, atom* atoms) {
 // --- Files
 
 void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d) {
+    main_thread_only();
     dictionary_appendlong(d, "watchpoint_id"_sym, line->wiretap_id);
     dictionary_appendlong(d, "watchpoint_flags"_sym, line->wiretap_flags);
 }
 
 void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
+    main_thread_only();
     if (!line->box1 || !line->box2)
         return;
     atom end[2];
@@ -679,10 +705,12 @@ static void* jpatchline_notify(_jpatchline* line, symbol*, symbol* message, void
 // --- Colours
 
 void jpatchline_getpatchlinecolor(_jpatchline* line, _jrgba* color) {
+    main_thread_only();
     *color = line->customcolor ? line->patchlinecolor : line->patcher->default_plcolor;
 }
 
 void jpatchline_setcolor(_jpatchline* line, const _jrgba* color) {
+    main_thread_only();
     line->patchlinecolor = *color;
     line->customcolor = !jrgba_compare(color, &line->patcher->default_plcolor);
     tell(line, "color"_sym);
@@ -699,6 +727,7 @@ static void jpatchline_setdefaultattr(_jpatchline* line, symbol*, long isdefault
 }
 
 _dictionary* jpatchline_getformatting(_jpatchline* line) {
+    main_thread_only();
     _dictionary* d = dictionary_new();
     if (!d)
         return nullptr;
@@ -713,6 +742,7 @@ _dictionary* jpatchline_getformatting(_jpatchline* line) {
 }
 
 void jpatchline_applyformatting(_jpatchline* line, _dictionary* formatting) {
+    main_thread_only();
     for (symbol* name : {"patchlinecolor"_sym, "hidden"_sym, "disabled"_sym})
         if (dictionary_hasentry(formatting, name))
             dictionary_getattribute(formatting, name, name, line);
@@ -920,6 +950,7 @@ static const attributerow s_attributes[] = {
 #undef READONLY
 
 void jpatchline_initclass() {
+    main_thread_only();
     jpatchline_addpaintmethod("signal", jpatchline_paint_signal, 3, 3);
     jpatchline_addpaintmethod("vbl_matrix", jpatchline_paint_vbl_matrix, 3, 3);
     jpatchline_addpaintmethod("vbl_gl_texture", jpatchline_paint_vbl_gl_texture, 3, 3);
@@ -972,18 +1003,22 @@ static long get_point(void* line, symbol* name, double* x, double* y) {
 }
 
 long jpatchline_get_startpoint(void* line, double* x, double* y) {
+    main_thread_only();
     return get_point(line, "startpoint"_sym, x, y);
 }
 
 long jpatchline_get_endpoint(void* line, double* x, double* y) {
+    main_thread_only();
     return get_point(line, "endpoint"_sym, x, y);
 }
 
 long jpatchline_get_color(void* line, _jrgba* color) {
+    main_thread_only();
     return object_attr_getcolor(line, "patchlinecolor"_sym, color);
 }
 
 long jpatchline_set_color(void* line, const _jrgba* color) {
+    main_thread_only();
     return object_attr_setcolor(line, "patchlinecolor"_sym, color);
 }
 

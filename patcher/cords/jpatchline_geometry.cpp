@@ -1,4 +1,5 @@
 // Where a cord runs: its ends, its mid points, the path that is drawn, and what lies on it.
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/cordanimation.h"
@@ -30,6 +31,7 @@ static long port_centre(_jbox* box, long number, long isoutlet, double* x, doubl
 }
 
 long jpatchline_getstartpoint(_jpatchline* line, double* x, double* y) {
+    main_thread_only();
     *x = *y = 0;
     if (line->box1)
         return port_centre(line->box1, line->outletnum, 1, x, y);
@@ -44,6 +46,7 @@ long jpatchline_getstartpoint(_jpatchline* line, double* x, double* y) {
 }
 
 long jpatchline_getendpoint(_jpatchline* line, double* x, double* y) {
+    main_thread_only();
     *x = *y = 0;
     if (line->box2) {
         const long result = port_centre(line->box2, line->inletnum, 0, x, y);
@@ -84,6 +87,7 @@ static jpatchline_trail* new_trail(long capacity) {
 }
 
 long jpatchline_alloctrail(_jpatchline* line, long count) {
+    main_thread_only();
     count = std::max(count, 10L);
     if (line->trail && line->trail->capacity >= count)
         return KERR_NONE;
@@ -96,6 +100,7 @@ long jpatchline_alloctrail(_jpatchline* line, long count) {
 }
 
 long jpatchline_insertsegment(_jpatchline* line, long index, double x, double y) {
+    main_thread_only();
     jpatchline_trail* trail = line->trail;
     if (trail->count == trail->capacity) {
         jpatchline_trail* larger = new_trail(trail->capacity + 20);
@@ -117,6 +122,7 @@ long jpatchline_insertsegment(_jpatchline* line, long index, double x, double y)
 }
 
 long jpatchline_removesegment(_jpatchline* line, long index) {
+    main_thread_only();
     jpatchline_trail* trail = line->trail;
     if (!trail->count)
         return KERR_NONE;
@@ -153,6 +159,7 @@ static long jpatchline_dosetmidpoint(_jpatchline* line, long index, double x, do
 }
 
 long jpatchline_setmidpoint(_jpatchline* line, long index, double x, double y) {
+    main_thread_only();
     const long result = jpatchline_dosetmidpoint(line, index, x, y);
     if (!result)
         jpatchline_notifychanged(line);
@@ -169,6 +176,7 @@ static _pt& last_point(_jpatchline* line) {
 }
 
 long jpatchline_dostraighten(_jpatchline* line, long notify) {
+    main_thread_only();
     if (line->trail->count < 2)
         return 0;
     const auto follow = [](_pt& point, double x) { return std::exchange(point.x, x) != x; };
@@ -181,6 +189,7 @@ long jpatchline_dostraighten(_jpatchline* line, long notify) {
 }
 
 long jpatchline_straightenends(_jpatchline* line) {
+    main_thread_only();
     const int64_t n = line->trail->count;
     if (n < 2)
         return 0;
@@ -202,11 +211,13 @@ long jpatchline_straightenends(_jpatchline* line) {
 }
 
 long jpatchline_straighten(_jpatchline* line, symbol*, long argc, atom* argv, atom*) {
+    main_thread_only();
     jpatchline_dostraighten(line, argc < 1 || atom_getlong(argv));
     return KERR_NONE;
 }
 
 void jpatchline_offsetmidpoints(_jpatchline* line, double dx, double dy) {
+    main_thread_only();
     if (!line->trail->count)
         return;
     for (int64_t i = 0; i < line->trail->count; ++i) {
@@ -218,6 +229,7 @@ void jpatchline_offsetmidpoints(_jpatchline* line, double dx, double dy) {
 }
 
 long jpatchline_movesegment(_jpatchline* line, symbol*, long argc, atom* argv, atom*) {
+    main_thread_only();
     if (argc < 3)
         return KERR_GENERIC;
     const long index = atom_getlong(argv);
@@ -240,6 +252,7 @@ long jpatchline_movesegment(_jpatchline* line, symbol*, long argc, atom* argv, a
 }
 
 long jpatchline_settrail(_jpatchline* line, long count, const atom* atoms) {
+    main_thread_only();
     const long points = std::max(count / 2, 0L);
     if (jpatchline_alloctrail(line, points))
         return KERR_OUT_OF_MEMORY;
@@ -257,6 +270,7 @@ long jpatchline_settrail(_jpatchline* line, long count, const atom* atoms) {
 }
 
 void jpatchline_lineup(_jpatchline* line) {
+    main_thread_only();
     const _pt s = start_of(line), e = end_of(line);
     std::vector<_pt> route;
     if (e.y > s.y) {
@@ -279,10 +293,12 @@ void jpatchline_lineup(_jpatchline* line) {
 static long s_curved;
 
 long jpatchline_curved() {
+    main_thread_only();
     return s_curved;
 }
 
 long jpatchline_attrget_patchline_curved(void*, void*, long* count, atom** atoms) {
+    main_thread_only();
     char allocated;
     if (atom_alloc_array(1, count, atoms, &allocated))
         return KERR_GENERIC;
@@ -290,6 +306,7 @@ long jpatchline_attrget_patchline_curved(void*, void*, long* count, atom** atoms
 }
 
 long jpatchline_attrset_patchline_curved(void*, void*, long count, atom* atoms) {
+    main_thread_only();
     s_curved = count > 0 && atom_getlong(atoms);
     const eventcontext* context = eventcontext_get();
     if (context && context->eventclass == EVENTCONTEXT_STARTUP)
@@ -430,11 +447,13 @@ static void jpatchline_updatepath(_jpatchline* line) {
 }
 
 void jpatchline_freepath(_jpatchline* line) {
+    main_thread_only();
     jgraphics_path_destroy(std::exchange(line->path, nullptr));
     jgraphics_path_destroy(std::exchange(line->strokedpath, nullptr));
 }
 
 jgraphics_path* jpatchline_getpath(_jpatchline* line) {
+    main_thread_only();
     if (!line->path)
         jpatchline_updatepath(line);
     return line->path;
@@ -449,6 +468,7 @@ static double cord_width(const _jpatchline* line) {
 enum { JOIN_MITRE = 0, CAP_BUTT = 0, CAP_ROUND = 1 };
 
 jgraphics_path* jpatchline_getstrokedpath(_jpatchline* line) {
+    main_thread_only();
     if (!line->strokedpath)
         line->strokedpath = jgraphics_path_createstroked(jpatchline_getpath(line), JOIN_MITRE,
                                                          CAP_ROUND, cord_width(line));
@@ -456,6 +476,7 @@ jgraphics_path* jpatchline_getstrokedpath(_jpatchline* line) {
 }
 
 void jpatchline_getbounds(_jpatchline* line, _rect* bounds) {
+    main_thread_only();
     if (line && bounds)
         *bounds = jpatchline_getpath(line) ? line->bounds : _rect{};
 }
@@ -479,6 +500,7 @@ static bool juce_lineIntersection(_pt a1, _pt a2, _pt b1, _pt b2) {
 }
 
 long jpatchline_lineintersectsrect(_pt p1, _pt p2, _rect r) {
+    main_thread_only();
     const double right = r.x + r.width, bottom = r.y + r.height;
     if ((p1.x < r.x && p2.x < r.x) || (p1.y < r.y && p2.y < r.y) ||
         (p1.x > right && p2.x > right) || (p1.y > bottom && p2.y > bottom))
@@ -511,6 +533,7 @@ static long hit_segment(_jpatchline* line, const _rect& r) {
 }
 
 long jpatchline_hittest(_jpatchline* line, symbol*, long argc, atom* argv, atom* result) {
+    main_thread_only();
     if (argc < 4 || !line->path)
         return KERR_GENERIC;
     const _rect r{atom_getfloat(argv), atom_getfloat(argv + 1), atom_getfloat(argv + 2),

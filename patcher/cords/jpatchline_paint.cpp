@@ -1,4 +1,6 @@
+// How cords are drawn.
 #include "graphics/context.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
@@ -65,11 +67,13 @@ static void paint_signal(_jpatchline* line, t_jgraphics* g, double width, const 
 }
 
 void jpatchline_paint_signal(_jpatchline* line, object* view, long, void*) {
+    main_thread_only();
     paint_signal(line, patcherview_get_jgraphics(view), typed_width(line->patcher),
                  color_of(line, "default_sigplcolor"_sym), jpatchline_getstrokedpath(line));
 }
 
 void jpatchline_paint_multichannelsignal(_jpatchline* line, object* view, long, void*) {
+    main_thread_only();
     const double width = typed_width(line->patcher);
     jgraphics_path* outline =
         jgraphics_path_createstroked(jpatchline_getpath(line), JOIN_MITRE, CAP_BUTT, 1.5 * width);
@@ -94,10 +98,12 @@ static void paint_picture(_jpatchline* line, object* view, const _jrgba& color) 
 }
 
 void jpatchline_paint_vbl_matrix(_jpatchline* line, object* view, long, void*) {
+    main_thread_only();
     paint_picture(line, view, color_of(line, "default_matrixplcolor"_sym));
 }
 
 void jpatchline_paint_vbl_gl_texture(_jpatchline* line, object* view, long, void*) {
+    main_thread_only();
     constexpr _jrgba blue{0.5568627450980392, 0.7764705882352941, 0.9529411764705882, 1};
     paint_picture(line, view, line->customcolor ? line->patchlinecolor : blue);
 }
@@ -121,6 +127,7 @@ static void paint_plain(_jpatchline* line, t_jgraphics* g) {
 }
 
 void jpatchline_paint(_jpatchline* line, object* view, long selected, void* extra) {
+    main_thread_only();
     t_jgraphics* g = patcherview_get_jgraphics(view);
     if (!g)
         return;

@@ -1,4 +1,5 @@
 // A patcher's questions about its cords, and what it does to several of them.
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -106,11 +107,13 @@ long jpatcher_getboxconnectioncounts(void*, void* box, long* inlets, long* outle
 // --- Freeing and updating
 
 void jpatcher_freeifconnected_func(_jpatchline* line, _jbox* box) {
+    main_thread_only();
     if (line->box1 == box || line->box2 == box)
         object_free(line);
 }
 
 void jpatcher_freelineifattached(_jpatchline* line, void*, void*, atom* port) {
+    main_thread_only();
     const void* x = atom_getobj(port);
     if (x && (line->inlet == x || line->outlet == x))
         object_free(line);
@@ -127,11 +130,13 @@ static void update_line(_jpatchline* line, bool endmoved) {
 }
 
 void jpatchline_updateifconnected_func(_jpatchline* line, _jbox* box) {
+    main_thread_only();
     if (line->box1 == box || line->box2 == box)
         update_line(line, line->box2 == box);
 }
 
 void jpatchline_updateifboxmarked_func(_jpatchline* line) {
+    main_thread_only();
     const bool start = jpatcher_box_checktemp(line->patcher, line->box1);
     const bool end = jpatcher_box_checktemp(line->patcher, line->box2);
     if (start || end)
@@ -139,6 +144,7 @@ void jpatchline_updateifboxmarked_func(_jpatchline* line) {
 }
 
 void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher) {
+    main_thread_only();
     jpatcher_linenotify(patcher, line, "linechanged"_sym);
 }
 
@@ -157,6 +163,7 @@ void jpatcher_freelinesconnectedto(void* patcher, void* box, long rebuild, void*
 }
 
 void jpatcher_offsetlines(_jpatchline* line, jpatcher_boxmove* move) {
+    main_thread_only();
     if (line->trail->count && line->box1 == move->box &&
         std::binary_search(move->boxes, move->boxes + move->count, line->box2))
         jpatchline_offsetmidpoints(line, move->dx, move->dy);

@@ -4,6 +4,7 @@
 #include "files/preferencefolder.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
@@ -633,10 +634,7 @@ static void make_class() {
     class_addmethod(c, (method)defaults_loadskin, "loadskin", ATYPE_GIMMEBACK, 0);
     class_addmethod(c, (method)defaults_saveskin, "saveskin", ATYPE_GIMMEBACK, 0);
     class_addmethod(c, (method)defaults_defaultdefaults, "defaultdefaults", ATYPE_GIMMEBACK, 0);
-    const struct {
-        const char* name;
-        method function;
-    } direct[] = {
+    const messagerow direct[] = {
         {"initnameddefault", (method)defaults_initnameddefault},
         {"createoverriddenprototype", (method)defaults_createoverriddenprototype},
         {"notify", (method)defaults_notify},
@@ -652,8 +650,7 @@ static void make_class() {
         {"inspector_getcommontabname", (method)inspector_getcommontabname},
         {"inspector_getcommontabfiltermethod", (method)inspector_getcommontabfiltermethod},
     };
-    for (const auto& m : direct)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     class_register("nobox"_sym, c);
     s_defaults_class = c;
 }

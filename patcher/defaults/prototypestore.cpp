@@ -1,4 +1,6 @@
+// Finds the prototypes of boxes that folders hold.
 #include "files/searchpath.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/defaults/prototypes.h"
@@ -74,6 +76,7 @@ static void scan(protoclassrec& c, t_pathid folder, const std::vector<uint32_t>&
 }
 
 void prototype_update(symbol* classname, t_pathid folder) {
+    main_thread_only();
     protoclassrec* c = find_class(classname);
     if (!c)
         c = &s_classes.emplace_back(protoclassrec{classname, {}, {}});
@@ -106,6 +109,7 @@ static void swallow_messages() {
 }
 
 void prototype_init5() {
+    main_thread_only();
     static bool built;
     const std::vector<t_pathid> folders = package_folders("object-prototypes", 1);
     if (folders.empty() || std::exchange(built, true))
@@ -119,12 +123,14 @@ void prototype_init5() {
 }
 
 long prototype_exists(symbol* classname, symbol* name) {
+    main_thread_only();
     return prototype_getnamed(classname, name) != nullptr;
 }
 
 // Their files.
 
 long prototype_getdictionary(symbol* classname, symbol* name, _dictionary** d) {
+    main_thread_only();
     *d = nullptr;
     const prototype* const found = prototype_getnamed(classname, name);
     if (!found || !strstr(found->file->name, own_suffix) ||
@@ -134,6 +140,7 @@ long prototype_getdictionary(symbol* classname, symbol* name, _dictionary** d) {
 }
 
 long prototype_getbinbuf(symbol* classname, symbol* name, binbuf** messages) {
+    main_thread_only();
     *messages = nullptr;
     const prototype* const found = prototype_getnamed(classname, name);
     if (!found || !(*messages = binbuf_new()))

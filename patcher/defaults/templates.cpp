@@ -1,6 +1,7 @@
 #include "patcher/defaults/templates.h"
 
 #include "files/replacetext.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
@@ -35,11 +36,13 @@ static symbol* none() {
 }
 
 symbol* templates_getdefaultname(symbol* key) {
+    main_thread_only();
     const auto found = s_defaults.find(key);
     return found == s_defaults.end() ? ps_ : found->second;
 }
 
 void templates_setdefaultname(symbol* name, symbol* key) {
+    main_thread_only();
     s_defaults[key] = name == none() ? ps_ : name;
 }
 
@@ -55,12 +58,14 @@ static std::vector<t_pathid> find_folders() {
 }
 
 const std::vector<t_pathid>& template_folders() {
+    main_thread_only();
     if (s_folders.empty())
         s_folders = find_folders();
     return s_folders;
 }
 
 void templates_enumerate(void* menu, void* command) {
+    main_thread_only();
     s_folders = find_folders();
     if (s_folders.empty())
         return;
@@ -75,6 +80,7 @@ void templates_enumerate(void* menu, void* command) {
 }
 
 void templates_getfilenames(long* count, symbol*** names) {
+    main_thread_only();
     *count = 0;
     *names = nullptr;
     const std::vector<uint32_t> types = patcher_types();
@@ -113,6 +119,7 @@ static void file_name(const char* name, char* file) {
 }
 
 long templates_find(symbol** name, char* file, t_pathid* folder) {
+    main_thread_only();
     file_name((*name)->name, file);
     for (const t_pathid each : template_folders())
         if (path_exists(each, file)) {
@@ -179,6 +186,7 @@ static symbol* attribute_for(symbol* key) {
 }
 
 void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     void* settings = nullptr;
     if (dictionary_getdictionary(d, "patcher"_sym, &settings))
@@ -199,6 +207,7 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
 }
 
 void templates_applyattributes(void* patcher, symbol** name) {
+    main_thread_only();
     if (_dictionary* const d = read_template(*name)) {
         templates_applyattributesfrompatcherdictionary(patcher, d);
         object_free(d);
@@ -208,6 +217,7 @@ void templates_applyattributes(void* patcher, symbol** name) {
 // New patchers.
 
 void* templates_load(symbol* name) {
+    main_thread_only();
     _dictionary* const d = read_template(name);
     void *inner = nullptr, *patcher = nullptr;
     if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner)) {
@@ -222,12 +232,14 @@ void* templates_load(symbol* name) {
 }
 
 void* templates_loaddefault(symbol* key) {
+    main_thread_only();
     return templates_load(templates_getdefaultname(key));
 }
 
 // Saving.
 
 t_pathid templates_getlibrarypath() {
+    main_thread_only();
     t_pathid folder = 0, user = path_userzubfolder();
     const t_pathid documents = path_userdocfolder();
     if (!user && documents)
@@ -238,6 +250,7 @@ t_pathid templates_getlibrarypath() {
 }
 
 void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
+    main_thread_only();
     const t_pathid folder = templates_getlibrarypath();
     if (!folder) {
         error("%s: can't create templates folder", name->name);

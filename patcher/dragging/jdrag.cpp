@@ -1,5 +1,6 @@
 #include "patcher/dragging/jdrag.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/patcher.h"
@@ -177,6 +178,7 @@ static void* jdrag_make() {
 }
 
 _jdrag* jdrag_new() {
+    main_thread_only();
     return (_jdrag*)jdrag_make();
 }
 
@@ -188,6 +190,7 @@ _jdrag* jdrag_newhash(symbol* identity, bool* fresh) {
 }
 
 void jdrag_addsource(_jdrag* x, void* source, void*) {
+    main_thread_only();
     x->items->push_back({(object*)source, false});
 }
 
@@ -203,6 +206,7 @@ void jdrag_forget(void* object) {
 }
 
 const char* jdrag_tostring(_jdrag* x) {
+    main_thread_only();
     static char text[256];
     snprintf(text, sizeof(text), "%p", (void*)x);
     return text;
@@ -215,6 +219,7 @@ _jdrag* jdrag_fromstring(const char* text) {
 
 const char* jdrag_color_tostring(symbol* label, double red, double green, double blue,
                                  double alpha) {
+    main_thread_only();
     const auto part = [](double value) { return (unsigned)std::lround(value * 255) & 0xff; };
     char text[16];
     snprintf(text, sizeof(text), "%02x%02x%02x%02x", part(alpha), part(red), part(green),
@@ -229,6 +234,7 @@ const char* jdrag_color_tostring(symbol* label, double red, double green, double
 }
 
 const char* jdrag_url_tostring(const char* text) {
+    main_thread_only();
     const auto* const first =
         s_drag && !s_drag->items->empty() ? (urldrag*)s_drag->items->front().object : nullptr;
     if (first && object_classname((void*)first) == "urldrag"_sym &&
@@ -247,14 +253,17 @@ static object* item_at(const _jdrag* x, long index) {
 }
 
 void* jdrag_getobject(_jdrag* x, long index) {
+    main_thread_only();
     return item_at(x, index);
 }
 
 long jdrag_itemcount(_jdrag* x) {
+    main_thread_only();
     return x ? (long)x->items->size() : 0;
 }
 
 long jdrag_matchdragrole(_jdrag* x, symbol* role, long any) {
+    main_thread_only();
     long matched = 0;
     for (const dragitem& item : *x->items) {
         if (!item.object)
@@ -273,6 +282,7 @@ static symbol* name_of(object* item) {
 }
 
 const char* jdrag_getitemstring(_jdrag* x, long index, long quote, long escape) {
+    main_thread_only();
     static std::string text;
     text = name_of(item_at(x, index))->name;
     if (quote) {
@@ -324,11 +334,13 @@ void jdrag_clearactions(_jdrag* x) {
 }
 
 void jdrag_add(_jdrag* x, void* target, symbol* message, const char* label, void* argument) {
+    main_thread_only();
     x->actions->push_back({label, message, target, argument, false});
 }
 
 void jdrag_add_iterated(_jdrag* x, void* target, symbol* message, const char* label,
                         void* argument) {
+    main_thread_only();
     x->actions->push_back({label, message, target, argument, true});
 }
 
@@ -341,6 +353,7 @@ static void offer_connection(_jdrag* x, _jbox* box, symbol* message, const char*
 }
 
 void jdrag_object_add(_jdrag* x, void* object, symbol* message) {
+    main_thread_only();
     const std::string name = jdrag_getitemstring(x, 0, 0, 0);
     jdrag_add(x, nullptr, "drag_newobj_message"_sym,
               with_names(str_tr("Read %s into this object"), {name}).c_str(), message);
@@ -350,6 +363,7 @@ void jdrag_object_add(_jdrag* x, void* object, symbol* message) {
 }
 
 void jdrag_box_add(_jdrag* x, void* box, symbol* message) {
+    main_thread_only();
     const std::string name = jdrag_getitemstring(x, 0, 0, 0);
     jdrag_add(
         x, box, "drag_jbox_message"_sym,
@@ -397,6 +411,7 @@ static long choose(const _jdrag* x) {
 
 void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double dropx,
                         double dropy) {
+    main_thread_only();
     x->x = (int32_t)std::nearbyint(dropx + 1.5e-8);
     x->y = (int32_t)std::nearbyint(dropy + 1.5e-8);
     // The menu lets anything happen, and so does each action.
@@ -429,17 +444,20 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
 }
 
 void jdrag_getlocation(_jdrag* x, void*, double* left, double* top) {
+    main_thread_only();
     *left = x->x;
     *top = x->y;
 }
 
 void jdrag_setboxlocation(_jdrag* x, void* box) {
+    main_thread_only();
     x->boxlocation = box;
 }
 
 // New boxes.
 
 _jbox* jdrag_createobject(_jdrag* x, void* view, _dictionary* d, long index) {
+    main_thread_only();
     const double offset = (double)index * 25;
     _pt place{x->x + offset, x->y + offset};
     long bits = NEWOBJECTS_TOFRONT;
@@ -479,11 +497,13 @@ static _jbox* create_with_text(_jdrag* x, void* view, symbol* classname, const s
 
 _jbox* jdrag_createnewobj(_jdrag* x, void* view, const char* classname, const char* arguments,
                           long index) {
+    main_thread_only();
     return create_with_text(x, view, "newobj"_sym, std::string(classname) + " " + arguments, index);
 }
 
 _jbox* jdrag_createmessage(_jdrag* x, void* view, symbol* message, long count, const atom* atoms,
                            long index) {
+    main_thread_only();
     std::string text = message->name;
     char* values = nullptr;
     long size = 0;

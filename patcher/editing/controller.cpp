@@ -4,6 +4,7 @@
 #include "patcher/editing/controller.h"
 
 #include "kernel/containers/atomlist.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
@@ -396,10 +397,7 @@ extern "C" void jpatchercontroller_initclass() {
                                   (method)jpatchercontroller_free, sizeof(jpatchercontroller),
                                   nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(jpatchercontroller, obex));
-    const struct {
-        const char* name;
-        method run;
-    } direct[] = {
+    const messagerow direct[] = {
         {"begintransaction", (method)jpatchercontroller_begintransaction},
         {"endtransaction", (method)jpatchercontroller_endtransaction},
         {"canceltransaction", (method)jpatchercontroller_canceltransaction},
@@ -416,8 +414,7 @@ extern "C" void jpatchercontroller_initclass() {
         {"createobject", (method)jpatchercontroller_createobject},
         {"pastedictobjat", (method)jpatchercontroller_pastedictobjat},
     };
-    for (const auto& each : direct)
-        class_addmethod(c, each.run, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, direct);
     class_addmethod(c, (method)jpatchercontroller_disableoffset, "disableoffset", ATYPE_LONG, 0);
     for (const editmessage* edits : s_edits)
         for (; edits->name; ++edits)

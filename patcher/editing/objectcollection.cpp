@@ -1,5 +1,7 @@
+// The objects that the user likes and used last.
 #include "zub/objectcollection.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
@@ -88,12 +90,14 @@ static bool objectcollection_insert_limited(objectcollection* x, symbol* name, s
 }
 
 void objectcollection_addtext(symbol* name_space, symbol* kind, symbol* list, const char* text) {
+    main_thread_only();
     objectcollection* const x = objectcollection_lookup(name_space, kind);
     if (x && objectcollection_insert_limited(x, list, gensym(text)))
         qelem_set(x->save);
 }
 
 void objectcollection_addobject(symbol* name_space, symbol* list, void* x) {
+    main_thread_only();
     if (symbol* const name = object_classname(x))
         objectcollection_addtext(name_space, "newobj"_sym, list, name->name);
 }

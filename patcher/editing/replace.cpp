@@ -1,5 +1,6 @@
 // Joins, removes and replaces boxes, for scripts and for the text that users type.
 
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
@@ -76,6 +77,7 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
+    main_thread_only();
     const KeptPatcher kept(x);
     jpatcher_boxnotify(x, box, "free"_sym);
     object_free(box);
@@ -93,6 +95,7 @@ static _jpatchline* named_line(_jpatcher* x, long count, const atom* atoms) {
 }
 
 long jpatcher_disconnect(_jpatcher* x, symbol*, long count, atom* atoms) {
+    main_thread_only();
     _jpatchline* const line = named_line(x, count, atoms);
     if (!line)
         return KERR_GENERIC;
@@ -101,6 +104,7 @@ long jpatcher_disconnect(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 long jpatcher_sendpatchline(_jpatcher* x, symbol*, long count, atom* atoms) {
+    main_thread_only();
     _jpatchline* const line =
         count > 4 && atoms[4].type == ATYPE_SYM ? named_line(x, count, atoms) : nullptr;
     if (!line)
@@ -110,6 +114,7 @@ long jpatcher_sendpatchline(_jpatcher* x, symbol*, long count, atom* atoms) {
 }
 
 _jpatchline* jpatcher_linefromobjects(_jpatcher* x, void* from, void* to, long outlet, long inlet) {
+    main_thread_only();
     _jpatchline* beside = nullptr;
     for (const linklistelem* e = x->lines ? x->lines->head : nullptr; e; e = e->next) {
         auto* const line = (_jpatchline*)e->thing;

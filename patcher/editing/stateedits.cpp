@@ -1,5 +1,6 @@
 #include "patcher/editing/stateedits.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/parameter_map.h"
@@ -30,6 +31,11 @@ static Arguments copy_of(_dictionary* d) {
 }
 
 // --- Mappings
+
+void jpatchercontroller_mapping_begin(void* controller, symbol* key) {
+    jpatchercontroller_wrapper_begin(controller, key);
+    set_category((jpatchercontroller*)controller, "parameter_map"_sym);
+}
 
 static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* d, bool apply) {
     const bool creates = message == "mapping_create"_sym;
@@ -87,25 +93,30 @@ static long mapping_state(jpatchercontroller* x, symbol* message, long count, at
 }
 
 long jpatchercontroller_mapping_state(void* controller, _dictionary* all) {
+    main_thread_only();
     atom a;
     atom_setobj(&a, all);
     return mapping_state((jpatchercontroller*)controller, "mapping_state"_sym, 1, &a);
 }
 
 long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _dictionary* now) {
+    main_thread_only();
     return before && now ? update_mapping((jpatchercontroller*)controller, before, now)
                          : (long)KERR_GENERIC;
 }
 
 long jpatchercontroller_mapping_create(void* controller, _dictionary* mapping, long apply) {
+    main_thread_only();
     return change_mapping((jpatchercontroller*)controller, "mapping_create"_sym, mapping, apply);
 }
 
 long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, long apply) {
+    main_thread_only();
     return change_mapping((jpatchercontroller*)controller, "mapping_delete"_sym, mapping, apply);
 }
 
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping) {
+    main_thread_only();
     for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p)) {
         auto* const x = (jpatchercontroller*)p->controller;
         if (!x || !x->command || is_replaying(x))
@@ -321,49 +332,60 @@ template <class... Values> static long run(void* object, symbol* message, Values
 }
 
 long jpatchercontroller_replacesnapshot(void* object, symbol* id, _dictionary* snapshot) {
+    main_thread_only();
     return run(object, "replacesnapshot"_sym, id, snapshot);
 }
 
 long jpatchercontroller_addsnapshot(void* object, _dictionary* snapshot, long position) {
+    main_thread_only();
     return run(object, "addsnapshot"_sym, snapshot, position);
 }
 
 long jpatchercontroller_deletesnapshot(void* object, symbol* id, long position) {
+    main_thread_only();
     return run(object, "deletesnapshot"_sym, id, position);
 }
 
 long jpatchercontroller_movesnapshot(void* object, symbol* id, long position) {
+    main_thread_only();
     return run(object, "movesnapshot"_sym, id, position);
 }
 
 long jpatchercontroller_namesnapshot(void* object, symbol* id, symbol* before, symbol* now) {
+    main_thread_only();
     return run(object, "namesnapshot"_sym, id, before, now);
 }
 
 long jpatchercontroller_autosavesnapshot(void* object, long on) {
+    main_thread_only();
     return run(object, "autosavesnapshot"_sym, on);
 }
 
 invocation* jpatchercontroller_replacesnapshotinvocation(void* object, symbol* id,
                                                          _dictionary* snapshot) {
+    main_thread_only();
     return make_invocation(object, "replacesnapshot"_sym, id, snapshot);
 }
 
 invocation* jpatchercontroller_addsnapshotinvocation(void* object, _dictionary* snapshot,
                                                      long position) {
+    main_thread_only();
     return make_invocation(object, "addsnapshot"_sym, snapshot, position);
 }
 
 invocation* jpatchercontroller_deletesnapshotinvocation(void* object, symbol* id, long position) {
+    main_thread_only();
     return make_invocation(object, "deletesnapshot"_sym, id, position);
 }
 
 invocation* jpatchercontroller_movesnapshotinvocation(void* object, symbol* id, long position) {
+    main_thread_only();
     return make_invocation(object, "movesnapshot"_sym, id, position);
 }
 
 invocation* jpatchercontroller_namesnapshotinvocation(void* object, symbol* id, symbol* before,
                                                       symbol* now) {
+    main_thread_only();
     return make_invocation(object, "namesnapshot"_sym, id, before, now);
 }
 
@@ -374,14 +396,17 @@ static long refuse(jpatchercontroller*, symbol*, long, atom*) {
 }
 
 long jpatchercontroller_adddependency(void*, symbol*, symbol*) {
+    main_thread_only();
     return KERR_GENERIC;
 }
 
 long jpatchercontroller_removedependencyat(void*, long) {
+    main_thread_only();
     return KERR_GENERIC;
 }
 
 long jpatchercontroller_cleardependencies(void*) {
+    main_thread_only();
     return KERR_GENERIC;
 }
 

@@ -1,6 +1,7 @@
 #include "patcher/editing/userhistory.h"
 
 #include "files/preferencefolder.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -72,6 +73,7 @@ static void userhistory_restore() {
 }
 
 void userhistory_init() {
+    main_thread_only();
     if (s_entry_class)
         return;
     s_entry_class = class_new("historyentry", nullptr, nullptr, sizeof(historyentry), nullptr, 0);
@@ -80,6 +82,7 @@ void userhistory_init() {
 }
 
 void userhistory_add(symbol* boxclass, symbol* text, symbol* kind, symbol* othertext) {
+    main_thread_only();
     userhistory_init();
     userhistory& history = s_histories[boxclass];
     historyentry* const entry = new_entry(text, kind, othertext, history.counter + 1);
@@ -97,6 +100,7 @@ void userhistory_add(symbol* boxclass, symbol* text, symbol* kind, symbol* other
 
 void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
                         historyentry** entries) {
+    main_thread_only();
     *count = 0;
     *entries = nullptr;
     userhistory_init();
@@ -118,6 +122,7 @@ void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
 }
 
 void userhistory_save() {
+    main_thread_only();
     t_pathid folder = 0;
     _dictionary* const file = s_histories.empty() ? nullptr : new_record();
     if (!file)

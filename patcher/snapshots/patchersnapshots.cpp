@@ -111,6 +111,8 @@ void jpatcher_init_snapshotlist(void* patcher, _dictionary* d) {
         {"applysnapshotpayload", (method)jpatcher_applysnapshotpayload},
         {"getsearchdata", (method)jpatcher_getsearchdata},
         {"getsnapshotlist", (method)jpatcher_get_snapshotlist},
+        {"exportallsnapshots", (method)snapshotlist_exportall},
+        {"importsnapshots", (method)snapshotlist_importany},
     };
     for (const auto& each : calls)
         object_addmethod(patcher, each.function, each.name, ATYPE_CANT, 0);

@@ -2,6 +2,7 @@
 // client because the file database says so.
 
 #include "browser/filedatabase.h"
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/fileusage.h"
@@ -71,6 +72,27 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     }
 }
 
+void snapshotlist_importany(void* client) {
+    snapshotlist_import(client, nullptr, 0, nullptr);
+}
+
+// Without a path name the user chooses the file.
+static void write_copy(_snapshotlist* x, _snapshotwriter* writer, symbol* pathname, symbol* name) {
+    char filename[PATH_NAME_SIZE] = "", folder[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    const Outlived lives(x);
+    long result = snapshot_userpathtofilename(pathname, name, filename, &path);
+    if (!result && !(result = path_topotentialname(path, "", folder, 0))) {
+        snapshotwriter_addfileref(writer, gensym(filename), gensym(folder), -1);
+        result = snapshotwriter_writefilesnapshot(writer);
+    } else if (!pathname) {
+        result = KERR_NONE; // who wanted none
+    }
+    if (result && lives)
+        object_error(x->client, "could not write snapshot: %s%s",
+                     pathname ? pathname->name : writer->filename->name, disk_reason(result));
+}
+
 void snapshotlist_export(void* client, symbol*, long argc, atom* argv) {
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
@@ -81,24 +103,20 @@ void snapshotlist_export(void* client, symbol*, long argc, atom* argv) {
         object_error(client, "No valid snapshot position given.");
         return;
     }
-    _snapshotwriter* const writer = snapshotwriter_fromsnapshot(snapshot);
-    if (!writer)
-        return;
-    symbol* const pathname = argc > 1 && argv[1].type == ATYPE_SYM ? argv[1].value.as_sym : nullptr;
-    char filename[PATH_NAME_SIZE] = "", folder[PATH_NAME_SIZE] = "";
-    t_pathid path = 0;
-    const Outlived lives(x);
-    long result = snapshot_userpathtofilename(pathname, writer->name, filename, &path);
-    if (!result && !(result = path_topotentialname(path, "", folder, 0))) {
-        snapshotwriter_addfileref(writer, gensym(filename), gensym(folder), -1);
-        result = snapshotwriter_writefilesnapshot(writer);
-    } else if (!pathname) {
-        result = KERR_NONE; // the user changed his mind
+    if (_snapshotwriter* const writer = snapshotwriter_fromsnapshot(snapshot)) {
+        write_copy(x, writer,
+                   argc > 1 && argv[1].type == ATYPE_SYM ? argv[1].value.as_sym : nullptr,
+                   writer->name);
+        object_free(writer);
     }
-    if (result && lives)
-        object_error(client, "could not write snapshot: %s%s",
-                     pathname ? pathname->name : writer->filename->name, disk_reason(result));
-    object_free(writer);
+}
+
+void snapshotlist_exportall(void* client) {
+    _snapshotlist* const x = snapshotlist_of(client);
+    if (_snapshotwriter* const writer = x ? snapshotlist_newwriter(x) : nullptr) {
+        write_copy(x, writer, nullptr, snapshotlist_clientname(x));
+        object_free(writer);
+    }
 }
 
 // Files that go and come back.
@@ -279,6 +297,7 @@ void snapshotlist_updatefiles(_snapshotlist* x) {
 }
 
 void snapshotlist_forceupdatefilesnapshots(_snapshotlist* x) {
+    main_thread_only();
     if (!x)
         return;
     x->data->searched = false;
@@ -321,6 +340,7 @@ void snapshotlist_watchfiles(_snapshotlist* x) {
 }
 
 void snapshotlist_fileusage(_snapshotlist* x, void* collector) {
+    main_thread_only();
     char name[FILE_NAME_SIZE];
     t_pathid path;
     for (long i = 0; x && i < snapshotlist_count(x); ++i)

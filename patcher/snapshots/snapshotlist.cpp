@@ -1,5 +1,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -259,6 +261,7 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
 }
 
 void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
+    main_thread_only();
     if (!x || !(x->valid | x->momentaryvalid | x->nested))
         return;
     x->momentaryvalid = 0;
@@ -302,7 +305,18 @@ static _dictionary* new_list(const _snapshotlist* x) {
     return list;
 }
 
+_snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
+    _snapshotwriter* const writer =
+        snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1);
+    if (writer) {
+        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
+        writer->list = new_list(x);
+    }
+    return writer;
+}
+
 void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
+    main_thread_only();
     if (!x || !d)
         return;
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
@@ -313,10 +327,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     _dictionary* snapshot = nullptr;
     if (!snapshotlist_count(x)) {
         snapshot = x->data->unread ? dictionary_clone(x->data->unread) : nullptr;
-    } else if (_snapshotwriter* const writer =
-                   snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1)) {
-        writer->payload = snapshotlist_payload(x, snapshotlist_at(x, x->current));
-        writer->list = new_list(x);
+    } else if (_snapshotwriter* const writer = snapshotlist_newwriter(x)) {
         snapshotwriter_buildtodictionary(writer, &snapshot);
         object_free(writer);
     }
@@ -443,6 +454,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,
                                   _dictionary* box, long autosave) {
+    main_thread_only();
     auto* const x = client ? (_snapshotlist*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;
@@ -488,10 +500,7 @@ void snapshot_initclass() {
     zubclass* const c = class_new("snapshotlist", nullptr, (method)snapshotlist_free,
                                   sizeof(_snapshotlist), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_snapshotlist, obex));
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"insertcontainer", (method)insertcontainer},
         {"appendcontainer", (method)appendcontainer},
         {"deletecontainerandfile", (method)deletecontainerandfile},
@@ -504,8 +513,7 @@ void snapshot_initclass() {
         {"notify", (method)snapshotlist_notify},
         {"rewriteorigin", (method)snapshotlist_rewriteorigin},
     };
-    for (const auto& each : calls)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -85,6 +85,8 @@ void snapshotlist_rewriteorigin(_snapshotlist* x, symbol* origin);
 // Messages of the client and the list, see snapshotfiles.cpp.
 void snapshotlist_import(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_export(void* client, symbol* message, long argc, atom* argv);
+void snapshotlist_exportall(void* client); // the user chooses the file, as in the next one
+void snapshotlist_importany(void* client);
 void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* sender, void* data);
 }
 
@@ -129,7 +131,9 @@ void snapshotlist_doaddsnapshot(void* client, symbol* message, long argc, atom* 
 void snapshotlist_dorestore(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_applysnapshot(void* client, _dictionary* snapshot);
 
-// --- Reading
+// --- Writing and reading
+
+_snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x); // of all snapshots, or null
 
 // Whether the snapshot, or all in a list, are of the client's types.
 bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader);

@@ -1,5 +1,6 @@
 // Reads snapshots, and checks what comes from files.
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/snapshots/snapshot.h"
@@ -75,6 +76,7 @@ static void snapshotreader_free(_snapshotreader* x) {
 }
 
 _snapshotreader* snapshotreader_from_dictionary(_dictionary* d) {
+    main_thread_only();
     return new_reader(dictionary_clone(d));
 }
 
@@ -104,6 +106,7 @@ static bool locate(char* name, t_pathid* path, const uint32_t* types, short coun
 
 // Nobody offers another name for the file, so it makes no difference whether one may be chosen.
 _snapshotreader* snapshotreader_from_userpath(symbol* name, long) {
+    main_thread_only();
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t types[TYPELIST_MOST], type = 0;
@@ -142,6 +145,7 @@ template <class Visit> static bool each_entry(_dictionary* list, Visit visit) {
 }
 
 long snapshotreader_fitstype(_snapshotreader* x, long count, symbol** types, long examine) {
+    main_thread_only();
     if (!examine || x->type != "list"_sym)
         return is_among(x->type, count, types);
     return each_entry(x->list, [=](_dictionary* entry, long) {
@@ -170,6 +174,7 @@ static long payload_in_list(_snapshotreader* file, long position, _dictionary** 
 }
 
 long snapshotreader_getpayload(_snapshotreader* x, _dictionary** payload) {
+    main_thread_only();
     if (x->payload)
         return give(x->payload, payload);
     *payload = nullptr;
@@ -183,6 +188,7 @@ long snapshotreader_getpayload(_snapshotreader* x, _dictionary** payload) {
 }
 
 long snapshotreader_getlist(_snapshotreader* x, _dictionary** list) {
+    main_thread_only();
     if (x->list)
         return give(x->list, list);
     *list = nullptr;
@@ -195,18 +201,22 @@ long snapshotreader_getlist(_snapshotreader* x, _dictionary** list) {
 }
 
 symbol* snapshotreader_getname(_snapshotreader* x) {
+    main_thread_only();
     return x->name;
 }
 
 symbol* snapshotreader_getorigin(_snapshotreader* x) {
+    main_thread_only();
     return x->origin;
 }
 
 long snapshotreader_haspayload(_snapshotreader* x) {
+    main_thread_only();
     return x->payload != nullptr;
 }
 
 long snapshotreader_haslist(_snapshotreader* x) {
+    main_thread_only();
     return x->list != nullptr;
 }
 

@@ -1,5 +1,6 @@
 // Takes the client's state, and brings it back.
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
@@ -279,6 +280,7 @@ void snapshotlist_applysnapshot(void* client, _dictionary* d) {
 }
 
 long snapshotlist_will_restore(_snapshotlist* x) {
+    main_thread_only();
     if (!x)
         return 0;
     snapshotlist_updatefiles(x);
@@ -286,6 +288,7 @@ long snapshotlist_will_restore(_snapshotlist* x) {
 }
 
 long snapshotlist_initial_restore(_snapshotlist* x) {
+    main_thread_only();
     const bool restores = snapshotlist_will_restore(x);
     if (x)
         x->data->searched = false;
@@ -297,6 +300,7 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
 // States that aren't kept.
 
 long snapshotlist_momentary_snapshot(_snapshotlist* x, _dictionary** snapshot) {
+    main_thread_only();
     *snapshot = nullptr;
     if (!x)
         return KERR_GENERIC;
@@ -320,6 +324,7 @@ long snapshotlist_momentary_snapshot(_snapshotlist* x, _dictionary** snapshot) {
 }
 
 long snapshotlist_getvalueof(_snapshotlist* x, long* count, atom** atoms) {
+    main_thread_only();
     _dictionary* snapshot;
     if (snapshotlist_momentary_snapshot(x, &snapshot)) {
         *count = 0;
@@ -331,6 +336,7 @@ long snapshotlist_getvalueof(_snapshotlist* x, long* count, atom** atoms) {
 }
 
 long snapshotlist_setvalueof(_snapshotlist* x, long count, atom* atoms) {
+    main_thread_only();
     if (x && count > 0 && atomisdictionary(atoms))
         snapshotlist_applysnapshot(x->client, (_dictionary*)atom_getobj(atoms));
     return KERR_NONE;

@@ -1,6 +1,7 @@
 // Builds snapshots, and writes them to files.
 
 #include "files/replacetext.h"
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/snapshots/snapshot.h"
@@ -56,10 +57,12 @@ _snapshotwriter* snapshotwriter_fromsnapshot(_dictionary* d) {
 }
 
 void snapshotwriter_addpayload(_snapshotwriter* x, _dictionary* payload) {
+    main_thread_only();
     replace(x->payload, dictionary_clone(payload));
 }
 
 void snapshotwriter_addlist(_snapshotwriter* x, _dictionary* list) {
+    main_thread_only();
     replace(x->list, dictionary_clone(list));
 }
 

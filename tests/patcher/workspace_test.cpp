@@ -31,10 +31,11 @@ protected:
                 {"fileversion": 1, "boxes": [{"box": {"zubclass": "testbox", "id": "c",
                     "patching_rect": [20, 20, 50, 20]}}]}}}]}})");
         data = dictionary_new();
+        others = documents();
     }
     void TearDown() override {
         object_free(data);
-        for (_jpatcher* x : documents())
+        while (_jpatcher* const x = opened_beside(others))
             object_free(x);
         g_editorlogs_folder = 0;
         CordTest::TearDown();
@@ -69,6 +70,7 @@ protected:
     }
 
     _dictionary* data = nullptr;
+    std::vector<_jpatcher*> others; // of tests before
 };
 
 TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {

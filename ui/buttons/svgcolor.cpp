@@ -1,6 +1,7 @@
 #include "ui/buttons/svgcolor.h"
 
 #include "kernel/containers/dictobj.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/boxes/box_attributes.h"
@@ -296,10 +297,7 @@ void svgcolor_initclass() {
     class_addmethod(c, (method)svgcolor_pulsate, "pulsate", ATYPE_LONG, 0);
     class_addmethod(c, (method)svgcolor_reload, "reload", 0);
     class_addmethod(c, (method)svgcolor_dictionary, "dictionary", ATYPE_SYM, 0);
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"getremap", (method)svgcolor_getremap},
         {"getname", (method)svgcolor_getname},
         {"newpatcherview", (method)svgcolor_newpatcherview},
@@ -307,8 +305,7 @@ void svgcolor_initclass() {
         {"patcherview_vis", (method)svgcolor_patcherview},
         {"patcherview_invis", (method)svgcolor_patcherview},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

@@ -1,5 +1,6 @@
 #include "ui/colour/colorpopup.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/clickscreen.h"
@@ -562,10 +563,7 @@ void colorpopup_initclass() {
     zubclass* const c = class_new("colorpopup", (method)colorpopup_new, (method)colorpopup_free,
                                   sizeof(colorpopup), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(colorpopup, obex));
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"show", (method)colorpopup_show},
         {"updateviewrect", (method)colorpopup_updateviewrect},
         {"clickinscreen", (method)colorpopup_clickinscreen},
@@ -573,8 +571,7 @@ void colorpopup_initclass() {
         {"clickscreen_mouseup", (method)colorpopup_clickscreen_mouseup},
         {"notify", (method)colorpopup_notify},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

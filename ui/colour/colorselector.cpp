@@ -1,6 +1,7 @@
 #include "ui/colour/colorselector.h"
 
 #include "graphics/context.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "ui/colour/JColourSelector.h"
@@ -147,19 +148,14 @@ void colorselector_initclass() {
                      .label = "Color",
                      .style = "rgba",
                      .marks = "paint save"});
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"list", (method)colorselector_list, ATYPE_GIMME},
         {"setpanel", (method)colorselector_setpanel},
         {"newpatcherview", (method)colorselector_newpatcherview},
         {"freepatcherview", (method)colorselector_freepatcherview},
         {"notify", (method)colorselector_notify},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

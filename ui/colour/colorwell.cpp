@@ -1,5 +1,6 @@
 #include "ui/colour/colorwell.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
@@ -310,11 +311,7 @@ void colorwell_initclass() {
     jbox_initclass(c, 0);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     add_attributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"showpopup", (method)colorwell_showpopup},
         {"picker", (method)colorwell_picker},
         {"updatecolor", (method)colorwell_updatecolor},
@@ -329,8 +326,7 @@ void colorwell_initclass() {
         {"newpatcherview", (method)colorwell_newpatcherview},
         {"freepatcherview", (method)colorwell_freepatcherview},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

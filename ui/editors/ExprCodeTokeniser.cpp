@@ -2,44 +2,27 @@
 
 #include "ui/editors/jsyntax.h"
 
-static WordList& core_functions() {
-    static auto& list = *new WordList;
-    return list;
-}
-
-static WordList& user_functions() {
-    static auto& list = *new WordList;
-    return list;
-}
-
-// With the inlets and outlets that an expression may name.
-static const WordList& make_reserved() {
-    auto& words = *new WordList{"if",  "do",  "or",   "in",    "for",   "xor",    "and",
-                                "not", "out", "else", "while", "break", "return", "continue"};
-    for (int i = 1; i <= 19; ++i)
-        for (const char* port : {"in", "out"})
-            words.add(port + std::to_string(i));
-    return words;
-}
-
-static CodeToken kind_of_name(std::string_view name, int characters) {
-    static const WordList& reserved = make_reserved();
-    static const auto& constants = *new WordList{
-        "pi",    "twopi",  "halfpi", "invpi",    "degtorad", "radtodeg", "e",
-        "ln2",   "ln10",   "log10e", "log2e",    "sqrt2",    "sqrt1_2",  "PI",
-        "TWOPI", "HALFPI", "INVPI",  "DEGTORAD", "RADTODEG", "E",        "LN2",
-        "LN10",  "LOG10E", "LOG2E",  "SQRT2",    "SQRT1_2",
-    };
-    const bool looked_up = characters > 1;
-    return looked_up && reserved.contains(name)           ? token_keyword
-           : constants.contains(name)                     ? token_constant
-           : looked_up && core_functions().contains(name) ? token_corefunction
-           : looked_up && user_functions().contains(name) ? token_otherfunction
-                                                          : token_identifier;
+static KnownNames& names() {
+    static auto& all = *[] {
+        auto* const known = new KnownNames;
+        known->add({"if", "do", "or", "in", "for", "xor", "and", "not", "out", "else", "while",
+                    "break", "return", "continue"},
+                   token_keyword);
+        for (int i = 1; i <= 19; ++i) // the inlets and outlets that an expression may name
+            for (const char* port : {"in", "out"})
+                known->add({(port + std::to_string(i)).c_str()}, token_keyword);
+        known->add({"pi",    "twopi",  "halfpi", "invpi",    "degtorad", "radtodeg", "e",
+                    "ln2",   "ln10",   "log10e", "log2e",    "sqrt2",    "sqrt1_2",  "PI",
+                    "TWOPI", "HALFPI", "INVPI",  "DEGTORAD", "RADTODEG", "E",        "LN2",
+                    "LN10",  "LOG10E", "LOG2E",  "SQRT2",    "SQRT1_2"},
+                   token_constant);
+        return known;
+    }();
+    return all;
 }
 
 int ExprCodeTokeniser::readNextToken(juce::CodeDocument::Iterator& source) {
-    return read_codetoken(source, kind_of_name);
+    return read_codetoken(source, names());
 }
 
 juce::CodeEditorComponent::ColourScheme ExprCodeTokeniser::getDefaultColourScheme() {
@@ -61,5 +44,5 @@ juce::CodeEditorComponent::ColourScheme ExprCodeTokeniser::getDefaultColourSchem
 }
 
 void ExprCodeTokeniser::addFunctionName(const char* name, long kind) {
-    (kind ? user_functions() : core_functions()).add(name);
+    names().addFunction(name, kind ? token_otherfunction : token_corefunction);
 }

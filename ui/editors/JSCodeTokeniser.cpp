@@ -2,37 +2,26 @@
 
 #include "ui/editors/jsyntax.h"
 
-static WordList& core_functions() {
-    static auto& list = *new WordList;
-    return list;
-}
-
-static WordList& object_functions() {
-    static auto& list = *new WordList;
-    return list;
-}
-
-static CodeToken kind_of_name(std::string_view name, int characters) {
-    static const auto& reserved = *new WordList{
-        "if",         "do",      "or",        "in",       "for",      "int",      "new",
-        "try",        "xor",     "and",       "var",      "not",      "void",     "this",
-        "true",       "with",    "else",      "null",     "enum",     "case",     "goto",
-        "while",      "bitor",   "break",     "catch",    "class",    "compl",    "const",
-        "false",      "throw",   "final",     "or_eq",    "return",   "typeof",   "and_eq",
-        "bitand",     "delete",  "double",    "extern",   "friend",   "inline",   "not_eq",
-        "public",     "sizeof",  "static",    "switch",   "xor_eq",   "continue", "default",
-        "instanceof", "private", "protected", "function", "volatile",
-    };
-    if (characters < 2)
-        return token_identifier;
-    return reserved.contains(name)             ? token_keyword
-           : core_functions().contains(name)   ? token_corefunction
-           : object_functions().contains(name) ? token_otherfunction
-                                               : token_identifier;
+static KnownNames& names() {
+    static auto& all = *[] {
+        auto* const known = new KnownNames;
+        known->add({"if",      "do",         "or",      "in",        "for",      "int",
+                    "new",     "try",        "xor",     "and",       "var",      "not",
+                    "void",    "this",       "true",    "with",      "else",     "null",
+                    "enum",    "case",       "goto",    "while",     "bitor",    "break",
+                    "catch",   "class",      "compl",   "const",     "false",    "throw",
+                    "final",   "or_eq",      "return",  "typeof",    "and_eq",   "bitand",
+                    "delete",  "double",     "extern",  "friend",    "inline",   "not_eq",
+                    "public",  "sizeof",     "static",  "switch",    "xor_eq",   "continue",
+                    "default", "instanceof", "private", "protected", "function", "volatile"},
+                   token_keyword);
+        return known;
+    }();
+    return all;
 }
 
 int JSCodeTokeniser::readNextToken(juce::CodeDocument::Iterator& source) {
-    return read_codetoken(source, kind_of_name);
+    return read_codetoken(source, names());
 }
 
 juce::CodeEditorComponent::ColourScheme JSCodeTokeniser::getDefaultColourScheme() {
@@ -53,5 +42,5 @@ juce::CodeEditorComponent::ColourScheme JSCodeTokeniser::getDefaultColourScheme(
 }
 
 void JSCodeTokeniser::addFunctionName(const char* name, long kind) {
-    (kind ? object_functions() : core_functions()).add(name);
+    names().addFunction(name, kind ? token_otherfunction : token_corefunction);
 }

@@ -117,13 +117,10 @@ bool JedCodeEditorComponent::keyPressed(const KeyPress& key) {
     // Shortcuts such as Ctrl+= come with a character, which isn't typed.
     const ModifierKeys held = key.getModifiers();
     const bool shortcut = held.isCommandDown() && !held.isAltDown();
-    const int before = getCaretPos().getPosition();
     const bool used =
         LineCodeEditorComponent::keyPressed(shortcut ? KeyPress(key.getKeyCode(), held, 0) : key);
     if (self && key == KeyPress(KeyPress::escapeKey))
         object_method(owner, "finddoneclicked"_sym);
-    if (self && getCaretPos().getPosition() != before)
-        sendChangeMessage();
     return used;
 }
 
@@ -146,6 +143,13 @@ void JedCodeEditorComponent::insertNewLine(const juce::String& newLine) {
 }
 
 // --- Pasting
+
+void JedCodeEditorComponent::performPopupMenuAction(int item) {
+    if (item == juce::StandardApplicationCommandIDs::paste)
+        handlePaste();
+    else
+        LineCodeEditorComponent::performPopupMenuAction(item);
+}
 
 void JedCodeEditorComponent::handlePaste() {
     const sysmem_handle text = sysmem_newhandle(0), plain = sysmem_newhandle(0);

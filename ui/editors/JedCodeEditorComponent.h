@@ -29,10 +29,12 @@ public:
     bool whitespaceUntilEnd() const; // behind the caret, in its line
 
     void paint(juce::Graphics& g) override;
-    bool keyPressed(const juce::KeyPress& key) override; // a change message follows the caret
+    bool keyPressed(const juce::KeyPress& key) override;
     void insertNewLine(const juce::String& newLine) override;
     void editorViewportPositionChanged() override { tellWhatChanged(); }
+    void caretPositionMoved() override { sendChangeMessage(); }
     void lookAndFeelChanged() override;
+    void performPopupMenuAction(int item) override;
 
 private:
     template <class Tell> void tellListeners(Tell tell);

@@ -25,7 +25,6 @@ juce::CodeEditorComponent::ColourScheme ZubCPlusPlusCodeTokeniser::getDefaultCol
 }
 
 void LuaCodeTokeniser::addFunctionName(const char* name, long kind) {
-    static auto& core = *new WordList;
-    static auto& user = *new WordList;
-    (kind ? user : core).add(name);
+    static auto& names = *new KnownNames;
+    names.addFunction(name, kind ? token_otherfunction : token_corefunction);
 }

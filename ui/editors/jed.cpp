@@ -26,7 +26,7 @@
 #include <cstring>
 
 static zubclass* s_class;
-static symbol* s_fontname;       // of the next window
+static symbol* s_fontname;       // of the next window; null: the usual one
 static double s_fontsize = 12;   // points
 static _dictionary* s_locations; // of windows, by title or file name
 
@@ -233,8 +233,12 @@ static void fontinfochanged(jed* x) {
     apply_font(x);
 }
 
+symbol* jed_getdefaultfontname() {
+    return s_fontname ? s_fontname : jfont_get_default_fixedwidth_name();
+}
+
 static long get_fontname(void*, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av, [](atom* a) { atom_setsym(a, s_fontname); });
+    return give_atoms(1, ac, av, [](atom* a) { atom_setsym(a, jed_getdefaultfontname()); });
 }
 
 static long set_fontname(void*, void*, long count, atom* atoms) {
@@ -251,10 +255,6 @@ static long set_fontsize(void*, void*, long count, atom* atoms) {
     if (count > 0 && atom_getfloat(atoms) > 0)
         s_fontsize = atom_getfloat(atoms);
     return KERR_NONE;
-}
-
-symbol* jed_getdefaultfontname() {
-    return s_fontname;
 }
 
 // --- Colours
@@ -372,7 +372,7 @@ void* jed_new(void* owner, long flags) {
     x->lineends = TEXT_LF;
     x->syntax = find_syntax(x);
     x->errors = linklist_new();
-    x->fontname = s_fontname;
+    x->fontname = jed_getdefaultfontname();
     x->fontsize = s_fontsize;
     object_attr_setchar(x, "fontpanel_isfixedwidth"_sym, 1);
     x->frame = new JedFrameComponent(as_object(x));
@@ -388,7 +388,6 @@ void* jed_new(void* owner, long flags) {
 }
 
 static void add_preferences() {
-    s_fontname = jfont_get_default_fixedwidth_name();
     preferences_define("jed_fontname", "symbol", "Text Editor Font", "font", "Font", 0,
                        (method)get_fontname, (method)set_fontname, 0);
     preferences_define("jed_fontsize", "float64", "Text Editor Font Size", nullptr, "Font", 0,

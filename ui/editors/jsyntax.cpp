@@ -5,30 +5,33 @@
 #include "ui/editors/ExprCodeTokeniser.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/LuaCodeTokeniser.h"
+#include "zub/charset.h"
 
 #include <unicode/uchar.h>
 
-#include <algorithm>
-
 using Iterator = juce::CodeDocument::Iterator;
 
-// --- Words
+// --- Names
 
-WordList::WordList(std::initializer_list<std::string_view> words) {
-    for (const std::string_view word : words)
-        add(word);
+constexpr int longest_name = 16; // characters that is looked up
+
+void KnownNames::add(std::initializer_list<const char*> names, CodeToken kind) {
+    for (const char* const name : names)
+        kinds.emplace(name, kind);
 }
 
-void WordList::add(std::string_view word) {
-    if (word.size() < byLength.size() && !contains(word))
-        byLength[word.size()].emplace_back(word);
+void KnownNames::addFunction(const char* name, CodeToken kind) {
+    const long characters = charset_utf8_count(name, nullptr);
+    if (characters < 2 || characters > longest_name)
+        return;
+    CodeToken& known = kinds.emplace(name, kind).first->second;
+    if (known == token_otherfunction)
+        known = kind;
 }
 
-bool WordList::contains(std::string_view word) const {
-    if (word.size() >= byLength.size())
-        return false;
-    const std::vector<std::string>& same = byLength[word.size()];
-    return std::find(same.begin(), same.end(), word) != same.end();
+CodeToken KnownNames::find(std::string_view name) const {
+    const auto found = kinds.find(name);
+    return found == kinds.end() ? token_identifier : found->second;
 }
 
 // --- Characters
@@ -147,24 +150,22 @@ static CodeToken read_slash(Iterator& source) {
     return token_comment;
 }
 
-static CodeToken read_name(Iterator& source, NameRule rule) {
-    constexpr int most = 16;
-    char name[most * 4 + 1];
+static CodeToken read_name(Iterator& source, const KnownNames& names) {
+    char name[longest_name * 4 + 1];
     juce::CharPointer_UTF8 end(name);
     int characters = 0;
     for (juce::juce_wchar c; continues_name(c = source.peekNextChar()); source.skip())
-        if (++characters <= most)
+        if (++characters <= longest_name)
             end.write(c);
-    if (characters > most)
-        return token_identifier;
-    return rule({name, (size_t)(end.getAddress() - name)}, characters);
+    return characters > longest_name ? token_identifier
+                                     : names.find({name, (size_t)(end.getAddress() - name)});
 }
 
-CodeToken read_codetoken(Iterator& source, NameRule rule) {
+CodeToken read_codetoken(Iterator& source, const KnownNames& names) {
     source.skipWhitespace();
     const juce::juce_wchar c = source.peekNextChar();
     if (begins_name(c))
-        return read_name(source, rule);
+        return read_name(source, names);
     if (is_digit(c) || c == '.') {
         if (const CodeToken number = read_number(source))
             return number;

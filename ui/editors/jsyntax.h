@@ -1,5 +1,5 @@
-// What the lexers of the code editor share: tokens that look alike in all our languages, and lists
-// of words that the languages colour apart.
+// What the lexers of the code editor share: tokens that look alike in all our languages, and the
+// names that each colours apart.
 //
 // Main thread.
 #pragma once
@@ -8,24 +8,11 @@
 
 #include <juce_gui_extra/juce_gui_extra.h>
 
-#include <array>
+#include <functional>
 #include <initializer_list>
 #include <string>
 #include <string_view>
-#include <vector>
-
-// Each word once. Only words of 1 to 16 characters are looked up.
-class WordList {
-public:
-    WordList() = default;
-    WordList(std::initializer_list<std::string_view> words);
-
-    void add(std::string_view word);
-    bool contains(std::string_view word) const;
-
-private:
-    std::array<std::vector<std::string>, 65> byLength; // in bytes
-};
+#include <unordered_map>
 
 enum CodeToken {
     token_error,
@@ -43,10 +30,23 @@ enum CodeToken {
     token_constant,
 };
 
-// Reads one token. What a name is, the language says, by its text and its number of characters; a
-// name with more than 16 is an identifier.
-using NameRule = CodeToken (*)(std::string_view name, int characters);
-CodeToken read_codetoken(juce::CodeDocument::Iterator& source, NameRule rule);
+// What the names of a language mean. Others are identifiers.
+class KnownNames {
+public:
+    void add(std::initializer_list<const char*> names, CodeToken kind);
+    // A name that stands for something already keeps that, but the language's own functions come
+    // before others. Names of other than 2 to 16 characters aren't taken.
+    void addFunction(const char* name, CodeToken kind);
+    CodeToken find(std::string_view name) const;
+
+private:
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    std::unordered_map<std::string, CodeToken, Hash, std::equal_to<>> kinds;
+};
+
+CodeToken read_codetoken(juce::CodeDocument::Iterator& source, const KnownNames& names);
 
 // The names of the tokens, in their order, with the interface colours that they have now.
 struct TokenColour {

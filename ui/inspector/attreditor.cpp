@@ -1,6 +1,7 @@
 #include "ui/inspector/attreditor.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
@@ -24,15 +25,18 @@
 static zubclass* s_class;
 
 void* attreditor_first(const attreditor* row) {
+    main_thread_only();
     return objectlist_getfirst(row->list);
 }
 
 long attreditor_mark(const attreditor* row, symbol* mark) {
+    main_thread_only();
     void* const first = attreditor_first(row);
     return first ? object_attr_attr_getlong(first, row->name, mark) : 0;
 }
 
 symbol* attreditor_category(const attreditor* row) {
+    main_thread_only();
     void* const first = attreditor_first(row);
     symbol* const category =
         first ? object_attr_attr_getsym(first, row->name, "category"_sym) : nullptr;
@@ -43,6 +47,7 @@ symbol* attreditor_category(const attreditor* row) {
 }
 
 bool attreditor_canset(const attreditor* row) {
+    main_thread_only();
     void* const first = attreditor_first(row);
     return first && object_attr_usercanset(first, row->name);
 }
@@ -58,6 +63,7 @@ static void forget_value(attreditor* row) {
 
 // Copies of its own: the object replaces the dictionary of a gradient when it changes.
 void attreditor_keepvalue(attreditor* row) {
+    main_thread_only();
     const AttributeValue value(attreditor_first(row), row->name);
     if (std::any_of(value.atoms, value.atoms + value.count,
                     [](const atom& a) { return a.type == ATYPE_OBJ && !atomisdictionary(&a); }))
@@ -90,6 +96,7 @@ static bool same_value(const atom& a, const atom& b) {
 }
 
 bool attreditor_changed(const attreditor* row) {
+    main_thread_only();
     if (row->revert->empty())
         return false;
     const AttributeValue now(attreditor_first(row), row->name);
@@ -100,6 +107,7 @@ bool attreditor_changed(const attreditor* row) {
 // --- The order of rows
 
 bool attreditor_sort(const attreditor* a, const attreditor* b) {
+    main_thread_only();
     // With a place, without one, from the end.
     const auto group = [](const attreditor* row) {
         return row->order > 0 ? 0 : row->order ? 2 : 1;
@@ -209,6 +217,7 @@ static void attreditor_dropaction(attreditor* row, void* target, void* view) {
 // --- Life
 
 attreditor* attreditor_new(jinspector* x, objectlist* list, symbol* name, bool objectlevel) {
+    main_thread_only();
     void* const first = objectlist_getfirst(list);
     void* const attribute = first ? object_attr_get(first, name) : nullptr;
     auto* const row = attribute ? (attreditor*)object_alloc(s_class) : nullptr;
@@ -241,6 +250,7 @@ static void attreditor_free(attreditor* row) {
 }
 
 void attreditor_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c =

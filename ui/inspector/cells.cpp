@@ -1,6 +1,7 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
 #include "browser/refpages.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/patcher.h"
@@ -319,24 +320,29 @@ static void* edited_patcher(const jinspector* x) {
 }
 
 void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
+    main_thread_only();
     x->parts->ischanging = true;
     x->parts->changing = row;
     if (row->revert->empty() && objectlist_count(row->list) == 1)
         attreditor_keepvalue(row);
-    if (void* const patcher = edited_patcher(x))
-        jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
-                                                      x->boxtarget ? "attrchange"_sym
-                                                                   : "patcherattrchange"_sym);
+    auto* const patcher = (_jpatcher*)edited_patcher(x);
+    if (!patcher || x->parts->edited)
+        return;
+    x->parts->edited = patcher->patcherid;
+    jpatchercontroller_begintransaction_localized(
+        patcher->controller, x->boxtarget ? "attrchange"_sym : "patcherattrchange"_sym);
 }
 
 void jinspector_endchange(jinspector* x) {
+    main_thread_only();
     if (!std::exchange(x->parts->ischanging, false))
         return;
     x->parts->changing = nullptr;
-    void* const patcher = edited_patcher(x);
-    void* const controller = patcher ? jpatcher_get_controller(patcher) : nullptr;
-    if (!controller)
+    symbol* const id = std::exchange(x->parts->edited, nullptr);
+    _jpatcher* const patcher = id ? jpatcher_frompatcherid(id) : nullptr;
+    if (!patcher)
         return;
+    void* const controller = patcher->controller;
     const bool empty = jpatchercontroller_currenttransactionisempty(controller) != 0;
     const InspectorWatch there(x);
     jpatchercontroller_endtransaction(controller);
@@ -345,6 +351,7 @@ void jinspector_endchange(jinspector* x) {
 }
 
 void jinspector_value_endchange(jinspector* x, symbol*, attreditor*) {
+    main_thread_only();
     jinspector_endchange(x);
 }
 
@@ -359,6 +366,7 @@ static void set_boxes(jinspector* x, attreditor* row, long count, atom* value) {
 }
 
 void jinspector_value_setvalue(jinspector* x, symbol*, attreditor* row, long count, atom* value) {
+    main_thread_only();
     if (x->boxtarget) {
         set_boxes(x, row, count, value);
         return;
@@ -473,6 +481,7 @@ static void getfonttarget(jinspector* x, long* count, atom** objects, void** vie
 }
 
 void jinspector_fontchanged(jinspector* x) {
+    main_thread_only();
     jdataview_updatefontpanelforclient(x->table, 0);
 }
 
@@ -506,6 +515,7 @@ static void* textselected(jinspector* x, long forpaste) {
 }
 
 void jinspector_addcellmessages(zubclass* c) {
+    main_thread_only();
     const std::pair<const char*, method> messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcelltextlength", (method)getcelltextlength},

@@ -1,5 +1,6 @@
 #include "ui/inspector/fifo.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -18,6 +19,7 @@ static _linklist* new_list(const fifo* x) {
 }
 
 fifo* fifo_new(long capacity) {
+    main_thread_only();
     fifo_initclass();
     auto* const x = (fifo*)object_alloc(s_class);
     if (!x)
@@ -40,10 +42,12 @@ static void free_list(fifo* x) {
 }
 
 long fifo_getitemcount(fifo* x) {
+    main_thread_only();
     return linklist_getsize(x->items);
 }
 
 void fifo_deleteindex(fifo* x, long index) {
+    main_thread_only();
     if (x->chuck)
         linklist_chuckindex(x->items, index);
     else
@@ -51,6 +55,7 @@ void fifo_deleteindex(fifo* x, long index) {
 }
 
 void* fifo_add(fifo* x, void* item) {
+    main_thread_only();
     linklist_insertindex(x->items, item, 0);
     const long count = fifo_getitemcount(x);
     if (count <= x->capacity)
@@ -69,6 +74,7 @@ static long index_of(fifo* x, const void* item) {
 }
 
 void fifo_add_unique(fifo* x, void* item) {
+    main_thread_only();
     const long index = index_of(x, item);
     if (index == 0)
         return;
@@ -78,15 +84,18 @@ void fifo_add_unique(fifo* x, void* item) {
 }
 
 void fifo_clear(fifo* x) {
+    main_thread_only();
     free_list(x);
     x->items = new_list(x);
 }
 
 long fifo_contains(fifo* x, void* item) {
+    main_thread_only();
     return index_of(x, item) >= 0;
 }
 
 void fifo_getall_newestfirst(fifo* x, long* count, void*** items) {
+    main_thread_only();
     *count = fifo_getitemcount(x);
     *items = (void**)sysmem_newptr((uint64_t)std::max(*count, 1L) * sizeof(void*));
     void** place = *items;
@@ -95,6 +104,7 @@ void fifo_getall_newestfirst(fifo* x, long* count, void*** items) {
 }
 
 void fifo_symbols_toatoms_newestfirst(fifo* x, long* count, atom** atoms) {
+    main_thread_only();
     const long size = fifo_getitemcount(x);
     auto* const made = size ? (atom*)sysmem_newptr((uint64_t)size * sizeof(atom)) : nullptr;
     if (!made)
@@ -107,6 +117,7 @@ void fifo_symbols_toatoms_newestfirst(fifo* x, long* count, atom** atoms) {
 }
 
 void fifo_symbols_fromatoms(fifo* x, long count, const atom* atoms, long flags) {
+    main_thread_only();
     for (long i = 0; i < count; ++i) {
         symbol* const item = atom_getsym(atoms + (flags & FIFO_NEWESTLAST ? i : count - 1 - i));
         if (flags & FIFO_UNIQUE)
@@ -117,6 +128,7 @@ void fifo_symbols_fromatoms(fifo* x, long count, const atom* atoms, long flags) 
 }
 
 void fifo_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     s_class = class_new("fifo", nullptr, (method)free_list, sizeof(fifo), nullptr, 0);

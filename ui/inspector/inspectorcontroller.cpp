@@ -149,6 +149,12 @@ static void refresh_toolbars(inspectorcontroller* x) {
         object_method(x->window.view, "refreshtoolbars"_sym);
 }
 
+// The button for patchers is of use only while there is no object.
+static bool offers_patcher(const inspectorcontroller* x) {
+    void* const first = objectlist_getfirst(inspected(x));
+    return !first || jpatcher_is_patcher(first);
+}
+
 static void show_nothing(inspectorcontroller* x) {
     object_attr_setsym(x->window.patcher, "title"_sym, gensym_tr("inspector"));
     inspector_makehint(x->window);
@@ -201,16 +207,23 @@ static void show(inspectorcontroller* x, const objects& shown) {
     if (!make_patcher(x))
         return;
     keep_state(x);
+    const bool offered = offers_patcher(x);
+    const bool searched = inspector_of(x) && !inspector_of(x)->parts->search.empty();
     inspector_freeboxes(x->window, x);
     if (shown.empty())
         show_nothing(x);
     else
         make_contents(x, shown);
-    defer_low(x, (method)refresh_toolbars, nullptr, 0, nullptr);
+    if (offered != offers_patcher(x) || searched) // which takes the text out of the search field
+        defer_low(x, (method)refresh_toolbars, nullptr, 0, nullptr);
+    else if (x->window.view)
+        patcherview_invalidatetoolbar(x->window.view);
 }
 
 static bool shows(const inspectorcontroller* x, const objects& wanted) {
     objectlist* const list = inspected(x);
+    if (wanted.empty())
+        return !list; // one whose objects are gone shows no hint
     return std::ranges::equal(wanted, list ? std::span(list->objects, (size_t)list->count)
                                            : std::span<void*>());
 }
@@ -371,6 +384,18 @@ static inspectorcontroller* inspectorcontroller_setup(_patcherview* view, const 
     return x;
 }
 
+// In a locked view nothing can be selected.
+void inspectorcontroller_inspect(void* view, long count, const atom* boxes) {
+    object_attr_setvalueof(view, "selectedboxes"_sym, count, (atom*)boxes);
+    objects shown;
+    for (long i = 0; i < count; ++i)
+        if (void* const box = atom_getobj(boxes + i))
+            shown.push_back(box);
+    if (inspectorcontroller* const x =
+            shown.empty() ? nullptr : inspectorcontroller_setup((_patcherview*)view, shown, false))
+        inspectorcontroller_vis(x, 0);
+}
+
 void* inspectorcontroller_open(void* view, long edit, long sidebar) {
     if (!view)
         return nullptr;
@@ -391,11 +416,23 @@ static symbol* attribute_of(void* data) {
     return data ? (symbol*)object_method(data, "getname"_sym) : nullptr;
 }
 
+// What the window shows once a tab of it is gone. Null: the window goes, too.
+static _patcherview* next_tab(_patcherview* gone) {
+    _patcherview* const root = patcherview_getrootview(gone);
+    if (!root || root == gone || root->freeing || !root->patcher)
+        return nullptr;
+    void* front = nullptr;
+    object_method(root, "currenttabpatcherview"_sym, &front);
+    return front && front != gone ? (_patcherview*)front : root;
+}
+
 static void hear_tracked(inspectorcontroller* x, symbol* message, void* data) {
     if (message == "free"_sym) {
+        _patcherview* const next = x->sidebar ? next_tab(x->tracked) : nullptr;
         x->tracked = nullptr;
         x->patchermode = nullptr;
-        if (x->sidebar)
+        track(x, next);
+        if (x->sidebar && !next)
             object_free(x);
         else
             qelem_set(x->checker);
@@ -459,9 +496,6 @@ static void set_rect(const _rect& rect) {
 }
 
 static void patcher_gone(inspectorcontroller* x) {
-    _rect rect{};
-    if (!x->sidebar && x->window.view && !patcherview_get_rect(x->window.view, &rect))
-        set_rect(rect);
     if (x->window.view)
         object_detach_byptr(x, x->window.view);
     x->window = {};
@@ -805,6 +839,9 @@ static long updatecommand(inspectorcontroller* x, symbol* name, long* handled) {
 // --- Answers
 
 static void patcherview_hidden(inspectorcontroller* x, void* view) {
+    _rect rect{};
+    if (!x->sidebar && !patcherview_get_rect(view, &rect))
+        set_rect(rect);
     if (!inspector_of(x))
         return;
     if (x->columnwidths)
@@ -847,9 +884,7 @@ static void updatelookandfeel(inspectorcontroller* x) {
 }
 
 static void* toolbarcommandvisible(inspectorcontroller* x, symbol* name) {
-    void* const first = objectlist_getfirst(inspected(x));
-    return (void*)(long)(name != "sidebarpatcherinspector"_sym ||
-                         (first && jpatcher_is_patcher(first)));
+    return (void*)(long)(name != "sidebarpatcherinspector"_sym || offers_patcher(x));
 }
 
 static void* viewnameforindex(inspectorcontroller* x, long index) {

@@ -12,4 +12,5 @@ void inspectorcontroller_initclass();
 // Answers the view that shows them, or null. In a sidebar the window places it. `edit` begins to
 // type the name of the box.
 void* inspectorcontroller_open(void* view, long edit, long sidebar);
+void inspectorcontroller_inspect(void* view, long count, const atom* boxes); // in the window
 }

@@ -1,5 +1,6 @@
 #include "ui/inspector/inspectorqueries.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/defaults/defaults.h"
@@ -23,6 +24,7 @@
 // --- One object
 
 long object_attr_saveable(void* x, symbol* name) {
+    main_thread_only();
     return object_attr_attr_getlong(x, name, "save"_sym) || object_attr_jboxattr(x, name) ||
            object_attr_attr_getlong(x, name, "selfsave"_sym);
 }
@@ -33,16 +35,19 @@ static bool is_parametercategory(const symbol* category) {
 }
 
 long object_attr_isparam(void* x, symbol* name) {
+    main_thread_only();
     return x && object_attr_get(x, name) && object_attr_get(x, "parameter_enable"_sym) &&
            is_parametercategory(object_attr_attr_getsym(x, name, "category"_sym));
 }
 
 long object_attr_params_purgeable(void* x, symbol* name) {
+    main_thread_only();
     return name != "parameter_enable"_sym && name != "parameter_mappable"_sym &&
            object_attr_isparam(x, name) && !object_attr_getlong(x, "parameter_enable"_sym);
 }
 
 long frozen_comparevalue(void* x, symbol* name) {
+    main_thread_only();
     if (!x || !object_attr_frozen(x, name))
         return 0;
     const AttributeValue frozen(x, name, true), now(x, name);
@@ -50,6 +55,7 @@ long frozen_comparevalue(void* x, symbol* name) {
 }
 
 symbol* symbol_unquoted(symbol* text) {
+    main_thread_only();
     const std::string_view all = text->name;
     return all.size() > 2 && all.front() == '"' && all.back() == '"'
                ? gensym(std::string(all.substr(1, all.size() - 2)).c_str())
@@ -57,6 +63,7 @@ symbol* symbol_unquoted(symbol* text) {
 }
 
 symbol* object_attr_getlabel(void* x, symbol* name) {
+    main_thread_only();
     symbol* const label = x ? object_attr_attr_getsym(x, name, "label"_sym) : nullptr;
     return label && *label->name ? symbol_unquoted(label) : name;
 }
@@ -67,6 +74,7 @@ static bool is_one_of(const symbol* type, std::initializer_list<const char*> nam
 }
 
 long object_attr_numeric(void* x, symbol* name) {
+    main_thread_only();
     void* const attribute = x ? object_attr_get(x, name) : nullptr;
     if (!attribute || (long)object_method(attribute, "getsize"_sym) > 1)
         return 0;
@@ -87,6 +95,7 @@ static symbol* editortype_of(void* attribute) {
 }
 
 symbol* object_attr_geteditortype(void* x, symbol* name) {
+    main_thread_only();
     void* const attribute = x ? object_attr_get(x, name) : nullptr;
     if (!attribute || !object_attr_get(attribute, "style"_sym))
         return nullptr;
@@ -136,10 +145,12 @@ static long text_of_object(symbol* name, const atom* value, long* length, char**
 }
 
 long object_attr_gettext(void* x, symbol* name, long* length, char** text) {
+    main_thread_only();
     return object_attr_gettext_frozen(x, name, 0, length, text);
 }
 
 long object_attr_gettext_frozen(void* x, symbol* name, long frozen, long* length, char** text) {
+    main_thread_only();
     if (!x || (frozen && !object_attr_frozen(x, name)))
         return empty_text(length, text);
     const AttributeValue value(x, name, frozen != 0);
@@ -167,6 +178,7 @@ struct symobj {
 } // namespace
 
 void symobj_initclass() {
+    main_thread_only();
     if (s_symobj_class)
         return;
     s_symobj_class = class_new("symobj", nullptr, nullptr, sizeof(symobj), nullptr, 0);
@@ -174,6 +186,7 @@ void symobj_initclass() {
 }
 
 void object_obex_store_symbol(void* x, symbol* key, symbol* value) {
+    main_thread_only();
     auto* const holder = (symobj*)object_alloc(s_symobj_class);
     if (!holder)
         return;
@@ -183,6 +196,7 @@ void object_obex_store_symbol(void* x, symbol* key, symbol* value) {
 }
 
 symbol* object_obex_lookup_symbol(void* x, symbol* key) {
+    main_thread_only();
     void* found = nullptr;
     return !object_obex_lookup(x, key, &found) && found && object_classname(found) == "symobj"_sym
                ? ((symobj*)found)->value
@@ -209,34 +223,41 @@ static long is_basic(void* x, symbol* name) {
 }
 
 long objectlist_attr_allbasic(objectlist* x, symbol* name) {
+    main_thread_only();
     return all(x, name, is_basic);
 }
 
 long objectlist_attr_alljboxattr(objectlist* x, symbol* name) {
+    main_thread_only();
     return all(x, name, object_attr_jboxattr);
 }
 
 long objectlist_attr_allsaveable(objectlist* x, symbol* name) {
+    main_thread_only();
     return all(x, name, object_attr_saveable);
 }
 
 long objectlist_attr_anyfrozen(objectlist* x, symbol* name) {
+    main_thread_only();
     return any(x, name, object_attr_frozen);
 }
 
 long objectlist_attr_anyfrozen_deviating(objectlist* x, symbol* name) {
+    main_thread_only();
     return any(x, name, [](void* one, symbol* attribute) {
         return object_attr_frozen(one, attribute) && !frozen_comparevalue(one, attribute);
     });
 }
 
 long objectlist_attr_hasnameddefault_deviating(objectlist* x, symbol* name) {
+    main_thread_only();
     return any(x, name, [](void* one, symbol* attribute) {
         return object_attr_hasdefault(one, attribute) && !defaults_comparevalue(one, attribute);
     });
 }
 
 void objectlist_attr_setunits(objectlist* x, symbol* name, symbol* units) {
+    main_thread_only();
     for (void* const one : objects_of(x))
         if (const method set = zgetfn(one, "setunitsym"_sym))
             set(one, name, units);

@@ -1,6 +1,7 @@
 #include "ui/inspector/jinspector.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
@@ -101,6 +102,7 @@ static void make_rows(jinspector* x) {
 }
 
 attreditor* jinspector_getselected(jinspector* x) {
+    main_thread_only();
     void** const rows = jdataview_getselectedrows(x->table);
     auto* const row = rows ? (attreditor*)*rows : nullptr;
     sysmem_freeptr(rows);
@@ -124,11 +126,13 @@ static void redraw_cell(jinspector* x, symbol* column, void* row) {
 }
 
 void jinspector_redrawattribute(jinspector* x, symbol* name) {
+    main_thread_only();
     if (attreditor* const row = shown_row(x, name))
         redraw_cell(x, "value"_sym, row);
 }
 
 void jinspector_editattr(jinspector* x, symbol* name) {
+    main_thread_only();
     if (attreditor* const row = shown_row(x, name))
         jdataview_editcell(x->table, "value"_sym, row);
 }
@@ -149,6 +153,7 @@ static void remove_row(jinspector* x, attreditor* row) {
 }
 
 attreditor* jinspector_attr_added(jinspector* x, symbol* name) {
+    main_thread_only();
     if (attreditor* const known = find_row(x, name))
         remove_row(x, known);
     attreditor* const row = add_editor(x, x->parts->inspectees, name, false);
@@ -158,6 +163,7 @@ attreditor* jinspector_attr_added(jinspector* x, symbol* name) {
 }
 
 void jinspector_attr_deleted(jinspector* x, symbol* name) {
+    main_thread_only();
     if (attreditor* const row = find_row(x, name))
         remove_row(x, row);
 }
@@ -218,6 +224,10 @@ static void read_news(jinspector* x) {
 
 // The rows of an object that is gone have no value any more.
 static void forget_object(jinspector* x, void* sender) {
+    const InspectorWatch there(x);
+    jinspector_endchange(x); // the table can't tell it of a row that is gone
+    if (!there)
+        return;
     for (const auto& [name, row] : x->parts->rows)
         row->shown = 0;
     jdataview_clear(x->table);
@@ -555,6 +565,7 @@ static void make_class() {
 }
 
 void jinspector_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     symobj_initclass();
@@ -568,6 +579,7 @@ void jinspector_initclass() {
 // --- Names for titles
 
 symbol* jinspector_objectname(void* x, long inside) {
+    main_thread_only();
     void* const named = inside && class_is_box(object_class(x)) ? jbox_get_object(x) : x;
     char name[2048] = "";
     if (const method ask = zgetfn(named, "helpname"_sym))
@@ -576,6 +588,7 @@ symbol* jinspector_objectname(void* x, long inside) {
 }
 
 symbol* objectlist_objectname(objectlist* x, long inside, long emptyifmixed) {
+    main_thread_only();
     symbol* common = nullptr;
     for (long i = 0; i < objectlist_count(x); ++i) {
         symbol* const name = jinspector_objectname(x->objects[i], inside);

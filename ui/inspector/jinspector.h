@@ -41,6 +41,7 @@ struct inspectorparts {
     _dictionary* disclosure = nullptr; // by view and section: whether it is open
     attreditor* changing = nullptr;    // between the begin and the end of a change by the user
     bool ischanging = false;
+    symbol* edited = nullptr; // the id of the patcher that has a transaction for the change
     long nextinstance = 1;
 
     std::mutex lock; // guards the next

@@ -1,5 +1,6 @@
 #include "ui/inspector/recentattributes.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributequeries.h"
 #include "ui/inspector/fifo.h"
@@ -35,11 +36,13 @@ static fifo* ofclass(const symbol* name) {
 }
 
 void jinspector_addrecent(void* x, symbol* name, long isbox) {
+    main_thread_only();
     if (object_attr_inspectable(x, name))
         fifo_add_unique(isbox ? ofboxes() : ofclass(object_classname(x)), name);
 }
 
 long jinspector_isrecent(void* x, symbol* name, long isbox) {
+    main_thread_only();
     if (!x)
         return 0;
     if (isbox)
@@ -60,6 +63,7 @@ static void append(_dictionary* d, symbol* key, fifo* list) {
 }
 
 void jinspector_saverecent(t_pathid folder) {
+    main_thread_only();
     _dictionary* const d = dictionary_new();
     if (!d)
         return;
@@ -71,6 +75,7 @@ void jinspector_saverecent(t_pathid folder) {
 }
 
 void jinspector_loadrecent(t_pathid folder) {
+    main_thread_only();
     _dictionary* d = nullptr;
     if (!path_exists(folder, file_name) || dictionary_read(file_name, folder, &d) || !d)
         return;
@@ -95,6 +100,7 @@ void jinspector_loadrecent(t_pathid folder) {
 }
 
 void jinspector_preferences(long event, t_pathid folder) {
+    main_thread_only();
     if (event == 1)
         jinspector_loadrecent(folder);
     else if (event == 2)
@@ -102,6 +108,7 @@ void jinspector_preferences(long event, t_pathid folder) {
 }
 
 void recentattributes_init() {
+    main_thread_only();
     fifo_initclass();
     preferences_addclient(jinspector_preferences);
 }
@@ -109,10 +116,12 @@ void recentattributes_init() {
 // --- Tabs
 
 void recentattributes_settab(symbol* classname, symbol* tab) {
+    main_thread_only();
     s_tabs[classname] = tab;
 }
 
 symbol* recentattributes_gettab(symbol* classname) {
+    main_thread_only();
     const auto found = s_tabs.find(classname);
     return found == s_tabs.end() ? nullptr : found->second;
 }

@@ -186,18 +186,15 @@ static void restore_state(singleinspector* x) {
 }
 
 static void patcherview_hidden(singleinspector* x, void* view) {
+    _rect rect{};
+    if (x->inspectee && !patcherview_get_rect(view, &rect))
+        s_rects[x->inspectee] = rect;
     keep_state(x);
     if (x->window.inspector)
         jdataview_obscuring(x->window.inspector->table, view);
 }
 
 // --- The window
-
-static void keep_rect(const singleinspector* x) {
-    _rect rect{};
-    if (x->window.view && !patcherview_get_rect(x->window.view, &rect))
-        s_rects[x->inspectee] = rect;
-}
 
 static _rect first_rect(const singleinspector* x) {
     if (const auto found = s_rects.find(x->inspectee); found != s_rects.end())
@@ -248,11 +245,6 @@ static void hear_object(singleinspector* x, const symbol* name) {
         show_font(x, font);
 }
 
-static void end(singleinspector* x) {
-    keep_rect(x);
-    object_free(x);
-}
-
 static void* singleinspector_notify(singleinspector* x, symbol*, symbol* message, void* sender,
                                     void* data) {
     const symbol* const name = message == "attr_modified"_sym && data
@@ -261,7 +253,7 @@ static void* singleinspector_notify(singleinspector* x, symbol*, symbol* message
     if (message == "free"_sym) {
         if (sender == x->window.patcher) {
             x->window.patcher = nullptr;
-            end(x);
+            object_free(x);
         } else if (sender == x->inspectee) {
             s_rects.erase(sender);
             x->inspectee = nullptr;

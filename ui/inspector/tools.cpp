@@ -1,6 +1,7 @@
 #include "ui/inspector/tools.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/clipboard.h"
@@ -24,12 +25,14 @@
 // --- Attributes of these objects alone
 
 attreditor* jinspector_tool_addinstance(jinspector* x) {
+    main_thread_only();
     const std::string name = "untitled_attr_" + std::to_string(x->parts->nextinstance++);
     objectlist_addattr(x->parts->inspectees, gensym(name.c_str()), "atom"_sym, 0, 0, nullptr);
     return jinspector_attr_added(x, gensym(name.c_str()));
 }
 
 void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
+    main_thread_only();
     symbol* const name = row->name;
     if (!attreditor_mark(row, "instanceattr"_sym))
         return;
@@ -53,6 +56,7 @@ static void set_value(jinspector* x, attreditor* row, long count, atom* value) {
 }
 
 void jinspector_tool_revert(jinspector* x, attreditor* row) {
+    main_thread_only();
     std::vector<atom> value = *row->revert; // the row may go while it is set
     if (value.empty())
         return;
@@ -86,6 +90,7 @@ static bool set_userdefault(jinspector* x, attreditor* row, void* of) {
 }
 
 void jinspector_tool_default(jinspector* x, attreditor* row) {
+    main_thread_only();
     void* const first = attreditor_first(row);
     if (!first)
         return;
@@ -105,12 +110,14 @@ void jinspector_tool_default(jinspector* x, attreditor* row) {
 }
 
 void jinspector_tool_settonamedvalue(jinspector* x, attreditor* row) {
+    main_thread_only();
     for (long i = 0; i < objectlist_count(row->list); ++i)
         if (set_userdefault(x, row, row->list->objects[i]))
             return;
 }
 
 void jinspector_tool_settofrozenvalue(jinspector* x, attreditor* row) {
+    main_thread_only();
     for (long i = 0; i < objectlist_count(row->list); ++i) {
         void* const one = row->list->objects[i];
         if (!object_attr_frozen(one, row->name))
@@ -122,6 +129,7 @@ void jinspector_tool_settofrozenvalue(jinspector* x, attreditor* row) {
 }
 
 void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
+    main_thread_only();
     for (long i = 0; i < objectlist_count(row->list); ++i)
         object_attr_freeze(row->list->objects[i], row->name, on);
     jdataview_redrawrow(x->table, row);
@@ -130,6 +138,7 @@ void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
 // --- Copy and paste
 
 void jinspector_copy(jinspector* x) {
+    main_thread_only();
     const attreditor* const row = jinspector_getselected(x);
     if (!row)
         return;
@@ -155,6 +164,7 @@ void jinspector_copy(jinspector* x) {
 }
 
 void jinspector_paste(jinspector* x) {
+    main_thread_only();
     attreditor* const row = jinspector_getselected(x);
     if (!row)
         return;
@@ -181,6 +191,7 @@ static void* controller_around(void* first) {
 }
 
 void objectlist_apply(objectlist* x, symbol* name, _dictionary* attributes) {
+    main_thread_only();
     std::vector<atom> objects;
     for (long i = 0; i < objectlist_count(x); ++i)
         atom_setobj(&objects.emplace_back(), x->objects[i]);
@@ -232,6 +243,7 @@ static long set_from(_dictionary* d, symbol* key, void* object, symbol* name) {
 }
 
 long dictionary_applyattributes(_dictionary* d, void* object, symbol* name) {
+    main_thread_only();
     long keycount = 0;
     symbol** found = nullptr;
     dictionary_getkeys_ordered(d, &keycount, &found);

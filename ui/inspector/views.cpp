@@ -1,9 +1,11 @@
 // The tabs of an inspector: which rows each shows, in which sections, and how a view was left.
 #include "graphics/context.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/recentattributes.h"
+#include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -24,11 +26,13 @@
 // --- Filters
 
 long jinspector_common_filter(attreditor* row) {
+    main_thread_only();
     return row->boxattribute && row->name != "ignoreclick"_sym && row->name != "varname"_sym &&
            row->name != "hint"_sym && row->name != "annotation"_sym;
 }
 
 long jinspector_color_filter(attreditor* row) {
+    main_thread_only();
     return object_attr_geteditortype(attreditor_first(row), row->name) == "rgba"_sym;
 }
 
@@ -56,6 +60,7 @@ static long category_filter(attreditor* row) {
 }
 
 void jinspector_setsearch(jinspector* x, const char* text) {
+    main_thread_only();
     x->parts->search = text ? text : "";
 }
 
@@ -121,6 +126,7 @@ static _jdvsection* new_section(jinspector* x, const std::string& category) {
 }
 
 void jinspector_addrow(jinspector* x, attreditor* row) {
+    main_thread_only();
     if (!x->parts->view || !is_wanted(x, row))
         return;
     row->shown = 1;
@@ -134,6 +140,13 @@ void jinspector_addrow(jinspector* x, attreditor* row) {
         jdataview_resort(x->table);
 }
 
+// Rows come in order: only another one makes work for the table.
+static bool is_sortedbyname(jinspector* x) {
+    _jcolumn* const column = jdataview_id2column(x->table, jdataview_getsortcolumn(x->table));
+    return !jdataview_firstview(x->table) || (column && jcolumn_getsortdirection(column) == 1);
+}
+
+// The views hear of all rows at once.
 static void show_rows(jinspector* x) {
     const InspectorWatch there(x);
     std::map<std::string, std::vector<attreditor*>> categories;
@@ -142,15 +155,19 @@ static void show_rows(jinspector* x) {
         if (row->shown)
             categories[attreditor_category(row)->name].push_back(row);
     }
-    jdataview_clear(x->table);
+    if (jdataview_numsections(x->table) > 1)
+        jdataview_clear(x->table);
     for (auto& [category, rows] : categories) {
-        if (!there)
+        _jdvsection* const section = there ? new_section(x, category) : nullptr;
+        if (!section)
             return;
         std::sort(rows.begin(), rows.end(), attreditor_sort);
-        if (_jdvsection* const section = new_section(x, category))
-            jdataview_addrowstosection(x->table, section, (long)rows.size(), (void**)rows.data());
+        for (attreditor* const row : rows)
+            indexmap_append(section->rows, row);
     }
-    if (there)
+    if (there && is_sortedbyname(x))
+        jdataview_notifycomponents(x->table, "numrowschanged"_sym, nullptr);
+    else if (there)
         jdataview_resort(x->table);
     if (there)
         jdataview_scrolltotop(x->table);
@@ -159,6 +176,7 @@ static void show_rows(jinspector* x) {
 // --- Views
 
 symbol* jinspector_allname() {
+    main_thread_only();
     return gensym((std::string(str_tr("All")) + " \u25be").c_str());
 }
 
@@ -184,6 +202,7 @@ static void remember_tab(jinspector* x) {
 }
 
 void jinspector_selectview(jinspector* x, long index) {
+    main_thread_only();
     const InspectorWatch there(x);
     switch (index) {
     case VIEW_BASIC:
@@ -209,6 +228,7 @@ void jinspector_selectview(jinspector* x, long index) {
 }
 
 void jinspector_selectcategory(jinspector* x, symbol* name) {
+    main_thread_only();
     symbol* const views[] = {gensym_tr("Basic"), gensym_tr("Common"), gensym_tr("Recent"),
                              jinspector_allname()};
     const auto found = std::find(std::begin(views), std::end(views), name);
@@ -259,6 +279,7 @@ static int popup_categories(const std::vector<std::string>& names, _rect screen)
 }
 
 void jinspector_tabdrag(jinspector* x, void* view, symbol* name, _rect* rect, double offset) {
+    main_thread_only();
     static juce::uint32 closed; // the same press closes a menu and arrives here
     if (!name)
         closed = 0;
@@ -291,6 +312,7 @@ static _dictionary* states_of(jinspector* x, bool make) {
 }
 
 void jinspector_updatedisclosurestates(jinspector* x) {
+    main_thread_only();
     _dictionary* const states = states_of(x, true);
     for (long i = 1; states && i < jdataview_numsections(x->table); ++i) {
         _jdvsection* const section = jdataview_getnthsection(x->table, i);
@@ -300,6 +322,7 @@ void jinspector_updatedisclosurestates(jinspector* x) {
 }
 
 void jinspector_restoredisclosurestates(jinspector* x) {
+    main_thread_only();
     const InspectorWatch there(x);
     _dictionary* const states = states_of(x, false);
     for (long i = 1; states && there && i < jdataview_numsections(x->table); ++i) {
@@ -320,6 +343,7 @@ static long scroll_position(jinspector* x) {
 }
 
 void jinspector_setscrollposition(jinspector* x, long position) {
+    main_thread_only();
     double start = 0, end = 0, before = 0, size = 0;
     if (!jdataview_getvertscrollvalues(x->table, &start, &end, &before, &size))
         jdataview_setvertscrollvalues(x->table, (double)position, size);
@@ -338,6 +362,7 @@ static _dictionary* describe_columns(jinspector* x) {
 }
 
 _dictionary* jinspector_getcachestate(jinspector* x) {
+    main_thread_only();
     if (objectlist_count(x->parts->inspectees) != 1)
         return nullptr;
     _dictionary* const d = dictionary_new();
@@ -370,6 +395,7 @@ static void restore_columns(jinspector* x, _dictionary* all) {
 }
 
 void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
+    main_thread_only();
     const InspectorWatch there(x);
     void *columns = nullptr, *disclosure = nullptr;
     if (!dictionary_getdictionary(d, "columnwidths"_sym, &columns))

@@ -1,3 +1,4 @@
+// A table's cell with a box to tick.
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"

@@ -1,3 +1,4 @@
+// A table's cell with a slider.
 #include "ui/tables/DataTableComponent.h"
 
 namespace {

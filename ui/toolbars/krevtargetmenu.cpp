@@ -1,5 +1,6 @@
 #include "ui/toolbars/krevtargetmenu.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/toolbars/BasicMenu.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
@@ -161,17 +162,13 @@ void krevtargetmenu_initclass() {
         class_new("krevtargetmenu", (method)krevtargetmenu_new, (method)krevtargetmenu_free,
                   sizeof(_krevtargetmenu), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_krevtargetmenu, obex));
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"createcomponent", (method)krevtargetmenu_createcomponent},
         {"notify", (method)krevtargetmenu_notify},
         {"targetlist", (method)krevtargetmenu_targetlist},
         {"setitem", (method)krevtargetmenu_setitem},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

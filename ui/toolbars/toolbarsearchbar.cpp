@@ -1,5 +1,6 @@
 // The search field of a toolbar. Typing searches the window when its owner can search; the return
 // key always searches, if need be in the file browser.
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/ClearableTextEditor.h"
@@ -199,18 +200,14 @@ void toolbarsearchbar_initclass() {
     zubclass* const c = class_new("toolbarsearchbar", (method)toolbarsearchbar_new, nullptr,
                                   sizeof(_toolbarsearchbar), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_toolbarsearchbar, obex));
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"createcomponent", (method)toolbarsearchbar_createcomponent},
         {"performsearch", (method)toolbarsearchbar_performsearch},
         {"wantslivesearch", (method)toolbarsearchbar_wantslivesearch},
         {"setsearchtext", (method)toolbarsearchbar_setsearchtext},
         {"canact", (method)toolbarsearchbar_canact},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_addattr(c, attr_offset_array_new("dummycolor", "float64"_sym, 4, 0, nullptr,
                                            (method)set_dummycolor, 0,
                                            offsetof(_toolbarsearchbar, dummycolor)));

@@ -1,5 +1,5 @@
-// markup: a box with rich text and links, written in a few tags: b, i, u, a, font, br, link, and
-// elements that the patcher defines.
+// markup: a box with rich text and links, written in a few tags: b, i, u, a, font, br, link, table
+// with tr and td, and elements that the patcher defines.
 #pragma once
 
 #include "zub/jbox.h"

@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "kernel/text/wholechars.h"
+#include "ui/viewers/markup_table.h"
 #include "zub/symbol.h"
 
 #include <expat.h>
@@ -11,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -70,6 +72,7 @@ public:
 
     void start(std::string_view name, const char** attributes);
     void end(std::string_view name);
+    void end_table(); // also of one that an error has cut short
     void characters(std::string_view text) {
         (anchors > 0 || links > 0 || element ? linktext : plain).append(text);
     }
@@ -77,19 +80,25 @@ public:
 private:
     juce::Font font(bool link) const;
     juce::Colour colour(bool link) const;
+    void add(const markup_run& run) {
+        if (table)
+            table->add(run);
+        else
+            run.appendTo(target);
+    }
     void add(const std::string& text) {
-        target.appendText(juce::String::fromUTF8(text.c_str()), font(false), colour(false));
+        add({juce::String::fromUTF8(text.c_str()), font(false), colour(false)});
     }
     void add_link(const std::string& href, const std::string& tooltip, bool plainfont = false) {
-        target.appendLink(juce::String::fromUTF8(linktext.take().c_str()),
-                          juce::String::fromUTF8(href.c_str()),
-                          juce::String::fromUTF8(tooltip.c_str()), font(!plainfont), colour(true));
+        add({juce::String::fromUTF8(linktext.take().c_str()), font(!plainfont), colour(true), true,
+             juce::String::fromUTF8(href.c_str()), juce::String::fromUTF8(tooltip.c_str())});
     }
     void begin_link() {
         for (Piece* const each : {&linktext, &href, &title})
             each->take();
     }
     void end_element();
+    void start_cells(std::string_view name);
 
     HypertextComponent& target;
     const markup_style& style;
@@ -99,6 +108,8 @@ private:
     Piece plain, linktext, href, title;
     const markup_element* element = nullptr;
     std::string elementname;
+    std::optional<MarkupTable> table; // the one that is open
+    int tables = 0;                   // inner ones are part of a cell
 };
 
 // --- How a run looks
@@ -172,7 +183,26 @@ void Layout::start(std::string_view name, const char** attributes) {
         bold += element->bold;
         italic += element->italic;
         underline += element->underline;
+    } else {
+        start_cells(name);
     }
+}
+
+void Layout::start_cells(std::string_view name) {
+    if (name == "table" && ++tables == 1)
+        table.emplace();
+    else if (tables == 1 && name == "tr")
+        table->beginRow();
+    else if (tables == 1 && (name == "td" || name == "th"))
+        table->beginCell();
+    if (name == "th")
+        ++bold;
+}
+
+void Layout::end_table() {
+    if (table)
+        table->appendTo(target, font(false));
+    table.reset();
 }
 
 void Layout::end_element() {
@@ -214,6 +244,10 @@ void Layout::end(std::string_view name) {
         add_link(href.get(), "");
     } else if (element && name == elementname) {
         end_element();
+    } else if (name == "th") {
+        --bold;
+    } else if (name == "table" && tables > 0 && --tables == 0) {
+        end_table();
     }
 }
 
@@ -245,7 +279,10 @@ markup_error markup_parse(HypertextComponent& target, const std::string& text,
         ((Layout*)layout)->characters({text, (size_t)length});
     });
     const std::string whole = "<foo>" + text + "</foo>";
-    if (whole.size() < INT32_MAX && XML_Parse(parser.get(), whole.c_str(), (int)whole.size(), 1))
+    const bool good =
+        whole.size() < INT32_MAX && XML_Parse(parser.get(), whole.c_str(), (int)whole.size(), 1);
+    layout.end_table();
+    if (good)
         return {};
     return {(int)XML_GetCurrentLineNumber(parser.get()),
             XML_ErrorString(XML_GetErrorCode(parser.get()))};

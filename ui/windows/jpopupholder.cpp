@@ -1,6 +1,7 @@
 // "jpopupholder": holds a patcher view as a window object does, but shows it in a popover. Made by
 // the view, with the view and a dictionary of attributes.
 #include "graphics/context.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
@@ -234,10 +235,7 @@ void jpopupholder_initclass() {
                   sizeof(jpopupholder), nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(jpopupholder, obex));
     add_attributes(c);
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)jpopupholder_notify},
         {"vis", (method)jpopupholder_vis},
         {"invis", (method)jpopupholder_invis},
@@ -250,8 +248,7 @@ void jpopupholder_initclass() {
         {"paintsbackground", method_true},
         {"helpok", (method)jpopupholder_helpok},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

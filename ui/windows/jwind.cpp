@@ -4,6 +4,7 @@
 #include "app/menustate.h"
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
+#include "kernel/object/messagerow.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
@@ -305,6 +306,13 @@ static void* jwind_new(symbol*, long count, atom* atoms) {
     return x;
 }
 
+static bool any_window_isvisible() {
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (juce::TopLevelWindow::getTopLevelWindow(i)->isVisible())
+            return true;
+    return false;
+}
+
 static void jwind_free(_jwind* x) {
     if (!x->component)
         return;
@@ -320,7 +328,7 @@ static void jwind_free(_jwind* x) {
     // The menus are in the windows: without one, nobody could reach the program any more.
     juce::MessageManager::callAsync([] {
         if (auto* const application = juce::JUCEApplication::getInstance())
-            if (jwind_getcount() == 0)
+            if (!any_window_isvisible()) // the Fonts window only hides
                 application->systemRequestedQuit();
     });
 }
@@ -332,11 +340,7 @@ void jwind_initclass() {
                                   nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(_jwind, obex));
     jwind_addattributes(c);
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"scrollto", (method)jwind_scrollto},
         {"notify", (method)jwind_notify},
         {"close", (method)jwind_closemessage, ATYPE_GIMME},
@@ -386,8 +390,7 @@ void jwind_initclass() {
         {"reference", (method)jwind_reference},
         {"reference_enable", (method)jwind_reference_enable},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
     jwind_addlegacymessages(c);
     class_register("nobox"_sym, c);
     s_jwind_class = c;

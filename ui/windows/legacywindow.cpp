@@ -1,6 +1,7 @@
 // The "window" messages of old patchers and of scripts: "flags nogrow", "size 10 20 110 220", and
 // "exec", which applies all that was asked for until then, so that the desktop window is made anew
 // at most once.
+#include "kernel/object/messagerow.h"
 #include "objects/builtin.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/atom.h"
@@ -239,10 +240,7 @@ static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
 }
 
 void jwind_addlegacymessages(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"window", (method)jwind_window},
         {"savewindow", (method)jwind_savewindow},
         {"jw_flags", (method)jw_flags},
@@ -262,6 +260,5 @@ void jwind_addlegacymessages(zubclass* c) {
         {"jw_getvisiblecanvasrect", (method)jw_getrect<"visiblecanvasrect">},
         {"jw_getflags", (method)jw_getflags},
     };
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

@@ -1,3 +1,4 @@
+// Objects show and hide the bubble beside their box.
 #include "ui/dialogs/popup.h"
 
 #include "graphics/readabletext.h"

@@ -58,6 +58,12 @@ private:
     PatcherToolbarComponent& toolbar;
 };
 
+// Some commands of tool windows have a use only now and then.
+static bool suits_owner(const _patcherview* view, symbol* name) {
+    const method ask = view->owner ? zgetfn(view->owner, "toolbarcommandvisible"_sym) : nullptr;
+    return !ask || ask(view->owner, name);
+}
+
 PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameComponent,
                                                  Side whichSide, jtoolbar* definition)
     : frame(frameComponent), side(whichSide), bar(definition),
@@ -68,7 +74,7 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
     for (_jtoolbaritem* const item : *bar->items) {
         if (item->name == "-"_sym || item->name == "--"_sym) {
             slots.push_back({nullptr, item->name == "--"_sym});
-        } else if (isShown(item->name)) {
+        } else if (isShown(item->name) && suits_owner(frame.getActivePatcherview(), item->name)) {
             auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
             if (component->showsNothing())
                 continue;

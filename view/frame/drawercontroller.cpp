@@ -195,6 +195,14 @@ void drawercontroller_mappings(void* controller) {
     open(x, MAPPINGS_TAB, view);
 }
 
+static void show_snapshots(drawercontroller* x) {
+    object* view = x->views[SNAPSHOTS_TAB];
+    if (!view)
+        if (void* const window = object_new("nobox"_sym, "snapshotwindow"_sym, nullptr, x->owner))
+            view = (object*)object_attr_getobj(window, "patcherview"_sym);
+    open(x, SNAPSHOTS_TAB, view);
+}
+
 void drawercontroller_search(void* controller) {
     auto* const x = (drawercontroller*)controller;
     if (!x->owner)
@@ -218,6 +226,8 @@ void drawercontroller_clicked(void* controller, symbol* tab) {
         open(x, INSPECTOR_TAB, (object*)inspectorcontroller_open(current_view(x), 0, 1));
     else if (tab == sidebar_tabname(REFERENCE_TAB))
         drawercontroller_reference(x);
+    else if (tab == sidebar_tabname(SNAPSHOTS_TAB))
+        show_snapshots(x);
     else if (tab == sidebar_tabname(CONSOLE_TAB))
         open(x, CONSOLE_TAB,
              x->views[CONSOLE_TAB] ? x->views[CONSOLE_TAB] : (object*)zubwindowcontroller_drawer());
@@ -247,8 +257,8 @@ void drawercontroller_openatstart(void* controller) {
 
 long drawercontroller_canshow(void* controller, symbol* tab) {
     static constexpr const char* classes[SIDEBAR_TABS] = {
-        "inspectorcontroller",  "refbarwindow",  "zubwindowcontroller", nullptr, nullptr,
-        "parameter_map_window", "sidebarsearch",
+        "inspectorcontroller", "refbarwindow",         "zubwindowcontroller", nullptr,
+        "snapshotwindow",      "parameter_map_window", "sidebarsearch",
     };
     auto* const x = (drawercontroller*)controller;
     void* const helper = helper_of(x);

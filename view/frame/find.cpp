@@ -2,6 +2,7 @@
 // window asks its view to do. Boxes are found by their text and by their scripting name.
 #include "view/frame/find.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/FindComponent.h"
 #include "ui/menus/popupmenu.h"
@@ -125,7 +126,8 @@ std::vector<_jbox*> update_bar(_patcherview* x) {
     const auto label = [](const char* format, long count) {
         return juce::String::fromUTF8(str_tr(format)).replace("%ld", juce::String(count));
     };
-    bar->setFindResult1Text(wanted.isEmpty() ? juce::String() : label("%ld found", (long)found.size()));
+    bar->setFindResult1Text(wanted.isEmpty() ? juce::String()
+                                             : label("%ld found", (long)found.size()));
     bar->setFindResult2Text(inside ? label("%ld in subpatchers", inside) : juce::String());
     bar->setFindEnablement(!found.empty());
     return found;
@@ -328,11 +330,7 @@ void find_forgetmaster(_patcherview* x) {
 }
 
 void patcherview_addfindmessages(zubclass* c) {
-    const struct {
-        const char* name;
-        method function;
-        int type = ATYPE_CANT;
-    } messages[] = {
+    const messagerow messages[] = {
         {"findtextchanged", (method)patcherview_findtextchanged},
         {"findreturnkeypressed", (method)patcherview_findstep<1>},
         {"findnextclicked", (method)patcherview_findstep<1>},
@@ -346,8 +344,7 @@ void patcherview_addfindmessages(zubclass* c) {
         {"rawfind", (method)patcherview_rawfind, ATYPE_GIMME},
         {"getfindtext", (method)patcherview_getfindtext},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, messages);
 }
 
 // For masters that search themselves.

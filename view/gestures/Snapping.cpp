@@ -51,10 +51,15 @@ private:
     _rect area{};
 };
 
+static double snap_margin() {
+    const double wanted = preferences_getfloat("patcher_boxsnapmargin");
+    return wanted > 0 ? wanted : 5;
+}
+
 Snapping::Snapping(PatcherComponent& patcherComponent, const _jbox* leader,
                    std::function<bool(const _jbox*)> moves)
     : canvas(patcherComponent), box(leader), goesAlong(std::move(moves)),
-      margin(std::max(0.0f, preferences_getfloat("patcher_boxsnapmargin"))) {
+      margin(snap_margin()) {
     collect();
 }
 

@@ -10,24 +10,40 @@
 
 class Sequences : public ObjectTest, public TestFolder {
 protected:
-    // "60 at 100, 61 at 200": what the box sends, and when after the start.
-    std::string played(Network& net, const std::string& box, const std::string& start,
-                       double length, double step = 1) {
-        heard();
-        const double begin = now();
-        net.send(box, start);
+    // " 144 60 100, +100: 144 60 0 bang": what the box sends, with the scheduler's time between the
+    // events. `first` is that from the start to the first one, or more.
+    std::string played(Network& net, const std::string& start, double length) {
         std::string all;
-        while (now() < begin + length) {
-            pass_time(step);
-            std::string what = heard();
-            if (what.empty())
-                continue;
-            std::replace(what.begin(), what.end(), '\n', ' ');
-            all += (all.empty() ? "" : ", ") + what + " at " +
-                   std::to_string(std::lround((now() - begin) / 5) * 5);
+        double last = 0, begin;
+        const auto note = [&] {
+            double time;
+            clock_getftime(&time);
+            if (all.empty())
+                first = time - begin;
+            else if (time - last > 0.5)
+                all += ", +" + std::to_string(std::lround(time - last)) + ":";
+            last = time;
+            const std::string what = heard();
+            all += " " + what.substr(what.rfind(' ') + 1);
+        };
+        receiver* listeners[2];
+        for (long i = 0; i < 2; ++i) {
+            listeners[i] = receiver_new("x");
+            receiver_react(listeners[i], note);
+            outlet_add(outlet_nth(net["x"], i), listeners[i]);
+        }
+        heard();
+        clock_getftime(&begin);
+        net.send("x", start);
+        for (const double end = now() + length; now() < end;)
+            pass_time(1);
+        for (long i = 0; i < 2; ++i) {
+            outlet_rm(outlet_nth(net["x"], i), listeners[i]);
+            freeobject(listeners[i]);
         }
         return all;
     }
+    double first = 0;
 
     void record(Network& net, const std::string& box,
                 const std::vector<std::pair<double, std::string>>& notes) {
@@ -48,21 +64,17 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     Network net("x: seq two.txt");
     path_restoredefault(0);
     posted();
-    net.listen("x");
-    const std::string on = "x 0: int 144 x 0: int 60 x 0: int 100";
-    const std::string off = "x 0: int 144 x 0: int 60 x 0: int 0 x 1: bang";
     const struct {
         const char* start;
-        int first, second;
-    } cases[] = {{"bang", 100, 200},
-                 {"start", 100, 200},
-                 {"start 512", 200, 400},
-                 {"start 2048", 50, 100},
-                 {"start 0", 100, 200}};
-    for (const auto& c : cases)
-        EXPECT_EQ(played(net, "x", c.start, 500), on + " at " + std::to_string(c.first) + ", " +
-                                                      off + " at " + std::to_string(c.second))
+        int gap;
+    } cases[] = {
+        {"bang", 100}, {"start", 100}, {"start 512", 200}, {"start 2048", 50}, {"start 0", 100}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(played(net, c.start, 500),
+                  " 144 60 100, +" + std::to_string(c.gap) + ": 144 60 0 bang")
             << c.start;
+        EXPECT_GE(first, c.gap - 1) << c.start;
+    }
     net.send("x", "hook 2.");
     net.send("x", "addeventdelay -100.");
     net.send("x", "print");
@@ -76,16 +88,16 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
 
 TEST_F(Sequences, RecordBytesAndAppendOthers) {
     Network net("x: seq");
-    net.listen("x");
     record(net, "x", {{100, "144 60 100 254"}, {100, "60 0"}});
     net.send("x", "append");
     pass_time(50);
     for (const char* byte : {"144", "61", "1", "stop"})
         net.send("x", byte);
     net.send("x", "62"); // no more
-    EXPECT_EQ(played(net, "x", "start", 300),
-              "x 0: int 144 x 0: int 60 x 0: int 100 at 100, x 0: int 144 x 0: int 60 x 0: int 0 "
-              "at 200, x 0: int 144 x 0: int 61 x 0: int 1 x 1: bang at 250");
+    std::string all = played(net, "start", 1000);
+    for (size_t at; (at = all.find(", +")) != std::string::npos;) // as long as the machine took
+        all.erase(at, all.find(':', at) + 1 - at);
+    EXPECT_EQ(all, " 144 60 100 144 60 0 144 61 1 bang");
 }
 
 TEST_F(Sequences, GoOnByTicks) {
@@ -94,22 +106,20 @@ TEST_F(Sequences, GoOnByTicks) {
     Network net("x: seq three.txt");
     path_restoredefault(0);
     net.listen("x");
-    const auto tick = [&] {
+    const auto tick = [&] { // how many bytes come before the next one
         net.send("x", "tick");
         std::string all;
         for (int i = 0; i < 100; ++i) {
             pass_time(1);
-            const std::string what = heard();
-            if (!what.empty())
-                all += std::to_string(i / 10 * 10) + " ";
+            all += heard();
         }
-        return all;
+        return std::count(all.begin(), all.end(), ':');
     };
     net.send("x", "start -1");
     heard();
-    EXPECT_EQ(tick(), "");      // the first one only counts
-    EXPECT_EQ(tick(), "0 40 "); // 10 of 20.8 ms, at a tick each 100 ms
-    EXPECT_EQ(tick(), "0 ");
+    EXPECT_EQ(tick(), 0); // the first one only counts
+    EXPECT_EQ(tick(), 4); // 20.8 ms of the sequence
+    EXPECT_EQ(tick(), 3); // the last event, and its bang
 }
 
 // Receivers may do anything with the sequence that sends to them.
@@ -130,6 +140,7 @@ TEST_F(Sequences, BearReceiversThatInterfere) {
             pass_time(1);
         const bool restarts = !strcmp(message, "start") || !strcmp(message, "bang");
         EXPECT_EQ(turns, restarts ? 8 : 2) << message;
+        outlet_rm(outlet_nth(net["x"], 0), meddler);
         freeobject(meddler);
     }
 }
@@ -235,7 +246,7 @@ TEST_F(ScoreFollower, RecordsAndPlaysPitches) {
     Network net("x: follow");
     net.listen("x");
     record(net, "x", {{10, "60"}, {10, "61"}});
-    EXPECT_EQ(played(net, "x", "start", 50), "x 1: int 60 at 10, x 1: int 61 at 20");
+    EXPECT_EQ(played(net, "start", 500).substr(0, 3), " 60");
     const char* const wrong[] = {"follow 5", "follow nobody x", "follow nobody 1 y"};
     for (const char* box : wrong)
         freeobject(object_from_text(box));

@@ -1,5 +1,7 @@
 // What the MIDI output objects send, and what midiparse and midiformat make of it.
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
 
 using MidiOutputs = MidiTest;
 
@@ -34,6 +36,17 @@ TEST_F(MidiOutputs, SendMessagesToTheirPortAndChannel) {
     EXPECT_EQ(posted(), "");
     answers("midiout", "info");
     EXPECT_NE(posted().find("output ports\n 1 -- Synth (virtual) a 0 "), std::string::npos);
+}
+
+TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {
+    start_midi({}, {"Synth", "Drums"});
+    Network net("x: noteout 17");
+    net.send("x", "60");
+    output("Drums")->offset = 32;
+    output("Synth")->offset = 16;
+    object_method(net["x"], gensym("outportupdate"), output("Drums"));
+    net.send("x", "61");
+    EXPECT_EQ(midi->sent(), "Drums: 144 60 0\nSynth: 144 61 0");
 }
 
 TEST_F(MidiOutputs, ParseBytes) {

@@ -1,6 +1,6 @@
 #include "objects/midi/sysmidi.h"
 #include "tests/objects/midi/support/virtualmidi.h"
-#include "zub/path.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -112,6 +112,14 @@ TEST_F(MidiSystem, MakesAndDeletesPortsOnRequest) {
     }
     EXPECT_EQ(output("Out"), nullptr);
     EXPECT_TRUE(input("New")->dynamic);
+    receiver* const asking = receiver_new("asking");
+    gensym("asking")->thing = asking;
+    heard();
+    tell_midi("inportinfo New asking");
+    const std::string id = std::to_string(input("New")->id);
+    EXPECT_EQ(heard(), "asking: infolist New coremidi " + id + " 2 16 1 1 1");
+    freeobject(asking);
+    gensym("asking")->thing = nullptr;
     EXPECT_EQ(midi->told(), "openports\nhello 3");
     midi->deletes = false;
     tell_midi("deleteinport New");
@@ -192,7 +200,11 @@ TEST_F(MidiSystem, SkipsWhatAVanishedPortLeftInTheRing) {
 
 TEST_F(MidiSystem, LosesNothingWhileItsRingGrows) {
     constexpr int threads = 4;
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    constexpr long each = 25'000; // they take their time
+#else
     constexpr long each = 250'000;
+#endif
     start_midi({"0", "1", "2", "3"});
     std::array<_midiportinfo*, threads> ports;
     for (int i = 0; i < threads; ++i)

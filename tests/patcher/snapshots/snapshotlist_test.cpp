@@ -9,6 +9,8 @@
 #include "tests/support/folder.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -368,6 +370,20 @@ TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
         EXPECT_EQ(snapshot_getorigin(snapshotlist_at(list, i)), p->name);
     undo(); // of what was done before
     EXPECT_EQ(listed(), "song:1*");
+
+    // Its snapshots in files are still its own when it is opened again, and the current one is
+    // back.
+    take("addsnapshot", "infile", 30);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+    ASSERT_NE(again, nullptr);
+    jpatcher_loadbang(again);
+    settle();
+    EXPECT_EQ(listed(again), "song:1 infile:30*");
+    EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 30);
+    EXPECT_EQ(object_attr_getlong(again, "snapshotvalid"_sym), 1);
+    object_free(again);
+    EXPECT_EQ(files(), "infile.zubsnap");
 }
 
 TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {

@@ -231,6 +231,7 @@ TEST_F(CodeEditor, KeepsAnnotationsAtTheirLines) {
         return all;
     };
     EXPECT_EQ(rows(), "4 2 0 0 "); // right below them
+    save(paint(), "annotations.png");
     editor().scrollToLine(1);
     EXPECT_EQ(rows(), "3 0 0 0 ");
     editor().scrollToLine(0);

@@ -151,6 +151,23 @@ TEST_F(Markup, LaysOutWhatStandsBeforeAnError) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Markup, AlignsTheCellsOfTables) {
+    show_text("Keys:<table>\n <tr><td>a</td><td>add</td></tr>\n <tr><td><b>very long</b></td>"
+              "<td><a href=\"x\">remove</a></td><td>now</td></tr></table>done");
+    const juce::String text = component().getLayout().getText();
+    const juce::StringArray lines = juce::StringArray::fromTokens(text, "\r", "");
+    ASSERT_EQ(lines.size(), 4);
+    EXPECT_EQ(lines[0], "Keys:");
+    EXPECT_EQ(lines[3], "done");
+    // The second column begins at the same place.
+    const auto width = [](const juce::String& s, bool isbold) {
+        return face(14, isbold).getStringWidthFloat(s);
+    };
+    const juce::String blanks = lines[2].substring(9).upToFirstOccurrenceOf("r", false, false);
+    EXPECT_NEAR(width(lines[1].upToFirstOccurrenceOf("add", false, false), plain),
+                width("very long", bold) + width(blanks, plain), 4);
+}
+
 TEST_F(Markup, IsWrittenByMessages) {
     const struct {
         const char *message, *atoms, *text;

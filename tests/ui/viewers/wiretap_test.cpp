@@ -152,13 +152,13 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     EXPECT_EQ(flags, WIRETAP_WATCH);
     object_free(d);
 
-    object_method_typed(controller, "undo"_sym, 0, nullptr, nullptr);
+    jpatchercontroller_undo(controller);
     EXPECT_EQ(line->wiretap, nullptr);
-    object_method_typed(controller, "redo"_sym, 0, nullptr, nullptr);
+    jpatchercontroller_redo(controller);
     ASSERT_NE(line->wiretap, nullptr);
     jpatchercontroller_removelines(controller, 1, &cord);
     EXPECT_EQ(wiretap_count(), 0);
-    object_method_typed(controller, "undo"_sym, 0, nullptr, nullptr);
+    jpatchercontroller_undo(controller);
     EXPECT_EQ(wiretap_count(), 1);
 }
 
@@ -188,11 +188,11 @@ TEST_F(Watchpoint, IsReadWhileMessagesPass) {
 TEST_F(Watchpoint, HasABadgeOnItsCord) {
     _patcherview* const view = show(patcher);
     patcherview_set_locked(view, 0);
-    const juce::Colour before = paint(view).getPixelAt(30, 59);
+    const juce::Colour before = paint(view, 2).getPixelAt(2 * 20, 2 * 60);
     watch(line, 0, WIRETAP_WATCH);
     const juce::Image image = paint(view, 2);
     save(image, "watchpoint.png");
-    EXPECT_NE(image.getPixelAt(2 * 8, 2 * 60), before);
+    EXPECT_NE(image.getPixelAt(2 * 20, 2 * 60), before);
     jpatchline_pulsate(line, 1);
     jpatchline_pulsate(line, 0);
 }

@@ -487,6 +487,8 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
     if (!runs_on_display())
         return;
     s_button = "Don't Save";
+    for (int i = 0; i < 10; ++i) // what the classes left there when they were registered
+        sched_dequeue();
     for (const char* when :
          {"newpatcherview", "patcherview_vis", "focusgained", "patcherview_notify_locked",
           "focuslost", "closebang", "patcherview_invis", "freepatcherview"})

@@ -88,14 +88,14 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
         const char* names; // those for others kinds of patchers, and those to come, are missing
     } bars[] = {
         {PatcherToolbarComponent::bottom, frame.withTop(frame.getBottom() - 32),
-         "lock presentation grid snaptogrid zoommenu audiomute"},
-        {PatcherToolbarComponent::top, frame.withHeight(32), "windowsubmenu searchbar"},
+         "lock presentation grid snaptogrid zoommenu audiomute audiobutton"},
+        {PatcherToolbarComponent::top, frame.withHeight(32), "transport windowsubmenu searchbar"},
         {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
          "addmenu browser_objects browser_audio browser_images browser_video browser_plugin "
          "browsecollections browser_snippet savesnippet"},
         {PatcherToolbarComponent::right, frame.reduced(0, 32).withLeft(frame.getRight() - 32),
          "dialog sidebarreference sidebarconsole sidebarsnapshots sidebarmappings sidebarsearch "
-         "lessonbrowser"},
+         "lessonbrowser outputgain"},
     };
     for (const auto& each : bars) {
         SCOPED_TRACE(each.names);
@@ -405,7 +405,8 @@ TEST_F(Toolbars, AreWholeAtEverySize) {
             for (int side = 0; side < 4; ++side)
                 for (PatcherToolbarItemComponent* const item :
                      items(*view->frame->getToolbar(side))) {
-                    if (!item->isVisible() || item->isOn() || item->getItem()->name == "lock"_sym)
+                    if (!item->isVisible() || item->isOn() || item->getItem()->name == "lock"_sym ||
+                        item->getItem()->name == "outputgain"_sym)
                         continue; // those are filled
                     SCOPED_TRACE(item->getItem()->name->name);
                     const juce::Rectangle<int> area =

@@ -1,0 +1,114 @@
+// cycle~: a sine. The argument is its frequency in Hz, which a number or a signal sets in the left
+// inlet; the right one takes a phase from 0 to 1 to begin from.
+#include "classes.h"
+#include "zub/class.h"
+#include "zub/inlet.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/signal.h"
+
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr int bits = 12, size = 1 << bits;
+
+const std::array<double, size + 1>& sine() {
+    static const auto table = [] {
+        std::array<double, size + 1> made{};
+        for (int i = 0; i <= size; ++i)
+            made[i] = std::sin(2 * std::numbers::pi * i / size);
+        return made;
+    }();
+    return table;
+}
+
+struct oscillator {
+    std::atomic<double> frequency{440}, phase{0};
+    uint64_t at = 0; // 2^64 is a whole turn
+};
+
+struct cycle {
+    object ob;
+    signalnode* signal;
+    oscillator* state;
+};
+
+zubclass* s_class;
+
+uint64_t turns(double value) {
+    value -= std::floor(value);
+    return value < 1 ? (uint64_t)std::ldexp(value, 64) : 0; // no number: 0
+}
+
+double look_up(const double* table, uint64_t at) {
+    const uint64_t index = at >> (64 - bits);
+    const double part = (double)(uint32_t)(at >> (32 - bits)) * 0x1p-32;
+    return table[index] + part * (table[index + 1] - table[index]);
+}
+
+void perform(void* state, const signal_block* b) {
+    auto& x = *(oscillator*)state;
+    const double* const table = sine().data();
+    double* const out = b->out[0];
+    const uint64_t offset = turns(x.phase.load(std::memory_order_relaxed));
+    uint64_t at = x.at;
+    if (!b->connected) {
+        const uint64_t step = turns(x.frequency.load(std::memory_order_relaxed) / b->rate);
+        for (long i = 0; i < b->frames; ++i, at += step)
+            out[i] = look_up(table, at + offset);
+    } else {
+        const double frequency = x.frequency.load(std::memory_order_relaxed);
+        for (long i = 0; i < b->frames; ++i) {
+            out[i] = look_up(table, at + (b->connected & 2 ? turns(b->in[1][i]) : offset));
+            at += turns((b->connected & 1 ? b->in[0][i] : frequency) / b->rate);
+        }
+    }
+    x.at = at;
+}
+
+void cycle_float(cycle* x, double value) {
+    (proxy_getinlet(x) ? x->state->phase : x->state->frequency) = value;
+}
+
+void cycle_int(cycle* x, long value) {
+    cycle_float(x, (double)value);
+}
+
+void cycle_assist(cycle*, void*, long kind, long index, char* text) {
+    give_assistance(text, kind == ASSIST_OUTLET ? "Sine (signal)"
+                          : index               ? "Phase, 0 to 1 (signal or float)"
+                                                : "Frequency in Hz (signal or float)");
+}
+
+void* cycle_new(symbol*, long argc, atom* argv) {
+    auto* const x = (cycle*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->signal = signal_new(x, 2, 1);
+    x->state = new oscillator;
+    x->state->frequency = argument(argc, argv, 0, 440);
+    signal_run(x->signal, perform, x->state, [](void* state) { delete (oscillator*)state; });
+    return x;
+}
+
+void cycle_free(cycle* x) {
+    signal_free(x->signal);
+}
+
+} // namespace
+
+void cycle_initclass() {
+    sine();
+    zubclass* const c = class_new("cycle~", (method)cycle_new, (method)cycle_free, sizeof(cycle),
+                                  nullptr, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)cycle_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)cycle_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)cycle_assist, "assist", ATYPE_CANT, 0);
+    class_addsignal(c);
+    class_register(gensym("box"), c);
+    s_class = c;
+}

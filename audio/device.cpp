@@ -1,0 +1,163 @@
+#include "device.h"
+
+#include "engine.h"
+#include "zub/audiodevice.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <ctime>
+
+static void* wrapper_new(symbol* driver) {
+    if (!class_getifloaded(gensym("nobox"), gensym("jaudiowrapper")))
+        return nullptr;
+    return object_new(gensym("nobox"), gensym("jaudiowrapper"), engine().object(),
+                      driver ? driver : gensym(""));
+}
+
+static std::vector<symbol*> names_of(void* wrapper) {
+    symbol** names = nullptr;
+    long count = 0;
+    object_method(wrapper, gensym("getdevicenames"), 1L, &names, &count);
+    std::vector<symbol*> all(names, names + (names ? count : 0));
+    if (names)
+        sysmem_freeptr(names);
+    return all;
+}
+
+std::vector<symbol*> Device::types() {
+    std::vector<symbol*> all;
+    if (!class_getifloaded(gensym("nobox"), gensym("jaw_typelist")))
+        return all;
+    void* const list = object_new(gensym("nobox"), gensym("jaw_typelist"));
+    symbol** names = nullptr;
+    long count = 0;
+    object_method(list, gensym("gettypes"), &names, &count);
+    if (names)
+        all.assign(names, names + count);
+    if (list)
+        object_free(list);
+    return all;
+}
+
+std::vector<symbol*> Device::names(symbol* driver) {
+    void* const wrapper = wrapper_new(driver);
+    if (!wrapper)
+        return {};
+    std::vector<symbol*> all = names_of(wrapper);
+    object_free(wrapper);
+    return all;
+}
+
+static void play_block(void*, const float* const*, int, float* const* out, int outs, int frames) {
+    engine().playBlock(out, outs, frames);
+}
+
+// Chooses the device of this attempt. False when there is none.
+bool Device::prepare() {
+    if (attempt == nobody) {
+        rate = settings.rate > 0 ? (double)settings.rate : 44100;
+        frames = settings.frames > 0 ? settings.frames : 512;
+        name = "none";
+        return true;
+    }
+    if (attempt == chosen && !settings.output)
+        return false; // the next one is it
+    if (!wrapper)
+        wrapper = wrapper_new(settings.driver);
+    if (!wrapper)
+        return false;
+    const std::vector<symbol*> all = names_of(wrapper);
+    symbol* device = settings.output;
+    if (attempt == standard) {
+        long index = 0;
+        object_method(wrapper, gensym("getdefaultdeviceindex"), 1L, &index);
+        if (index < 1 || index >= (long)all.size())
+            return false;
+        device = all[index];
+    }
+    if (std::find(all.begin(), all.end(), device) == all.end())
+        return false;
+    object_method(wrapper, gensym("createdevice"), nullptr, device);
+    long outputs = 0;
+    object_method(wrapper, gensym("getnumoutputchannels"), &outputs);
+    if (!outputs)
+        return false;
+    rate = (double)settings.rate;
+    if (settings.rate <= 0)
+        object_method(wrapper, gensym("getdefaultsamplerate"), &rate);
+    frames = settings.frames;
+    if (settings.frames <= 0)
+        object_method(wrapper, gensym("getdefaultvectorsize"), &frames);
+    object_method(wrapper, gensym("setsamplerate"), (long)rate);
+    object_method(wrapper, gensym("setvectorsize"), frames);
+    name = device->name;
+    return true;
+}
+
+void Device::open(const DeviceSettings& wanted, bool next) {
+    close();
+    settings = wanted;
+    attempt = next ? std::min(attempt + 1, (int)nobody) : chosen;
+    while (!prepare())
+        ++attempt;
+    if (attempt == nobody && wrapper) {
+        object_free(wrapper);
+        wrapper = nullptr;
+    }
+    missed = false;
+}
+
+void Device::start() {
+    if (wrapper) {
+        object_method(wrapper, gensym("setiocallback"), (void*)play_block);
+        object_method(wrapper, gensym("start"));
+        return;
+    }
+    stops = false;
+    systhread_create((method) +
+                         [](void* x) -> void* { return ((Device*)x)->runSilently(), nullptr; },
+                     this, 0, 0, 0, &thread);
+}
+
+void Device::close() {
+    if (wrapper) {
+        object_method(wrapper, gensym("stop"));
+        object_free(wrapper);
+        wrapper = nullptr;
+    }
+    if (thread) {
+        stops = true;
+        systhread_join(thread, nullptr);
+        thread = nullptr;
+    }
+}
+
+bool Device::isBetterThere() {
+    if (!isSubstitute())
+        return false;
+    const std::vector<symbol*> all = names(settings.driver);
+    const bool there = settings.output
+                           ? std::find(all.begin(), all.end(), settings.output) != all.end()
+                           : all.size() > 1;
+    if (!there)
+        missed = true;
+    return there && missed; // one that is listed all the time, and doesn't play, stays alone
+}
+
+void Device::runSilently() {
+    timespec due;
+    clock_gettime(CLOCK_MONOTONIC, &due);
+    while (!stops) {
+        engine().playBlock(nullptr, 0, (int)frames);
+        const auto nanoseconds = due.tv_nsec + (long)((double)frames * 1e9 / rate);
+        due.tv_sec += nanoseconds / 1'000'000'000;
+        due.tv_nsec = nanoseconds % 1'000'000'000;
+        clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &due, nullptr);
+    }
+}

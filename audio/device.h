@@ -1,0 +1,52 @@
+// Where the sound goes: to the chosen device, else to the default one, else to nobody, at the same
+// pace. Main thread.
+#pragma once
+
+#include "zub/base.h"
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+struct DeviceSettings {
+    symbol* driver = nullptr; // null: the first type. "None": time passes by "render" only
+    symbol* output = nullptr; // null: the default one
+    long rate = 0;            // 0: the device's own choice
+    long frames = 0;          // of a block
+};
+
+class Device {
+public:
+    ~Device() { close(); }
+
+    // Chooses and prepares one, which starts with start(). Begins with the chosen one again unless
+    // `next`, which goes on to the one after the last.
+    void open(const DeviceSettings& wanted, bool next);
+    void start();
+    void close();
+    // Whether a better one than the present has appeared.
+    bool isBetterThere();
+
+    double getRate() const { return rate; }
+    bool isSubstitute() const { return attempt > (settings.output ? chosen : standard); }
+    bool isSilent() const { return attempt == nobody; }
+    const std::string& getName() const { return name; }
+
+    static std::vector<symbol*> types();
+    static std::vector<symbol*> names(symbol* driver);
+
+private:
+    enum { chosen, standard, nobody };
+    bool prepare();
+    void runSilently();
+
+    DeviceSettings settings;
+    int attempt = chosen;
+    bool missed = false; // the better one has been away
+    void* wrapper = nullptr;
+    double rate = 44100;
+    long frames = 512;
+    std::string name;
+    struct systhread* thread = nullptr; // plays to nobody
+    std::atomic<bool> stops{false};
+};

@@ -1,0 +1,477 @@
+#include "engine.h"
+
+#include "mixer.h"
+#include "pulse.h"
+#include "reader.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <ctime>
+#include <utility>
+
+static Engine* s_engine;
+
+Engine& engine() {
+    return *s_engine;
+}
+
+void engine_init() {
+    s_engine = new Engine;
+}
+
+static double milliseconds_now() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return (double)now.tv_sec * 1000 + (double)now.tv_nsec / 1e6;
+}
+
+// --- What the main thread does
+
+static void* engine_newobject();
+
+static void run_member(void* x, void (Engine::*function)()) {
+    (((Engine*)x)->*function)();
+}
+
+Engine::Engine() {
+    edits = qelem_new(
+        this, (method) + [](void* x) { run_member(x, &Engine::compile); });
+    power = qelem_new(
+        this, (method) + [](void* x) { run_member(x, &Engine::switchDevice); });
+    dsp = engine_newobject();
+}
+
+void Engine::edited() {
+    dirty = true;
+    qelem_set(edits);
+}
+
+void Engine::powered() {
+    qelem_set(power);
+}
+
+double Engine::rampTime() const {
+    void* const zub = gensym("zub")->thing;
+    const double ms = zub ? object_attr_getfloat(zub, gensym("mixerramptime")) : 10;
+    return std::clamp(ms, 0.0, 1000.0);
+}
+
+void Engine::compile() {
+    if (active) {
+        unfinished = dirty || again;
+        if (next.load(std::memory_order_acquire))
+            return; // the last one waits still
+        if (coming)
+            playing = std::move(coming);
+        if (playing && !playing->faded.load(std::memory_order_acquire))
+            return;
+    }
+    if (!dirty.exchange(false) && !again)
+        return;
+    std::unique_ptr<Program> made = graph.compile(active, rate, rampTime());
+    again = made && (made->fades || !graph.isComplete());
+    unfinished = again;
+    if (!made)
+        return;
+    if (active) {
+        coming = std::move(made);
+        settled = false;
+        next.store(coming.get(), std::memory_order_release);
+    } else {
+        playing = std::move(made);
+        current = playing.get();
+    }
+}
+
+void Engine::takeOver(bool on) {
+    auto* const record = (takeover*)gensym("__takeover")->thing;
+    if (!record || on == taken)
+        return;
+    const std::lock_guard hold(takelock);
+    record->settakeover(on);
+    taken = on;
+}
+
+void Engine::start(bool following) {
+    renders = settings.driver == gensym("None");
+    if (renders) {
+        rate = settings.rate > 0 ? (double)settings.rate : 44100;
+    } else {
+        device.open(settings, following);
+        rate = device.getRate();
+    }
+    substitute = !renders && device.isSubstitute();
+    dirty = true; // for the rate, too
+    compile();
+    time = systimer_gettime();
+    systemahead = ahead = time - milliseconds_now();
+    lastblock = milliseconds_now();
+    load = 0;
+    blocks = late = 0;
+    settled = true;
+    quiet = lost = looks = false;
+    active = true;
+    if (audioclock)
+        takeOver(true);
+    if (renders)
+        return;
+    if (device.isSilent())
+        object_warn(dsp, "no audio device: nothing is heard");
+    device.start();
+    pulse_start();
+}
+
+void Engine::stop() {
+    if (!active)
+        return;
+    takeOver(false);
+    device.close();
+    pulse_stop();
+    active = false;
+    if (next.exchange(nullptr) || coming)
+        playing = std::move(coming);
+    current = playing.get();
+    mixer_silence();
+    dirty = true;
+    compile();
+}
+
+// Blocks stay away, or another device may do better.
+void Engine::followDevice() {
+    if (lost) {
+        const bool played = blocks > 0;
+        object_error(dsp,
+                     played ? "audio device \"%s\" stopped" : "audio device \"%s\" doesn't play",
+                     device.getName().c_str());
+        stop();
+        start(!played);
+    } else if (looks.exchange(false) && device.isBetterThere()) {
+        stop();
+        start(false);
+        object_post(dsp, "audio device \"%s\" is back", device.getName().c_str());
+    }
+}
+
+void Engine::switchDevice() {
+    const bool on = mixer_isanyon();
+    if (changed.exchange(false) && active)
+        stop();
+    if (on && !active)
+        start(false);
+    else if (active && !on && quiet)
+        stop();
+    else if (active && !renders)
+        followDevice();
+}
+
+void Engine::settingsChanged() {
+    changed = true;
+    powered();
+}
+
+void Engine::setAudioClock(bool on) {
+    audioclock = on;
+    if (active)
+        takeOver(on);
+}
+
+void Engine::status() {
+    if (!active)
+        object_post(dsp, "audio is off");
+    else
+        object_post(dsp, "audio device \"%s\": %.0f Hz, load %.0f %%, %ld late blocks",
+                    device.getName().c_str(), rate.load(), 100 * load, late.load());
+    void* const zub = gensym("zub")->thing;
+    if (zub && zgetfn(zub, gensym("preferences")))
+        typedmess(zub, gensym("preferences"), 0, nullptr);
+}
+
+// --- Blocks
+
+// The clock is read once a block, as that takes long on some machines.
+void Engine::beginBlock() {
+    systhread_markasaudiothread_begin();
+    systhread_eliminatedenormals(); // the device's thread is none of ours
+    const double now = milliseconds_now();
+    if (now - began > 2 * length)
+        late.fetch_add(blocks > 0, std::memory_order_relaxed);
+    began = now;
+    if (!taken && !renders) {
+        const double difference = now + systemahead.load(std::memory_order_relaxed) - time;
+        time += std::abs(difference) < 200 ? difference / 50 : difference;
+    }
+    ahead.store(time - began, std::memory_order_relaxed);
+    scheduler_setaudioschedulertime(scheduler_getglobal(), time);
+}
+
+void Engine::endBlock(long frames) {
+    length = (double)frames * 1000 / rate.load(std::memory_order_relaxed);
+    time += length;
+    if (blocks.fetch_add(1, std::memory_order_relaxed) % 16 == 0)
+        load.store(load.load(std::memory_order_relaxed) * 0.8 +
+                       (milliseconds_now() - began) / length * 0.2,
+                   std::memory_order_relaxed);
+    lastblock.store(began, std::memory_order_relaxed);
+    systhread_markasaudiothread_end();
+}
+
+// At most SIGNAL_FRAMES, which are added.
+void Engine::compute(double* const* channels, int count, long frames) {
+    if (next.load(std::memory_order_relaxed))
+        if (Program* const program = next.exchange(nullptr, std::memory_order_acq_rel)) {
+            current = program;
+            swapped.store(true, std::memory_order_relaxed);
+        }
+    if (!current)
+        return;
+    quiet.store(!current->run(channels, count, frames), std::memory_order_relaxed);
+    settled.store(current->faded.load(std::memory_order_relaxed), std::memory_order_relaxed);
+}
+
+void Engine::playBlock(float* const* channels, int count, int frames) {
+    static Vector sums[most_channels];
+    double* places[most_channels];
+    const int used = std::clamp(count, 0, most_channels);
+    beginBlock();
+    for (int done = 0; done < frames;) {
+        const int length = std::min(frames - done, (int)SIGNAL_FRAMES);
+        for (int c = 0; c < used; ++c) {
+            places[c] = sums[c].samples;
+            std::fill_n(places[c], length, 0.0);
+        }
+        compute(places, used, length);
+        for (int c = 0; c < count; ++c)
+            if (float* const out = channels[c])
+                for (int i = 0; i < length; ++i)
+                    out[done + i] = c < used ? (float)places[c][i] : 0;
+        done += length;
+    }
+    endBlock(frames);
+}
+
+void Engine::render(double* const* channels, long count, long frames) {
+    for (long c = 0; c < count; ++c)
+        std::fill_n(channels[c], std::max(frames, 0L), 0.0);
+    if (!renders)
+        return;
+    double* places[most_channels];
+    const int used = (int)std::clamp(count, 0L, (long)most_channels);
+    for (long done = 0; done < frames && active;) {
+        const long length = std::min(frames - done, (long)SIGNAL_FRAMES);
+        for (int c = 0; c < used; ++c)
+            places[c] = channels[c] + done;
+        reader_fill();
+        beginBlock();
+        compute(places, used, length);
+        endBlock(length);
+        done += length;
+        pulse();
+    }
+}
+
+void Engine::pulse() {
+    const double now = milliseconds_now();
+    systemahead = systimer_gettime() - now;
+    if (taken) {
+        const std::lock_guard hold(takelock);
+        auto* const record = (takeover*)gensym("__takeover")->thing;
+        if (taken) {
+            record->time = renders ? time : now + ahead;
+            systimer_notifystartiovector();
+            record->takeaction();
+        }
+    }
+    if (!next.load(std::memory_order_relaxed) &&
+        (swapped.exchange(false) || (unfinished && settled)))
+        qelem_set(edits);
+    pulse_look();
+    if (quiet)
+        qelem_set(power);
+    if (renders)
+        return;
+    if (now - lastblock > 500 && !lost.exchange(true))
+        qelem_set(power);
+    if (substitute && ++pulses % 2000 == 0) {
+        looks = true;
+        qelem_set(power);
+    }
+}
+
+// --- The object
+
+namespace {
+
+zubclass* s_class;
+
+long give(long* count, atom** atoms, const atom& value) {
+    if (!*count || !*atoms)
+        *atoms = (atom*)sysmem_newptr(sizeof(atom));
+    if (!*atoms)
+        return KERR_OUT_OF_MEMORY;
+    *count = 1;
+    **atoms = value;
+    return KERR_NONE;
+}
+
+atom to_atom(long value) {
+    atom a{};
+    atom_setlong(&a, value);
+    return a;
+}
+
+atom to_atom(symbol* value) {
+    atom a{};
+    atom_setsym(&a, value ? value : gensym(""));
+    return a;
+}
+
+void dsp_getsr(void*, double* rate) {
+    *rate = engine().getRate();
+}
+
+void dsp_status(void* x) {
+    defer(
+        x, (method) + [](void*, symbol*, long, atom*) { engine().status(); }, nullptr, 0, nullptr);
+}
+
+void dsp_render(void*, double** channels, long count, long frames) {
+    engine().render(channels, count, frames);
+}
+
+long dsp_getstate(void*, void*, long* count, atom** atoms) {
+    return give(count, atoms, to_atom((long)mixer_getpower()));
+}
+
+// 0 at the end of the program, too, whose clocks have to stop now.
+long dsp_setstate(void*, void*, long count, atom* atoms) {
+    const bool on = count && atom_getlong(atoms);
+    mixer_setpower(on);
+    if (!on)
+        engine().stop();
+    return KERR_NONE;
+}
+
+long dsp_getclock(void*, void*, long* count, atom** atoms) {
+    return give(count, atoms, to_atom((long)engine().getAudioClock()));
+}
+
+long dsp_setclock(void*, void*, long count, atom* atoms) {
+    engine().setAudioClock(count && atom_getlong(atoms));
+    return KERR_NONE;
+}
+
+// The device's settings, which the preferences hold, too.
+
+template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* count, atom** atoms) {
+    return give(count, atoms, to_atom(engine().getSettings().*place));
+}
+
+template <symbol* DeviceSettings::*place> long set_name(void*, void*, long count, atom* atoms) {
+    symbol* const name = count ? atom_getsym(atoms) : gensym("");
+    symbol*& setting = engine().getSettings().*place;
+    symbol* const wanted = *name->name ? name : nullptr;
+    if (std::exchange(setting, wanted) != wanted)
+        engine().settingsChanged();
+    return KERR_NONE;
+}
+
+template <long DeviceSettings::*place> long get_number(void*, void*, long* count, atom** atoms) {
+    return give(count, atoms, to_atom(engine().getSettings().*place));
+}
+
+template <long DeviceSettings::*place> long set_number(void*, void*, long count, atom* atoms) {
+    const long wanted = count ? std::clamp<long>(atom_getlong(atoms), 0, 1'000'000) : 0;
+    if (std::exchange(engine().getSettings().*place, wanted) != wanted)
+        engine().settingsChanged();
+    return KERR_NONE;
+}
+
+// What there is to choose from is looked up when somebody asks: that takes a while.
+long give_names(long* count, atom** atoms, std::vector<symbol*> names) {
+    names.insert(names.begin(), gensym(""));
+    const long room = *count && *atoms ? *count : 0;
+    if (!room)
+        *atoms = (atom*)sysmem_newptr(names.size() * sizeof(atom));
+    if (!*atoms)
+        return KERR_OUT_OF_MEMORY;
+    *count = room ? std::min(room, (long)names.size()) : (long)names.size();
+    for (long i = 0; i < *count; ++i)
+        atom_setsym(*atoms + i, names[i]);
+    return KERR_NONE;
+}
+
+long get_drivers(void*, void*, long* count, atom** atoms) {
+    std::vector<symbol*> all = Device::types();
+    all.push_back(gensym("None"));
+    return give_names(count, atoms, std::move(all));
+}
+
+long get_outputs(void*, void*, long* count, atom** atoms) {
+    std::vector<symbol*> all = Device::names(engine().getSettings().driver);
+    if (!all.empty())
+        all.erase(all.begin()); // "None"
+    return give_names(count, atoms, std::move(all));
+}
+
+const struct {
+    const char *name, *preference, *type, *label, *style;
+    method get, set, choices;
+} s_settings[] = {
+    {"driver", "audiodriver", "symbol", "Driver", "enum", (method)get_name<&DeviceSettings::driver>,
+     (method)set_name<&DeviceSettings::driver>, (method)get_drivers},
+    {"output", "audiooutput", "symbol", "Output Device", "enum",
+     (method)get_name<&DeviceSettings::output>, (method)set_name<&DeviceSettings::output>,
+     (method)get_outputs},
+    {"samplerate", "audiosamplerate", "long", "Sampling Rate (0: Automatic)", nullptr,
+     (method)get_number<&DeviceSettings::rate>, (method)set_number<&DeviceSettings::rate>, nullptr},
+    {"vectorsize", "audiovectorsize", "long", "Samples in a Block (0: Automatic)", nullptr,
+     (method)get_number<&DeviceSettings::frames>, (method)set_number<&DeviceSettings::frames>,
+     nullptr},
+    {"audioclock", "audioclock", "long", "Clocks Follow the Audio Device", "onoff",
+     (method)dsp_getclock, (method)dsp_setclock, nullptr},
+};
+
+} // namespace
+
+void engine_initclass() {
+    zubclass* const c =
+        class_new("audioengine", nullptr, nullptr, sizeof(::object), nullptr, ATYPE_CANT, 0);
+    class_addmethod(c, (method)dsp_getsr, "getsr", ATYPE_CANT, 0);
+    class_addmethod(c, (method)dsp_render, "render", ATYPE_CANT, 0);
+    class_addmethod(c, (method)dsp_status, "status", 0);
+    class_addattr(c, attribute_new("attr_dspstate", gensym("long"), 0, (method)dsp_getstate,
+                                   (method)dsp_setstate));
+    for (const auto& each : s_settings)
+        class_addattr(c, attribute_new(each.name, gensym(each.type), 0, each.get, each.set));
+    class_register(gensym("nobox"), c);
+    s_class = c;
+}
+
+static void* engine_newobject() {
+    return object_alloc(s_class);
+}
+
+void engine_definepreferences() {
+    if (!preferences_class())
+        return;
+    for (const auto& each : s_settings) {
+        preferences_define(each.preference, each.type, each.label, each.style, "Audio", 0, each.get,
+                           each.set, 0);
+        if (each.choices)
+            class_attr_addattr(
+                preferences_class(), gensym(each.preference),
+                attribute_new("enumvals", gensym("symbol"), 0, each.choices, nullptr));
+    }
+}

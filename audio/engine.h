@@ -1,0 +1,91 @@
+// The object bound to "dsp": it opens the device, hands it programs, and knows the time of what is
+// heard.
+#pragma once
+
+#include "device.h"
+#include "graph.h"
+#include "zub/base.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+struct qelem;
+struct takeover;
+
+class Engine {
+public:
+    Engine();
+
+    void* object() const { return dsp; }
+    double getRate() const { return rate.load(std::memory_order_relaxed); }
+    bool isActive() const { return active; } // main thread
+
+    // Any thread. What they ask for happens on the main thread, soon.
+    void edited();  // cords, objects or states changed
+    void powered(); // a patcher's switch did
+
+    // Main thread.
+    void stop(); // at once
+    void status();
+    void render(double* const* channels, long count, long frames); // with the driver "None"
+    void setAudioClock(bool on);
+    bool getAudioClock() const { return audioclock; }
+    DeviceSettings& getSettings() { return settings; }
+    void settingsChanged();
+
+    // The device's thread. Channels may be null.
+    void playBlock(float* const* channels, int count, int frames);
+
+    // Each millisecond, on the thread of `pulse`; after each "render" on the main thread.
+    void pulse();
+
+private:
+    void compile();
+    void switchDevice();
+    void start(bool next);
+    void takeOver(bool on);
+    void compute(double* const* channels, int count, long frames);
+    void beginBlock();
+    void endBlock(long frames);
+    void followDevice();
+    double rampTime() const;
+
+    void* dsp = nullptr;
+    qelem *edits, *power;
+    Graph graph;
+    Device device;
+    DeviceSettings settings;
+    std::atomic<double> rate{44100};
+    bool active = false, audioclock = false;
+    bool again = false;                  // the last program was a step to the next one
+    std::atomic<bool> renders{false};    // with the driver "None"
+    std::atomic<bool> substitute{false}; // for the device that was chosen
+    std::atomic<bool> taken{false};      // the system's time follows
+    std::mutex takelock;                 // guards the take-over's record
+
+    // Programs belong to the main thread. `next` waits for the audio thread, which runs `current`.
+    std::unique_ptr<Program> playing, coming;
+    std::atomic<Program*> next{nullptr};
+    Program* current = nullptr;
+    std::atomic<bool> dirty{false};      // edited since the last program was made
+    std::atomic<bool> unfinished{false}; // look again once the fades are over
+    std::atomic<bool> swapped{false};    // the audio thread has left a program
+    std::atomic<bool> settled{true}, quiet{true};
+    std::atomic<bool> changed{false}; // the device's settings did
+
+    double time = 0;              // of the block, in ms of the scheduler; the audio thread's
+    std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
+    std::atomic<double> systemahead{0}; // the same of the system's time
+    std::atomic<double> lastblock{0};
+    std::atomic<double> load{0};
+    std::atomic<long> blocks{0}, late{0};
+    double began = 0, length = 0; // of the last block, in ms
+    int pulses = 0;
+    std::atomic<bool> lost{false}, looks{false}; // for another device
+};
+
+Engine& engine();
+void engine_initclass();
+void engine_init();
+void engine_definepreferences();

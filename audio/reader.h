@@ -1,0 +1,59 @@
+// Sound files that play. A thread of its own reads half a second ahead of what is heard, as the
+// audio thread can't wait for a disk.
+#pragma once
+
+#include "program.h"
+#include "zub/path.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// One playback of a file, from its beginning. The main thread makes and ends it and sets the
+// switches, the reader fills it, the audio thread empties it.
+class Playback {
+public:
+    // Null when the file can't be read: the console says why. Begins at a part of it, from 0 to 1.
+    static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
+                                          bool loops, double from = 0);
+    ~Playback();
+
+    // Audio thread. What isn't there yet is silence.
+    void play(double* const* out, int channels, double* position, long frames);
+    void fill(); // reader
+
+    std::atomic<bool> plays{false}, loops{false};
+    std::atomic<bool> ended{false}; // the last sample was played
+
+    bool isFresh() const { return taken == begin; }
+    double getPosition() const; // 0 to 1
+    double getRate() const { return rate; }
+    symbol* getFile() const { return file; }
+
+private:
+    Playback() = default;
+    long writable() const;
+    void read(); // the next frames into `block`
+
+    symbol* file = nullptr;
+    std::mutex lock; // guards the file
+    void* source = nullptr;
+    bool looping = false;
+    int64_t skipped = 0; // frames before the place where it begins
+    int channels = 0;
+    double rate = 0;
+    int64_t length = 0; // in frames of the device
+    int64_t begin = 0;
+    std::vector<double> ring; // the channels one after the other
+    int64_t size = 0;
+    std::vector<double> block; // in the same way
+    std::atomic<int64_t> written{0}, taken{0};
+    std::atomic<int64_t> end{0}; // in `written`; 0: not known yet
+    Ramp level{0};
+    long rampframes = 0;
+};
+
+void reader_fill(); // all, on the calling thread
+void reader_stop();

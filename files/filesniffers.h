@@ -1,0 +1,5 @@
+// What the first bytes of a file tell about its type. Any thread.
+#pragma once
+
+void filesniffers_init(); // those for the usual types
+void filesniffers_clear();

@@ -1,0 +1,18 @@
+// Messages of a class, written as a table: a row for each.
+#pragma once
+
+#include "zub/class.h"
+
+#include <cstdint>
+#include <span>
+
+struct messagerow {
+    const char* name;
+    method function;
+    int8_t types[7] = {ATYPE_CANT}; // as for class_addmethod; the rest are 0
+};
+
+inline void class_addmessages(zubclass* c, std::span<const messagerow> rows) {
+    for (const auto& [name, function, t] : rows)
+        class_addmethod(c, function, name, t[0], t[1], t[2], t[3], t[4], t[5], t[6], 0);
+}

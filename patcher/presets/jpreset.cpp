@@ -1,0 +1,490 @@
+#include "patcher/presets/jpreset.h"
+
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
+#include "patcher/attributetable.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/presets/collecting.h"
+#include "patcher/startupclasses.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/keys.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <unordered_set>
+#include <utility>
+
+static zubclass* s_class;
+
+static _jpatcher* patcher_of(const jpreset* x) {
+    return (_jpatcher*)x->box.patcher;
+}
+
+// --- A storage object that keeps the slots instead
+
+static void leave_storage(jpreset* x) {
+    presetdata& d = *x->data;
+    if (d.storage)
+        object_detach_byptr(x, std::exchange(d.storage, nullptr));
+    d.storedthere.clear();
+}
+
+static void read_usedslots(presetdata& d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    d.storedthere.clear();
+    if (!object_method(d.storage, "usedslotlist"_sym, &count, &atoms) && atoms)
+        for (long i = 0; i < count; ++i)
+            if (const long n = atom_getlong(atoms + i); n > 0 && n <= most_slots) {
+                d.storedthere.resize(std::max(d.storedthere.size(), (size_t)n + 1));
+                d.storedthere[(size_t)n] = true;
+            }
+    if (atoms)
+        sysmem_freeptr(atoms);
+}
+
+// The storage, when the box names one that exists.
+object* jpreset_getstorage(jpreset* x) {
+    presetdata& d = *x->data;
+    if (d.storagename == ps_ || d.storage)
+        return d.storage;
+    _jbox* const box = jpatcher_resolvebox(patcher_of(x), d.storagename, nullptr);
+    if (!box)
+        return nullptr;
+    d.storage = (object*)jbox_get_object(box);
+    object_attach_byptr_register(x, d.storage, "box"_sym);
+    read_usedslots(d);
+    return d.storage;
+}
+
+static void tell_storage(object* storage, symbol* message, long slot) {
+    atom a;
+    atom_setlong(&a, slot);
+    object_method_typed(storage, message, slot > 0, &a, nullptr);
+}
+
+static void attach_storage(jpreset* x, symbol* name, long, atom*) {
+    leave_storage(x);
+    x->data->storagename = name;
+    jpreset_getstorage(x);
+    jbox_redraw(&x->box);
+}
+
+static symbol* get_storagename(jpreset* x) {
+    return x->data ? x->data->storagename : ps_;
+}
+
+static long set_storagename(jpreset* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    x->data->storagename = name; // so that it is saved in any case
+    defer_low(x, (method)attach_storage, name, 0, nullptr);
+    return KERR_NONE;
+}
+
+symbol* jpreset_slotname(const jpreset* x, long slot) {
+    object* const storage = x->data->storage;
+    auto* const name =
+        storage ? (symbol*)object_method(storage, "slotname_get"_sym, slot) : nullptr;
+    return name && name != ps_ ? name : nullptr;
+}
+
+// --- Slots
+
+static bool is_stored(const jpreset* x, long n) {
+    const presetdata& d = *x->data;
+    return d.storage ? n > 0 && (size_t)n < d.storedthere.size() && d.storedthere[(size_t)n]
+                     : d.slots.get(n) != nullptr;
+}
+
+presetstate jpreset_getstate(const jpreset* x, long slot) {
+    const presetdata& d = *x->data;
+    if (!is_stored(x, slot))
+        return d.storing && slot == d.pressed ? PRESET_PRESSED : PRESET_EMPTY;
+    return slot == d.pressed ? PRESET_PRESSED : slot == d.current ? PRESET_CURRENT : PRESET_STORED;
+}
+
+// The boxes at the outlet whose objects are left out.
+static std::unordered_set<void*> excluded(const jpreset* x) {
+    constexpr long outlet_number = 2;
+    std::unordered_set<void*> objects;
+    for (const linklistelem* e = patcher_of(x)->lines->head; e; e = e->next)
+        if (const auto* const line = (const _jpatchline*)e->thing;
+            line && line->box1 == &x->box && line->outletnum == outlet_number)
+            objects.insert(jbox_get_object(line->box2));
+    return objects;
+}
+
+static bool answers_for_itself(void* object) {
+    symbol* const name = object_classname(object);
+    return class_is_ui(object_class(object)) && name != "jpatcher"_sym && name != "newobj"_sym &&
+           name != "preset"_sym && object_mess(object, "preset"_sym);
+}
+
+static void ask_objects(jpreset* x, presetcontent& content) {
+    PresetSlots& slots = x->data->slots;
+    if (jbox_io_isconnected(&x->box, 0, 1)) {
+        const Collecting collecting(slots, content);
+        outlet_anything(x->include, "preset"_sym, 0, nullptr);
+        return;
+    }
+    const std::unordered_set<void*> others = excluded(x);
+    std::vector<void*> asked;
+    for (const linklistelem* e = patcher_of(x)->boxes->tail; e; e = e->prev)
+        if (void* const object = e->thing ? jbox_get_object(e->thing) : nullptr;
+            object && !others.count(object) && answers_for_itself(object))
+            asked.push_back(object);
+    const Collecting collecting(slots, content);
+    for (void* const object : asked)
+        object_method_typed(object, "preset"_sym, 0, nullptr, nullptr);
+}
+
+// 0 stands for the current slot. 0 when there is no such one.
+static long slot_meant(jpreset* x, long n) {
+    presetdata& d = *x->data;
+    if (n)
+        return n > 0 && n <= most_slots ? n : 0;
+    if (!d.current)
+        d.current = 1;
+    return d.current;
+}
+
+static void store(jpreset* x, long n) {
+    presetdata& d = *x->data;
+    n = d.busy ? 0 : slot_meant(x, n);
+    if (!n)
+        return;
+    if (object* const storage = jpreset_getstorage(x)) {
+        tell_storage(storage, "store"_sym, n);
+        read_usedslots(d);
+    } else {
+        const ObjectWatch there(x);
+        const auto content = std::make_shared<presetcontent>();
+        ask_objects(x, *content);
+        if (!there.x)
+            return;
+        d.slots.set(n, content);
+    }
+    object_notify(x, "modified"_sym, nullptr);
+    jbox_redraw(&x->box);
+}
+
+static void clear(jpreset* x, long n) {
+    presetdata& d = *x->data;
+    if (d.busy || (n != -1 && !(n = slot_meant(x, n))))
+        return;
+    if (object* const storage = jpreset_getstorage(x)) {
+        tell_storage(storage, "delete"_sym, n);
+        read_usedslots(d);
+    } else {
+        d.slots.clear(n);
+    }
+    if (n == -1 || n == d.current)
+        d.current = 0;
+    object_notify(x, "modified"_sym, nullptr);
+    jbox_redraw(&x->box);
+}
+
+// False when the box is gone afterwards.
+static bool recall(jpreset* x, long n) {
+    presetdata& d = *x->data;
+    if (n < 1 || d.busy || !is_stored(x, n))
+        return true;
+    const ObjectWatch there(x);
+    if (object* const storage = jpreset_getstorage(x)) {
+        tell_storage(storage, "int"_sym, n);
+        if (!there.x)
+            return false;
+    } else if (const presetslot content = d.slots.get(n)) {
+        d.busy = true;
+        if (!d.slots.recall(content))
+            return false;
+        d.busy = false;
+    }
+    d.current = n;
+    jbox_redraw(&x->box);
+    return true;
+}
+
+// --- Messages
+
+static void convert(jpreset* x) {
+    x->data->slots.convert();
+}
+
+static void jpreset_int(jpreset* x, long n) {
+    if (is_stored(x, n) && recall(x, n))
+        outlet_int(x->recalled, n);
+}
+
+static void jpreset_float(jpreset* x, double n) {
+    jpreset_int(x, (long)n);
+}
+
+static void jpreset_bang(jpreset* x) {
+    recall(x, x->data->current);
+}
+
+static void jpreset_list(jpreset* x, symbol*, long, atom*) {
+    jpreset_bang(x);
+}
+
+// Who stores looks at the whole patcher.
+template <void (*work)(jpreset*, long)> static void on_main(jpreset* x, long n) {
+    atom a;
+    atom_setlong(&a, n);
+    defer(
+        x, (method) + [](jpreset* x, symbol*, long, atom* a) { work(x, atom_getlong(a)); }, nullptr,
+        1, &a);
+}
+
+static void jpreset_clearall(jpreset* x) {
+    on_main<clear>(x, -1);
+}
+
+static void jpreset_name(jpreset* x, symbol* name) {
+    x->data->name = name;
+}
+
+template <void (*work)(jpreset*, symbol*, long, atom*)>
+static void file_on_main(jpreset* x, symbol* message, long argc, atom* argv) {
+    defer(x, (method)work, message, argc, argv);
+}
+
+// --- The mouse
+
+static long slot_at(jpreset* x, void* view, _pt point) {
+    _rect rect;
+    return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
+}
+
+static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers) {
+    presetdata& d = *x->data;
+    const long slot = slot_at(x, view, point);
+    d.storing = false;
+    d.pressed = 0;
+    d.modifiers = modifiers;
+    if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
+        clear(x, slot);
+    } else if (modifiers & MODIFIER_SHIFT) {
+        d.pressed = slot;
+        d.storing = true;
+    } else if (is_stored(x, slot)) {
+        const ObjectWatch there(x);
+        if (recall(x, slot))
+            outlet_int(x->recalled, slot);
+        if (!there.x)
+            return;
+        d.pressed = slot;
+    }
+    jbox_redraw(&x->box);
+}
+
+static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
+    presetdata& d = *x->data;
+    d.modifiers = 0;
+    const long slot = std::exchange(d.pressed, 0);
+    const ObjectWatch there(x);
+    if (std::exchange(d.storing, false)) {
+        store(x, slot);
+        if (there.x)
+            outlet_int(x->stored, slot);
+    }
+    if (there.x)
+        jbox_redraw(&x->box);
+}
+
+static void hover(jpreset* x, long slot, long modifiers) {
+    presetdata& d = *x->data;
+    if (std::exchange(d.hovered, slot) != slot || d.modifiers != modifiers)
+        jbox_redraw(&x->box);
+    d.modifiers = modifiers;
+}
+
+static void jpreset_mousemove(jpreset* x, void* view, _pt point, long modifiers) {
+    hover(x, slot_at(x, view, point), modifiers);
+}
+
+static void jpreset_mouseleave(jpreset* x, void*, _pt, long) {
+    hover(x, 0, 0);
+}
+
+// --- Life
+
+static void* jpreset_notify(jpreset* x, symbol* name, symbol* message, void* sender, void* data) {
+    presetdata* const d = x->data;
+    if (d && message == "free"_sym && sender != x) {
+        d->slots.forget(sender);
+        if (sender == d->storage) {
+            d->storage = nullptr;
+            d->storedthere.clear();
+        }
+    } else if (d && message == "slot_modified"_sym && sender == d->storage) {
+        read_usedslots(*d);
+        jbox_redraw(&x->box);
+    }
+    return jbox_notify(&x->box, name, message, sender, data);
+}
+
+static void jpreset_assist(jpreset*, void*, long kind, long index, char* text) {
+    static constexpr const char* outlets[] = {
+        "Connect to Objects to Include in a Preset", "Preset Number When Recalled",
+        "Connect to Objects to Exclude From a Preset", "Preset Number When Stored"};
+    strncpy_zero(text, kind == ASSIST_INLET ? "Store or Recall Presets" : outlets[index & 3], 512);
+}
+
+// The line of an old text file: x, y, width, height.
+static long jpreset_stdargs(_dictionary* d, symbol*, long argc, atom* argv) {
+    if (argc >= 4)
+        dictionary_appendatoms(d, "patching_rect"_sym, 4, argv);
+    dictionary_appendlong(d, "bubblesize"_sym, 8);
+    dictionary_appendlong(d, "margin"_sym, 4);
+    dictionary_appendlong(d, "spacing"_sym, 2);
+    return 0;
+}
+
+static void* jpreset_new(symbol*, long argc, atom* argv) {
+    auto* const x = (jpreset*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    constexpr long flags = boxflag_drawfirstin | boxflag_noborder | boxflag_drawinlast |
+                           boxflag_growboth | boxflag_framelayer;
+    if (jbox_new(&x->box, flags, argc, argv)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->data = new presetdata(patcher_of(x), x);
+    x->data->storagename = ps_;
+    x->stored = intout(x);
+    x->exclude = outlet_new(x, "preset");
+    x->recalled = intout(x);
+    x->include = outlet_new(x, "preset");
+    x->bubblesize = 8;
+    x->embed = 1;
+    jpreset_adoptcollector(x);
+    _dictionary* const d = object_dictionaryarg(argc, argv);
+    jbox_processlegacydefaults(x, d, 0);
+    attr_dictionary_process(x, d);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void jpreset_free(jpreset* x) {
+    if (x->data) {
+        leave_storage(x);
+        x->data->slots.detach();
+    }
+    jbox_free(&x->box);
+    delete std::exchange(x->data, nullptr);
+}
+
+static void add_attributes(zubclass* c) {
+    const attributerow rows[] = {
+        {.name = "embed",
+         .type = "char",
+         .offset = offsetof(jpreset, embed),
+         .category = "Behavior",
+         .label = "Save Preset in Patcher",
+         .style = "onoff",
+         .marks = "save basic",
+         .standard = "1"},
+        {.name = "bubblesize",
+         .type = "int32",
+         .offset = offsetof(jpreset, bubblesize),
+         .category = "Appearance",
+         .label = "Slot Size",
+         .marks = "save paint",
+         .standard = "8"},
+        {.name = "pattrstorage",
+         .type = "symbol",
+         .get = get_value<get_storagename>,
+         .set = set_storagename,
+         .category = "Behavior",
+         .label = "Pattrstorage"},
+        {.name = "preset_data",
+         .type = "object",
+         .flags = ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOGET,
+         .set = jpreset_setdata,
+         .marks = "invisible"},
+    };
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    attr_addfilterset_clip(class_attr_get(c, "bubblesize"_sym), 2, 0, 1, 0);
+    const struct {
+        const char* name;
+        const char* label;
+        const char* entry;
+        long offset;
+        const char* legacy;
+    } colors[] = {
+        {"bgcolor", "Background Color", "bgcolor", offsetof(jpreset, bgcolor), ".94 .94 .94 1."},
+        {"textcolor", "Text Color", "textcolor", offsetof(jpreset, textcolor), ".5 .5 .5 1."},
+        {"stored1", "Stored Color", "accentcolor", offsetof(jpreset, stored1), ".412 .412 .412 1."},
+        {"active1", "Active Color", "color", offsetof(jpreset, active1), ".79 .83 1. 1."},
+        {"emptycolor", "Empty Color", "elementcolor", offsetof(jpreset, emptycolor),
+         ".83 .83 .83 1."},
+    };
+    for (const auto& each : colors) {
+        class_addstyleattr(c, each.name, each.label, each.entry, each.offset);
+        class_attr_addattr_parse(c, each.name, "legacydefault", "float64"_sym, 0, each.legacy);
+        class_attr_addattr_parse(c, each.name, "preview", "symbol"_sym, 0,
+                                 !strcmp(each.name, "textcolor") ? "text_number" : "rect_fill");
+    }
+    for (const char* name : {"fontname", "fontsize", "fontface"})
+        class_attr_setstyle(c, name);
+    for (const char* name : {"active2", "bordercolor", "circlecolor", "clicked1", "clicked2",
+                             "margin", "showtrack", "spacing", "stored2"})
+        class_addrow(c, {.name = name,
+                         .type = "float64",
+                         .get = object_attr_obsolete_getter,
+                         .set = object_attr_obsolete_setter,
+                         .marks = "invisible obsolete"});
+}
+
+void jpreset_initclass() {
+    collecting_initclass();
+    vpreset_initclass();
+
+    zubclass* const c = class_new("preset", (method)jpreset_new, (method)jpreset_free,
+                                  sizeof(jpreset), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr);
+    add_attributes(c);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 100. 40.");
+    class_addmethod(c, (method)jpreset_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)jpreset_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)jpreset_bang, "bang", 0);
+    class_addmethod(c, (method)jpreset_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<store>, "store", ATYPE_LONG, 0);
+    class_addmethod(c, (method)on_main<clear>, "clear", ATYPE_LONG, 0);
+    class_addmethod(c, (method)jpreset_clearall, "clearall", 0);
+    class_addmethod(c, (method)file_on_main<jpreset_doread>, "read", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)file_on_main<jpreset_dowrite>, "write", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)jpreset_name, "name", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)convert, "loadbang", 0);
+    const messagerow calls[] = {
+        {"paint", (method)jpreset_paint},           {"mousedown", (method)jpreset_mousedown},
+        {"mouseup", (method)jpreset_mouseup},       {"mousemove", (method)jpreset_mousemove},
+        {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
+        {"jsave", (method)jpreset_jsave},           {"assist", (method)jpreset_assist},
+        {"stdargs", (method)jpreset_stdargs},
+    };
+    class_addmessages(c, calls);
+    class_register("box"_sym, c);
+    s_class = c;
+}

@@ -1,0 +1,55 @@
+// "preset": a box with a grid of slots that keep the states of other objects. Shift-click stores, a
+// click brings back.
+//
+// Main thread, but slots are recalled on the thread that asks: on the beat.
+#pragma once
+
+#include "patcher/presets/presetslots.h"
+#include "zub/jbox.h"
+#include "zub/outlet.h"
+
+struct presetdata {
+    presetdata(_jpatcher* patcher, void* owner) : slots(patcher, owner) {}
+
+    PresetSlots slots;
+    std::atomic<bool> busy{false}; // a slot is being recalled
+    std::atomic<long> current{0};  // recalled last; 0: none, as the next ones
+    long pressed = 0;
+    bool storing = false; // when the mouse goes up
+    long hovered = 0;
+    long modifiers = 0;     // at the last press or move
+    symbol* name = nullptr; // its first four characters are the type of the files that it reads
+    symbol* storagename = nullptr;
+    object* storage = nullptr; // keeps the slots instead of this box, or null
+    std::vector<bool> storedthere;
+};
+
+struct jpreset {
+    _jbox box;
+    outlet* include;
+    outlet* recalled;
+    outlet* exclude;
+    outlet* stored;
+    presetdata* data;
+    _jrgba bgcolor, textcolor, stored1, active1, emptycolor;
+    int32_t bubblesize;
+    int8_t embed; // only kept: the slots are always saved with the box
+};
+
+constexpr int preset_spacing = 4, preset_margin = 4;
+
+enum presetstate { PRESET_EMPTY, PRESET_STORED, PRESET_CURRENT, PRESET_PRESSED };
+
+presetstate jpreset_getstate(const jpreset* x, long slot);
+long jpreset_slotat(const jpreset* x, const _rect& rect, _pt point); // any point has one
+symbol* jpreset_slotname(const jpreset* x, long slot);               // or null
+void jpreset_paint(jpreset* x, void* view);
+object* jpreset_getstorage(jpreset* x); // that keeps the slots, or null
+
+// Files: see presetfiles.cpp.
+void jpreset_jsave(jpreset* x, _dictionary* d);
+long jpreset_setdata(jpreset* x, void* attribute, long count, atom* records);
+void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv);
+void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv);
+void jpreset_adoptcollector(jpreset* x); // the slots that an old file gave before the box
+void vpreset_initclass();

@@ -1,0 +1,209 @@
+#include "patcher/presets/presetslots.h"
+
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
+#include "parameters/hub.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/jbox.h"
+#include "zub/obex.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <iterator>
+
+// Slots.
+
+presetslot PresetSlots::get(long n) const {
+    std::lock_guard hold(lock);
+    return n > 0 && n <= count() ? slots[(size_t)n - 1] : nullptr;
+}
+
+void PresetSlots::set(long n, presetslot content) {
+    std::lock_guard hold(lock);
+    if (n < 1 || n > most_slots)
+        return;
+    if (n > count())
+        slots.resize((size_t)n);
+    std::swap(slots[(size_t)n - 1], content); // the old one goes when the lock is free
+}
+
+void PresetSlots::clear(long n) {
+    for (long i = 1; i <= count(); ++i)
+        if (n == -1 || n == i)
+            set(i, nullptr);
+}
+
+bool PresetSlots::any() const {
+    std::lock_guard hold(lock);
+    return std::any_of(slots.begin(), slots.end(), [](const presetslot& each) { return !!each; });
+}
+
+// Objects.
+
+static symbol* id_of(void* object) {
+    void* box = class_is_box(object_class(object)) ? object : nullptr;
+    if (!box)
+        object_obex_lookup(object, common_sym(hash_B), &box);
+    return box ? jbox_get_id(box) : nullptr;
+}
+
+presettarget* PresetSlots::targetOf(void* object) {
+    if (const auto known = objects.find(object); known != objects.end())
+        return known->second;
+    void* around = nullptr;
+    object_obex_lookup(object, common_sym(hash_P), &around);
+    symbol* const id = around == patcher ? id_of(object) : nullptr; // others have the same ids
+    presettarget* target = id ? targetNamed(id) : nullptr;
+    if (!target || target->object) {
+        target = &targets.emplace_back();
+        target->id = id;
+    }
+    target->object = object;
+    objects[object] = target;
+    object_attach_byptr_register(owner, object, "box"_sym);
+    return target;
+}
+
+presettarget* PresetSlots::targetNamed(symbol* id) {
+    presettarget*& known = named[id];
+    if (known)
+        return known;
+    known = &targets.emplace_back();
+    known->id = id;
+    return known;
+}
+
+// A box that was deleted is back, or has another object now.
+void* PresetSlots::find(presettarget& target) {
+    if (void* const object = target.object)
+        return object;
+    _jbox* const box = target.id ? jpatcher_getboxfromid(patcher, target.id) : nullptr;
+    return box ? jbox_get_object(box) : nullptr;
+}
+
+// A thread that is sending to the object finishes first.
+void PresetSlots::forget(void* object) {
+    const auto known = objects.find(object);
+    if (known == objects.end())
+        return;
+    const SchedulerRegion region(patcher);
+    known->second->object = nullptr;
+    objects.erase(known);
+}
+
+void PresetSlots::detach() {
+    for (const auto& [object, target] : objects)
+        object_detach_byptr(owner, object);
+    objects.clear();
+}
+
+// Content.
+
+void PresetSlots::add(presetcontent& content, long count, const atom* line) {
+    if (count < 3 || line[0].type != ATYPE_OBJ || line[1].type != ATYPE_SYM ||
+        line[2].type != ATYPE_SYM || !object_class(line[0].value.as_obj) ||
+        std::any_of(line + 3, line + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return; // other objects don't outlive the call
+    content.messages.push_back({targetOf(line[0].value.as_obj), line[1].value.as_sym,
+                                line[2].value.as_sym, (uint32_t)content.values.size(),
+                                (uint32_t)count - 3});
+    content.values.insert(content.values.end(), line + 3, line + count);
+}
+
+void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines) {
+    constexpr long shortest = 4;
+    while (count >= shortest) {
+        const long length = lines->type == ATYPE_LONG ? lines->value.as_long : 0;
+        if (length < shortest || length > count)
+            return;
+        content.messages.push_back({targetNamed(atom_getsym(lines + 1)), atom_getsym(lines + 2),
+                                    atom_getsym(lines + 3), (uint32_t)content.values.size(),
+                                    (uint32_t)(length - shortest)});
+        content.values.insert(content.values.end(), lines + shortest, lines + length);
+        lines += length;
+        count -= length;
+    }
+}
+
+static bool ends_line(const atom& a) {
+    return a.type == ATYPE_SEMI || (a.type == ATYPE_SYM && a.value.as_sym == ";"_sym);
+}
+
+// A line: the number of an object, three atoms that only old versions read, the message.
+void PresetSlots::convert() {
+    for (long n = 1; n <= count(); ++n) {
+        const presetslot old = get(n);
+        if (!old || old->legacy.empty())
+            continue;
+        const auto made = std::make_shared<presetcontent>(*old);
+        made->legacy.clear();
+        const std::vector<atom>& all = old->legacy;
+        for (auto start = all.begin(); start != all.end();) {
+            const auto end = std::find_if(start, all.end(), ends_line);
+            _jbox* const box =
+                end - start > 4 ? jpatcher_getnthobject(patcher, atom_getlong(&*start)) : nullptr;
+            if (box) {
+                std::vector<atom> line(2);
+                atom_setobj(&line[0], jbox_get_object(box));
+                atom_setsym(&line[1], object_classname(line[0].value.as_obj));
+                line.insert(line.end(), start + 4, end);
+                add(*made, (long)line.size(), line.data());
+            }
+            start = end == all.end() ? end : end + 1;
+        }
+        set(n, made);
+    }
+}
+
+static bool is_of(void* object, symbol* classname) {
+    return header_class(object)->name == classname ||
+           (object_attr_get(object, "realclass"_sym) &&
+            object_attr_getsym(object, "realclass"_sym) == classname);
+}
+
+bool PresetSlots::recall(const presetslot& content) {
+    const ObjectWatch there(owner);
+    constexpr size_t ahead = 8; // of the message: objects lie anywhere in memory
+    const std::vector<presetmessage>& messages = content->messages;
+    atom few[8];
+    std::vector<atom> many;
+    for (size_t i = 0; i < messages.size(); ++i) {
+        if (i + ahead < messages.size())
+            __builtin_prefetch(messages[i + ahead].target->object.load(std::memory_order_relaxed));
+        const presetmessage& each = messages[i];
+        void* const object = find(*each.target);
+        if (!object || !is_of(object, each.classname))
+            continue;
+        atom* arguments = few; // receivers may change theirs
+        if (each.count > std::size(few)) {
+            many.resize(each.count);
+            arguments = many.data();
+        }
+        for (uint32_t k = 0; k < each.count; ++k)
+            arguments[k] = content->values[each.first + k];
+        object_method_typed(object, each.selector, each.count, arguments, nullptr);
+        if (!there.x)
+            return false;
+    }
+    return true;
+}
+
+std::vector<atom> PresetSlots::describe(const presetcontent& content) {
+    std::vector<atom> lines;
+    for (const presetmessage& each : content.messages) {
+        const size_t start = lines.size();
+        lines.resize(start + 4);
+        atom_setlong(&lines[start], 4 + each.count);
+        atom_setsym(&lines[start + 1], each.target->id ? each.target->id : "<invalid>"_sym);
+        atom_setsym(&lines[start + 2], each.classname);
+        atom_setsym(&lines[start + 3], each.selector);
+        const atom* const first = content.values.data() + each.first;
+        lines.insert(lines.end(), first, first + each.count);
+    }
+    return lines;
+}

@@ -1,0 +1,76 @@
+// What the slots of a preset box hold: messages that bring the state of other objects back.
+//
+// Slots change on the main thread. Any thread may recall one meanwhile: it holds the content that
+// was there when it began.
+#pragma once
+
+#include "patcher/patcher.h"
+
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+constexpr long most_slots = 2048;
+
+// An object with stored messages. It may go, and come back under the id of its box.
+struct presettarget {
+    std::atomic<void*> object{nullptr};
+    symbol* id = nullptr; // null: it can't be found again
+};
+
+struct presetmessage {
+    presettarget* target;
+    symbol* classname;
+    symbol* selector;
+    uint32_t first, count; // its arguments, among the values
+};
+
+struct presetcontent {
+    std::vector<presetmessage> messages;
+    std::vector<atom> values;
+    std::vector<atom> legacy; // lines that name objects by numbers, from an old file
+};
+using presetslot = std::shared_ptr<const presetcontent>; // null: nothing is stored
+
+class PresetSlots {
+public:
+    // `owner` hears when stored objects go.
+    PresetSlots(_jpatcher* patcher, void* owner) : patcher(patcher), owner(owner) {}
+
+    presetslot get(long n) const; // from 1, as everywhere
+    void set(long n, presetslot content);
+    void clear(long n); // -1: all
+    long count() const { return (long)slots.size(); }
+    bool any() const;
+
+    // Adds a line: object, class, message, arguments. Others are left out.
+    void add(presetcontent& content, long count, const atom* line);
+    // The same with the id of the object's box instead of it, for as many lines as there are.
+    void addSaved(presetcontent& content, long count, const atom* lines);
+    // Old lines name the objects of the patcher, which has to be complete.
+    void convert();
+
+    // Sends the messages, until `owner` is gone: false.
+    bool recall(const presetslot& content);
+    void forget(void* object);
+    void detach(); // from all objects
+
+    // [length, id, class, message, arguments...], for files.
+    static std::vector<atom> describe(const presetcontent& content);
+
+private:
+    presettarget* targetOf(void* object);
+    presettarget* targetNamed(symbol* id);
+    void* find(presettarget& target);
+
+    _jpatcher* const patcher;
+    void* const owner;
+    mutable std::mutex lock; // guards the next one
+    std::vector<presetslot> slots;
+    std::unordered_map<void*, presettarget*> objects; // main thread
+    std::deque<presettarget> targets;                 // close together: all are met at each recall
+    std::unordered_map<symbol*, presettarget*> named;
+};

@@ -1,0 +1,98 @@
+// The engine with devices that come and go.
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/engine.h"
+#include "tests/objects/audio/fakedevices.h"
+#include "zub/attr.h"
+#include "zub/qelem.h"
+
+#include <thread>
+
+namespace {
+
+class EngineDevices : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        fake_devices().names = {"Speakers", "Headphones"};
+        fake_devices().pulled = false;
+        fake_devices().peak = 0;
+        fake_devices().playing = "";
+        object_attr_setsym(dsp(), "driver"_sym, "Fake"_sym);
+    }
+    void TearDown() override {
+        object_attr_setsym(dsp(), "output"_sym, ""_sym);
+        EngineTest::TearDown();
+    }
+    // Lets the main thread work meanwhile.
+    template <class Ready> static bool wait(Ready ready) {
+        for (int i = 0; i < 2500 && !ready(); ++i) {
+            sched_dequeue();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return ready();
+    }
+};
+
+} // namespace
+
+TEST_F(EngineDevices, PlayEditsAndSwitchesAsTheyCome) {
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    send("out", "1");
+    FakeDevices& devices = fake_devices();
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    EXPECT_STREQ(devices.playing, "Speakers");
+    for (int i = 0; i < 100; ++i) {
+        disconnect("osc", 0, "out", 0);
+        add("more" + std::to_string(i), "cycle~ 300");
+        connect("osc", 0, "out", 0);
+        sched_dequeue();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        remove("more" + std::to_string(i));
+    }
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    send("out", "0");
+    devices.peak = 2;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_TRUE(wait([&] { // it falls, then the device stops
+        const float before = devices.peak.exchange(2);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return before == 2 || devices.peak == 2;
+    }));
+}
+
+TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    FakeDevices& devices = fake_devices();
+    object_attr_setsym(dsp(), "output"_sym, "Headphones"_sym);
+    object_attr_setlong(dsp(), "audioclock"_sym, 1);
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    EXPECT_STREQ(devices.playing, "Headphones");
+    posted();
+    devices.names = {"Speakers"};
+    devices.pulled = true;
+    ASSERT_TRUE(wait([&] { return std::string(devices.playing) == "Speakers"; }));
+    EXPECT_EQ(posted(), "audio device \"Headphones\" stopped");
+    devices.peak = 0;
+    devices.pulled = false;
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    EXPECT_EQ(object_attr_getlong(dsp(), "attr_dspstate"_sym), 1);
+    // And back as soon as it is there again.
+    wait([&] { return false; }); // it has been looked for
+    devices.names = {"Speakers", "Headphones"};
+    EXPECT_TRUE(wait([&] { return std::string(devices.playing) == "Headphones"; }));
+    // Nothing is left: time goes on all the same.
+    devices.names.clear();
+    devices.pulled = true;
+    posted();
+    std::string told;
+    EXPECT_TRUE(wait([&] {
+        told += posted();
+        return told.find("no audio device: nothing is heard") != std::string::npos;
+    }));
+    object_attr_setlong(dsp(), "audioclock"_sym, 0);
+}

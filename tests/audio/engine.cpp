@@ -1,0 +1,146 @@
+#include "tests/audio/engine.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/audiothreadrules.h"
+#include "tests/support/objects.h"
+#include "tests/support/receiver.h"
+#include "zub/attr.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <dlfcn.h>
+#include <sstream>
+
+static void load_engine() {
+    static const bool loaded = [] {
+        void* const code = dlopen(AUDIOENGINE_FILE, RTLD_NOW | RTLD_LOCAL);
+        EXPECT_TRUE(code) << dlerror();
+        if (code)
+            ((void (*)(long))dlsym(code, "z_sysinit"))(0);
+        return code != nullptr;
+    }();
+    ASSERT_TRUE(loaded);
+}
+
+void* EngineTest::dsp() {
+    return "dsp"_sym->thing;
+}
+
+void EngineTest::SetUp() {
+    ViewTest::SetUp();
+    start_objects();
+    load_engine();
+    object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
+    object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+    ::heard();
+}
+
+void EngineTest::TearDown() {
+    EXPECT_EQ(broken_audiothreadrules(), "");
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    boxes.clear();
+    if (p)
+        object_free(std::exchange(p, nullptr));
+    sched_dequeue();
+    for (void* const each : listeners)
+        object_free(each);
+    ViewTest::TearDown();
+}
+
+void EngineTest::make(const std::string& lines, const char* patcher) {
+    if (p) {
+        boxes.clear();
+        object_free(p);
+    }
+    p = new_patcher(patcher);
+    std::istringstream all(lines);
+    for (std::string line; std::getline(all, line);) {
+        std::string from, arrow, to;
+        long outlet, inlet;
+        if (std::istringstream cord(line); cord >> from >> outlet >> arrow >> to >> inlet) {
+            connect(from, outlet, to, inlet);
+            continue;
+        }
+        const size_t colon = line.find(": ");
+        add(line.substr(0, colon), line.substr(colon + 2));
+    }
+    sched_dequeue();
+}
+
+void EngineTest::add(const std::string& name, const std::string& text) {
+    boxes[name] = newobject_fromboxtext(p, text.c_str());
+    ASSERT_NE((*this)[name], nullptr) << text;
+}
+
+void EngineTest::add_record(const std::string& name, const char* json) {
+    _dictionary* const d = parse(json);
+    boxes[name] = newobject_fromdictionary(p, d);
+    object_free(d);
+    ASSERT_NE((*this)[name], nullptr) << json;
+}
+
+void* EngineTest::operator[](const std::string& name) const {
+    return jbox_get_object(boxes.at(name));
+}
+
+void EngineTest::remove(const std::string& name) {
+    object_free(boxes.at(name));
+    boxes.erase(name);
+}
+
+void EngineTest::connect(const std::string& from, long outlet, const std::string& to, long inlet) {
+    ASSERT_NE(ViewTest::connect(boxes.at(from), outlet, boxes.at(to), inlet), nullptr)
+        << from << " " << outlet << " -> " << to << " " << inlet;
+}
+
+void EngineTest::disconnect(const std::string& from, long outlet, const std::string& to,
+                            long inlet) {
+    object_free(jpatcher_getpatchline(p, boxes.at(from), outlet, boxes.at(to), inlet));
+}
+
+void EngineTest::send(const std::string& name, const std::string& message, long inlet) {
+    send_text((*this)[name], inlet, message);
+    sched_dequeue();
+}
+
+void EngineTest::listen(const std::string& name) {
+    void* const x = (*this)[name];
+    for (long i = 0; i < outlet_count(x); ++i) {
+        void* const listener = receiver_new(name + " " + std::to_string(i));
+        if (outlet_canadd(outlet_nth(x, i), listener))
+            outlet_add(outlet_nth(x, i), listener);
+        listeners.push_back(listener);
+    }
+}
+
+std::vector<double> EngineTest::render(long frames, long channel) {
+    std::vector<std::vector<double>> all((size_t)channel + 2, std::vector<double>((size_t)frames));
+    std::vector<double*> places(all.size());
+    constexpr long block = 64;
+    for (long done = 0; done < frames; done += block) {
+        for (size_t c = 0; c < all.size(); ++c)
+            places[c] = all[c].data() + done;
+        sched_dequeue();
+        object_method(dsp(), "render"_sym, places.data(), (long)places.size(),
+                      std::min(frames - done, block));
+    }
+    return all[channel];
+}
+
+double EngineTest::peak(const std::vector<double>& samples) {
+    double highest = 0;
+    for (const double each : samples)
+        highest = std::max(highest, std::fabs(each));
+    return highest;
+}
+
+double EngineTest::roughness(const std::vector<double>& samples) {
+    double highest = 0;
+    for (size_t i = 2; i < samples.size(); ++i)
+        highest = std::max(highest, std::fabs(samples[i] - 2 * samples[i - 1] + samples[i - 2]));
+    return highest;
+}

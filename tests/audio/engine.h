@@ -1,0 +1,46 @@
+// Patchers that sound, without a device: tests take the samples that come out.
+//
+//     using Gain = EngineTest;
+//     TEST_F(Gain, IsHeard) {
+//         make("osc: cycle~ 441\n"
+//              "out: dac~\n"
+//              "osc 0 -> out 0"); // from outlet 0 to inlet 0
+//         send("out", "1");
+//         EXPECT_NEAR(peak(render(4410)), 1, 0.001);
+#pragma once
+
+#include "tests/view/support/view.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+class EngineTest : public ViewTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+public:
+    void make(const std::string& lines, const char* patcher = "{}");
+    void* operator[](const std::string& name) const; // the object
+    void add(const std::string& name, const std::string& text);
+    void add_record(const std::string& name, const char* json); // a box as files hold it
+    void remove(const std::string& name);
+    void connect(const std::string& from, long outlet, const std::string& to, long inlet);
+    void disconnect(const std::string& from, long outlet, const std::string& to, long inlet);
+    void send(const std::string& name, const std::string& message, long inlet = 0);
+    void listen(const std::string& name); // heard() tells what its outlets send
+
+    // What waits on the main thread happens first. Frames of the left channel, or of another one.
+    std::vector<double> render(long frames, long channel = 0);
+    static double peak(const std::vector<double>& samples);
+    // The steepest second difference: a click stands out of a smooth tone.
+    static double roughness(const std::vector<double>& samples);
+
+    static void* dsp();
+    _jpatcher* p = nullptr;
+
+private:
+    std::map<std::string, _jbox*> boxes;
+    std::vector<void*> listeners;
+};

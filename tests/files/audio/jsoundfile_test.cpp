@@ -1,0 +1,195 @@
+#include "files/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/view/support/view.h"
+#include "zub/object.h"
+#include "zub/soundfile.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/resource.h>
+
+namespace {
+
+class SoundFiles : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        x = object_new("nobox"_sym, "jsoundfile"_sym);
+    }
+    void TearDown() override {
+        object_free(x);
+        ViewTest::TearDown();
+    }
+
+    long open(const char* name, long channels = 0, long frames = 0) {
+        return (long)object_method(x, "open"_sym, (long)id(), name, channels, frames);
+    }
+    long get(const char* message) { return (long)object_method(x, gensym(message)); }
+    // Two channels of 1000 frames: a slope, and its negative.
+    static std::vector<float> slope() {
+        std::vector<float> values;
+        for (int i = 0; i < 1000; ++i)
+            values.insert(values.end(), {(float)i / 1000, (float)-i / 1000});
+        return values;
+    }
+    long save(const char* name, const char (&format)[5], long bits, long floats,
+              const std::vector<float>& values, long channels = 2) {
+        open(name); // names the file
+        object_method(x, "format"_sym, (long)filetype(format));
+        ((void (*)(void*, double))zgetfn(x, "sr"_sym))(x, 48000);
+        return (long)object_method(x, "writefloats"_sym, values.data(),
+                                   (long)values.size() / channels, channels, bits, floats);
+    }
+
+    void* x = nullptr;
+};
+
+} // namespace
+
+TEST_F(SoundFiles, ReadWhatTheyWrote) {
+    const std::vector<float> values = slope();
+    const struct {
+        const char* name;
+        const char (&format)[5];
+        long bits, floats, readbits;
+        double error;
+    } cases[] = {
+        {"a.wav", "WAVE", 0, 0, 24, 1e-6},   {"b.wav", "WAVE", 16, 0, 16, 1e-4},
+        {"c.wav", "WAVE", 32, 1, 32, 0},     {"d.wav", "WAVE", 32, 0, 32, 0},
+        {"e.flac", "FLAC", 24, 0, 24, 1e-6}, {"f.aiff", "AIFF", 16, 0, 16, 1e-4},
+        {"g.aiff", "AIFF", 32, 1, 32, 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        ASSERT_EQ(save(each.name, each.format, each.bits, each.floats, values), 0);
+        ASSERT_EQ(open(each.name), 0);
+        EXPECT_EQ(get("getsr"), 48000);
+        EXPECT_EQ(get("getlength"), 1000);
+        EXPECT_EQ(get("getchannelcount"), 2);
+        EXPECT_EQ(get("getbitspersample"), each.readbits);
+        EXPECT_EQ(get("getformat"), (long)filetype(each.format));
+        std::vector<float> read(2020, 7);
+        object_method(x, "readfloats"_sym, read.data(), 0L, 1010L, 2L);
+        for (size_t i = 0; i < 2000; ++i)
+            ASSERT_NEAR(read[i], values[i], each.error) << i;
+        for (size_t i = 2000; i < 2020; ++i)
+            EXPECT_EQ(read[i], 0); // behind the end
+        object_method(x, "readfloats"_sym, read.data(), 0L, 1000L, 1L);
+        EXPECT_NEAR(read[500], 0, each.error); // both channels together
+    }
+}
+
+TEST_F(SoundFiles, TakeAnyDataAsRawSamples) {
+    write("data.raw", std::string("\x40\0\0\0\xc0\0\0\0", 8) + std::string(392, 0));
+    ASSERT_EQ(open("data.raw"), 0);
+    EXPECT_EQ(get("getlength"), 100);
+    EXPECT_EQ(get("getchannelcount"), 1);
+    EXPECT_EQ(get("getsr"), 44100);
+    float read[2];
+    object_method(x, "readfloats"_sym, read, 0L, 2L, 1L);
+    EXPECT_EQ(read[0], 0.5f);
+    EXPECT_EQ(read[1], -0.5f);
+    ASSERT_EQ(save("too loud.raw", "DATA", 32, 0, {1.5f, -3, NAN}, 1), 0);
+    EXPECT_EQ(TestFolder::read("too loud.raw"),
+              std::string("\x7f\xff\xff\xff\x80\0\0\1\0\0\0\0", 12));
+    EXPECT_NE(open("missing.wav"), 0);
+    EXPECT_EQ(get("getsr"), 0);
+    write("text.wav", "no sound");
+    EXPECT_EQ(open("text.wav"), -1);
+}
+
+TEST_F(SoundFiles, KeepTheOldRecordingWhenTheNewOneFails) {
+    ASSERT_EQ(save("take.wav", "WAVE", 16, 0, slope()), 0);
+    const std::string before = TestFolder::read("take.wav");
+    posted();
+    EXPECT_EQ(save("take.wav", "WAVE", 13, 0, slope()), -1); // no such size
+    EXPECT_NE(posted().find("bogus format specified"), std::string::npos);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1000, limit.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const long result = save("take.wav", "WAVE", 16, 0, slope());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(result, -1);
+    EXPECT_EQ(TestFolder::read("take.wav"), before);
+    EXPECT_EQ(listing(), "take.wav");
+}
+
+TEST_F(SoundFiles, PlayToTheEndAndTellItOnce) {
+    ASSERT_EQ(save("play.wav", "WAVE", 32, 1, slope()), 0);
+    double rate = 48000, left[300], right[300], *out[] = {left, right};
+    int told = 0;
+    object_method(x, "preparetoplay"_sym, 100L, &rate);
+    ASSERT_EQ(open("play.wav", -1, 256), 0); // no multiple of what is asked for
+    object_method(
+        x, "setcallback"_sym, &told, (void*)+[](void* count) { ++*(int*)count; });
+    object_method(x, "start"_sym);
+    double position = 0, backwards = -1;
+    for (int i = 0; i < 15; ++i) {
+        object_method(x, "playsamples"_sym, 2L, 100L, out);
+        if (i == 4) {
+            EXPECT_NEAR(left[50], 0.45, 0.002);
+            EXPECT_NEAR(right[50], -0.45, 0.002);
+            object_method(x, "getposition"_sym, &position);
+            EXPECT_NEAR(position, 0.5, 0.01);
+            object_method(x, "speed"_sym, &backwards); // no such thing
+        }
+    }
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(left[50], 0);
+}
+
+// Another program's files. The same as sox writes them, where it is installed.
+TEST_F(SoundFiles, AgreeWithSox) {
+    if (system("sox --version > /dev/null 2>&1"))
+        GTEST_SKIP() << "sox is not installed";
+    const std::string place = folder.string();
+    const struct {
+        const char *name, *options;
+        uint32_t format;
+        long bytes;
+    } cases[] = {
+        {"a.wav", "-b 8 -e unsigned-integer", SOUNDFORMAT_UNSIGNED, 1},
+        {"b.wav", "-b 16", SOUNDFORMAT_INTEGER, 2},
+        {"c.wav", "-b 24", SOUNDFORMAT_INTEGER, 3},
+        {"d.wav", "-b 32 -e floating-point", SOUNDFORMAT_FLOAT32, 4},
+        {"e.wav", "-b 64 -e floating-point", SOUNDFORMAT_FLOAT64, 8},
+        {"f.wav", "-e u-law", SOUNDFORMAT_ULAW, 1},
+        {"g.wav", "-e a-law", SOUNDFORMAT_ALAW, 1},
+        {"h.aiff", "-b 16", SOUNDFORMAT_INTEGER, 2},
+        {"i.aiff", "-b 24", SOUNDFORMAT_INTEGER, 3},
+        {"j.aifc", "-b 16", SOUNDFORMAT_INTEGER, 2},
+        {"k.au", "-b 16 -e signed-integer", SOUNDFORMAT_INTEGER, 2},
+        {"l.au", "-e u-law", SOUNDFORMAT_ULAW, 1},
+        {"m.au", "-b 32 -e floating-point", SOUNDFORMAT_FLOAT32, 4},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const std::string make = "sox -r 22050 -n -c 2 " + std::string(each.options) + " " + place +
+                                 "/" + each.name + " synth 1000s sine 441 2> /dev/null";
+        ASSERT_EQ(system(make.c_str()), 0);
+        t_soundfileinfo info{};
+        EXPECT_EQ(sndfile_info(each.name, id(), 0, &info), 0);
+        EXPECT_EQ(info.format, each.format);
+        EXPECT_EQ(info.bytespersample, each.bytes);
+        EXPECT_EQ(info.samplerate, 22050);
+        EXPECT_EQ(info.channels, 2);
+        EXPECT_EQ(info.frames, 1000);
+    }
+    for (const char* name : {"ours.wav", "ours.aiff", "floats.aiff", "ours.flac"}) {
+        SCOPED_TRACE(name);
+        const bool aiff = strstr(name, "aiff"), floats = strstr(name, "floats");
+        ASSERT_EQ(save(name, "WAVE", 16, 0, slope()), 0); // the name is known now
+        if (aiff)
+            ASSERT_EQ(save(name, "AIFF", floats ? 32 : 16, floats, slope()), 0);
+        else if (strstr(name, "flac"))
+            ASSERT_EQ(save(name, "FLAC", 16, 0, slope()), 0);
+        const std::string check = "test \"$(soxi -s " + place + "/" + name + ")\" = 1000 && sox " +
+                                  place + "/" + name + " -n stat 2>&1 | grep -q 'Maximum.*0.99[89]'";
+        EXPECT_EQ(system(check.c_str()), 0);
+    }
+}

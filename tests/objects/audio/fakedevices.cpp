@@ -1,0 +1,109 @@
+#include "tests/objects/audio/fakedevices.h"
+
+#include "objects/audio/jaudiowrapper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <thread>
+
+static FakeDevices& state() {
+    static auto& devices = *new FakeDevices;
+    return devices;
+}
+
+namespace {
+
+class Device : public juce::AudioIODevice {
+public:
+    explicit Device(const juce::String& name) : AudioIODevice(name, "Fake") {}
+    ~Device() override { close(); }
+
+    juce::StringArray getOutputChannelNames() override { return {"Left", "Right"}; }
+    juce::StringArray getInputChannelNames() override { return {}; }
+    juce::Array<double> getAvailableSampleRates() override {
+        return {state().rates.data(), (int)state().rates.size()};
+    }
+    juce::Array<int> getAvailableBufferSizes() override { return {64, 256}; }
+    int getDefaultBufferSize() override { return 256; }
+    juce::String open(const juce::BigInteger&, const juce::BigInteger&, double wanted,
+                      int size) override {
+        rate = wanted;
+        frames = size;
+        ++state().opened;
+        return {};
+    }
+    void close() override {
+        stop();
+        rate = 0;
+    }
+    bool isOpen() override { return rate > 0; }
+    void start(juce::AudioIODeviceCallback* callback) override {
+        state().playing = getName().startsWith("S") ? "Speakers" : "Headphones";
+        runs = true;
+        thread = std::thread([=, this] { run(callback); });
+    }
+    void stop() override {
+        runs = false;
+        if (thread.joinable())
+            thread.join();
+    }
+    bool isPlaying() override { return runs; }
+    juce::String getLastError() override { return {}; }
+    int getCurrentBufferSizeSamples() override { return frames; }
+    double getCurrentSampleRate() override { return rate; }
+    int getCurrentBitDepth() override { return 32; }
+    juce::BigInteger getActiveOutputChannels() const override { return 3; }
+    juce::BigInteger getActiveInputChannels() const override { return 0; }
+    int getOutputLatencyInSamples() override { return 0; }
+    int getInputLatencyInSamples() override { return 0; }
+
+private:
+    void run(juce::AudioIODeviceCallback* callback) {
+        std::vector<float> samples((size_t)frames);
+        float* const out[] = {samples.data(), nullptr}; // nobody needs the right one
+        while (runs) {
+            if (!state().pulled) {
+                std::fill(samples.begin(), samples.end(), 1e9f);
+                callback->audioDeviceIOCallbackWithContext(nullptr, 0, out, 2, frames, {});
+                float peak = 0;
+                for (const float each : samples)
+                    peak = std::max(peak, std::fabs(each));
+                state().peak = peak;
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    }
+
+    double rate = 0;
+    int frames = 0;
+    std::atomic<bool> runs{false};
+    std::thread thread;
+};
+
+class Type : public juce::AudioIODeviceType {
+public:
+    Type() : AudioIODeviceType("Fake") {}
+    void scanForDevices() override {
+        state().changed = [this] { callDeviceChangeListeners(); };
+    }
+    juce::StringArray getDeviceNames(bool inputs) const override {
+        juce::StringArray names;
+        for (const std::string& each : state().names)
+            if (!inputs)
+                names.add(each);
+        return names;
+    }
+    int getDefaultDeviceIndex(bool) const override { return 0; }
+    int getIndexOfDevice(juce::AudioIODevice*, bool) const override { return 0; }
+    bool hasSeparateInputsAndOutputs() const override { return true; }
+    juce::AudioIODevice* createDevice(const juce::String& output, const juce::String&) override {
+        return getDeviceNames(false).contains(output) ? new Device(output) : nullptr;
+    }
+};
+
+} // namespace
+
+FakeDevices& fake_devices() {
+    jaudiowrapper_addtype(std::make_unique<Type>());
+    return state();
+}

@@ -1,0 +1,23 @@
+// A driver whose devices are threads of the test: they can be pulled out.
+#pragma once
+
+#include <juce_audio_devices/juce_audio_devices.h>
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct FakeDevices {
+    std::vector<std::string> names{"Speakers", "Headphones"};
+    std::vector<double> rates{48000, 96000};
+    std::atomic<const char*> playing{""}; // the one that calls for blocks
+    std::atomic<bool> pulled{false};      // calls no more, and says nothing
+    std::atomic<float> peak{0};           // of what was played
+    std::atomic<int> opened{0};
+    std::function<void()> changed; // tells that the list is another one
+};
+
+FakeDevices& fake_devices(); // of the driver "Fake", which it adds

@@ -1,0 +1,305 @@
+#include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/presets/jpreset.h"
+#include "patcher/presets/preset.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/textbox.h"
+#include "tests/support/folder.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/format.h"
+#include "zub/keys.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/preset.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+// A box that keeps a number, as two classes.
+struct keeper {
+    _jbox box;
+    long value;
+};
+
+static zubclass* s_keeper_classes[2];
+
+template <int which> static void* keeper_new(symbol*, long argc, atom* argv) {
+    auto* const x = (keeper*)object_alloc(s_keeper_classes[which]);
+    if (jbox_new(&x->box, boxflag_drawfirstin, argc, argv)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void keeper_preset(keeper* x) {
+    preset_int(x, x->value);
+}
+
+static void keeper_int(keeper* x, long value) {
+    x->value = value;
+}
+
+class Preset : public CordTest {
+protected:
+    void SetUp() override {
+        CordTest::SetUp();
+        if (!s_keeper_classes[0]) {
+            make_class(0, "keeper", (method)keeper_new<0>);
+            make_class(1, "otherkeeper", (method)keeper_new<1>);
+        }
+        p = new_patcher();
+        x = (jpreset*)make("preset", R"({"id": "preset", "patching_rect": [0, 0, 100, 40]})");
+    }
+
+    static void make_class(int which, const char* name, method constructor) {
+        zubclass* const c = class_new(name, constructor, (method)jbox_free, sizeof(keeper), nullptr,
+                                      ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, 0);
+        class_addmethod(c, (method)keeper_preset, "preset", 0);
+        class_addmethod(c, (method)keeper_int, "int", ATYPE_LONG, 0);
+        class_register("box"_sym, c);
+        s_keeper_classes[which] = c;
+    }
+
+    _jbox* make(const char* classname, const char* json) {
+        const Making making(p);
+        return new_box(p, json, classname);
+    }
+    keeper* add(const char* id, const char* classname = "keeper") {
+        return (keeper*)make(classname, (R"({"id": ")" + std::string(id) + "\"}").c_str());
+    }
+    void send(const char* message, const char* arguments = "") {
+        object_method_parse(x, gensym(message), arguments, nullptr);
+    }
+    // The states of the first slots: "-" empty, "s" stored, "c" current, "p" pressed.
+    std::string states(long count = 4) const {
+        std::string text;
+        for (long n = 1; n <= count; ++n)
+            text += "-scp"[jpreset_getstate(x, n)];
+        return text;
+    }
+
+    _jpatcher* p = nullptr;
+    jpreset* x = nullptr;
+};
+
+TEST_F(Preset, MeetsASlotAtEachPoint) {
+    const _rect rect{0, 0, 100, 40}; // 8 columns and 3 rows
+    const struct {
+        double x, y;
+        long slot;
+    } cases[] = {{0, 0, 1},  {4, 4, 1},    {15.9, 15, 1}, {16, 4, 2},  {99, 4, 8},
+                 {4, 16, 9}, {99, 39, 24}, {-5, 500, 17}, {50, 30, 20}};
+    for (const auto& c : cases)
+        EXPECT_EQ(jpreset_slotat(x, rect, {c.x, c.y}), c.slot) << c.x << ' ' << c.y;
+    EXPECT_EQ(jpreset_slotat(x, {0, 0, 3, 3}, {2, 2}), 1);
+}
+
+TEST_F(Preset, StoresAndBringsBack) {
+    keeper *a = add("a"), *b = add("b");
+    a->value = 1;
+    b->value = 5'000'000'000;
+    send("store", "0"); // the first one
+    EXPECT_EQ("_preset"_sym->thing, nullptr);
+    EXPECT_EQ(states(), "c---");
+    a->value = 2;
+    send("store", "3");
+    send("store", "2049");
+    send("store", "-1");
+    EXPECT_EQ(states(), "c-s-");
+    send("int", "2"); // nothing there
+    EXPECT_EQ(a->value, 2);
+    a->value = b->value = 0;
+    send("int", "1");
+    EXPECT_EQ(a->value, 1);
+    EXPECT_EQ(b->value, 5'000'000'000);
+    send("float", "3.9");
+    EXPECT_EQ(a->value, 2);
+    EXPECT_EQ(states(), "s-c-");
+    a->value = 0;
+    send("bang");
+    EXPECT_EQ(a->value, 2);
+    send("clear", "2049");
+    send("clear", "3");
+    EXPECT_EQ(states(), "s---");
+    send("clearall");
+    EXPECT_EQ(states(), "----");
+}
+
+TEST_F(Preset, AsksWhomItsCordsSay) {
+    keeper *a = add("a"), *b = add("b");
+    connect(&x->box, 2, &b->box, 0); // left out
+    a->value = b->value = 1;
+    send("store", "1");
+    connect(&x->box, 0, &b->box, 0); // only this one
+    send("store", "2");
+    for (const auto& [slot, expected] : {std::pair("1", "10"), std::pair("2", "01")}) {
+        a->value = b->value = 0;
+        send("int", slot);
+        EXPECT_EQ(std::to_string(a->value) + std::to_string(b->value), expected) << slot;
+    }
+}
+
+TEST_F(Preset, OutlivesWhatItKeeps) {
+    keeper *a = add("a"), *b = add("b");
+    a->value = b->value = 1;
+    send("store", "1");
+    object_free(a);
+    object_free(b);
+    send("int", "1");
+    // Undo brings a box back under its id, typing makes another object of it.
+    a = add("a");
+    b = add("b", "otherkeeper");
+    send("int", "1");
+    EXPECT_EQ(a->value, 1);
+    EXPECT_EQ(b->value, 0);
+    object_free(a);
+    EXPECT_NE(saved_box(&x->box).find(R"("data":[5,"a","keeper","int",1,5,"b","keeper","int",1])"),
+              std::string::npos)
+        << saved_box(&x->box);
+}
+
+TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
+    const TestFolder folder;
+    keeper* const a = add("a");
+    a->value = 7;
+    send("store", "2");
+    a->value = 9;
+    send("store", "4");
+    const std::string text = saved(p);
+    _dictionary* const d = parse(text.c_str());
+    void* record = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &record);
+    atom argument;
+    atom_setobj(&argument, record);
+    auto* const copy = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    EXPECT_EQ(saved(copy), text);
+    auto* const other = (jpreset*)jpatcher_getboxfromid(copy, "preset"_sym);
+    object_method_typed(other, ps_int, 1, std::vector<atom>{{ATYPE_LONG, {.as_long = 2}}}.data(),
+                        nullptr);
+    EXPECT_EQ(((keeper*)jpatcher_getboxfromid(copy, "a"_sym))->value, 7);
+    object_free(copy);
+    object_free(d);
+
+    const std::string file = (folder.folder / "all.zubpresets").string();
+    send("write", ("4 \"" + file + "\"").c_str());
+    send("clearall");
+    send("read", ("\"" + file + "\"").c_str());
+    EXPECT_EQ(states(), "---s");
+    send("int", "4");
+    EXPECT_EQ(a->value, 9);
+    send("read", "nowhere.json");
+    EXPECT_EQ(posted(), "preset: file nowhere.json not found");
+}
+
+// Numbers in a file may be anything.
+TEST_F(Preset, ReadsDamagedData) {
+    add("a");
+    for (const char* data :
+         {"[5, \"a\", \"keeper\", \"int\"]", "[0]", "[-3, \"a\", \"keeper\", \"int\", 3]", "[4]",
+          "[1e300, 2, 3, 4]", "[5, 1, 2, 3, 4, 999999999, 1, 2, 3]", "[]"}) {
+        auto* const made = (jpreset*)make(
+            "preset", (R"({"preset_data": [{"number": 1, "data": )" + std::string(data) +
+                       R"(}, {"number": 70000, "data": [0]}, {"number": -1, "data": [0]}, 3]})")
+                          .c_str());
+        EXPECT_LE(made->data->slots.count(), 1);
+        object_method_parse(made, ps_int, "1", nullptr);
+        object_free(made);
+    }
+}
+
+TEST_F(Preset, TakesTheSlotsOfOldPatchers) {
+    keeper* const a = add("old");
+    void* const collector = vpreset_new(8);
+    ASSERT_EQ("#X"_sym->thing, collector);
+    // The preset's own box will be number 0.
+    object_method_parse(collector, "append"_sym, "2 1 1 13 4 x int 44 \\;", nullptr);
+    object_method_parse(collector, "append"_sym, "99999 1 0", nullptr);
+    auto* const made = (jpreset*)make("preset", "{}");
+    EXPECT_EQ("#X"_sym->thing, nullptr);
+    object_method(made, "loadbang"_sym);
+    EXPECT_EQ(jpreset_getstate(made, 2), PRESET_STORED);
+    object_method_parse(made, ps_int, "2", nullptr);
+    EXPECT_EQ(a->value, 44);
+    const std::string once = saved_box(&made->box);
+    object_method(made, "loadbang"_sym);
+    EXPECT_EQ(saved_box(&made->box), once);
+}
+
+// --- Somebody else keeps the slots
+
+struct storage {
+    _jbox box;
+};
+static std::string s_told;
+static std::vector<long> s_used;
+static zubclass* s_storage_class;
+
+static void* storage_new(symbol*, long argc, atom* argv) {
+    auto* const x = (storage*)object_alloc(s_storage_class);
+    jbox_new(&x->box, boxflag_drawfirstin, argc, argv);
+    x->box.firstin = &x->box.header;
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void storage_anything(storage*, symbol* message, long argc, atom* argv) {
+    s_told +=
+        std::string(message->name) + (argc ? " " + std::to_string(atom_getlong(argv)) : "") + "; ";
+    if (message == "store"_sym)
+        s_used.push_back(atom_getlong(argv));
+}
+
+static void storage_int(storage* x, long n) {
+    atom a;
+    atom_setlong(&a, n);
+    storage_anything(x, ps_int, 1, &a);
+}
+
+static long storage_used(storage*, long* count, atom** atoms) {
+    *count = (long)s_used.size();
+    *atoms = (atom*)sysmem_newptr((s_used.size() + 1) * sizeof(atom));
+    for (size_t i = 0; i < s_used.size(); ++i)
+        atom_setlong(*atoms + i, s_used[i]);
+    return 0;
+}
+
+TEST_F(Preset, HandsItsSlotsToAStorage) {
+    if (!s_storage_class) {
+        zubclass* const c = class_new("teststorage", (method)storage_new, (method)jbox_free,
+                                      sizeof(storage), nullptr, ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, 0);
+        class_addmethod(c, (method)storage_int, "int", ATYPE_LONG, 0);
+        class_addmethod(c, (method)storage_anything, "anything", ATYPE_GIMME, 0);
+        class_addmethod(c, (method)storage_used, "usedslotlist", ATYPE_CANT, 0);
+        class_register("box"_sym, c);
+        s_storage_class = c;
+    }
+    s_used = {3};
+    _jbox* const kept = make("teststorage", R"({"varname": "states"})");
+    object_attr_setsym(x, "pattrstorage"_sym, "states"_sym);
+    sched_dequeue();
+    EXPECT_EQ(states(), "--s-");
+    send("store", "1");
+    send("int", "3");
+    send("clear", "3");
+    send("clearall");
+    EXPECT_EQ(s_told, "store 1; int 3; delete 3; delete; ");
+    const std::string text = saved_box(&x->box);
+    EXPECT_NE(text.find(R"("pattrstorage":"states")"), std::string::npos);
+    EXPECT_EQ(text.find("preset_data"), std::string::npos);
+    object_free(kept);
+    send("int", "3");
+    EXPECT_EQ(states(), "----");
+}

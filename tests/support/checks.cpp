@@ -1,0 +1,4 @@
+// Functions tell in all tests when their callers break what they promise.
+#include "kernel/checks.h"
+
+static const bool s_on = g_checks = true;

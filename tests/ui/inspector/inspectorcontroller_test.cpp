@@ -1,0 +1,366 @@
+// The inspector of what is selected, on the sidebar's page and in its window.
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/inspector/support/inspected.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "ui/inspector/inspectorcontroller.h"
+#include "ui/inspector/singleinspector.h"
+#include "ui/inspector/tools.h"
+#include "ui/windows/jwind.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/drawercontroller.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class Inspection : public InspectorTest {
+protected:
+    void SetUp() override {
+        InspectorTest::SetUp();
+        if (getenv("ZUB_TEST_ON_DISPLAY"))
+            read_interface();
+    }
+
+    void open() {
+        document = new_patcher(R"({"rect": [100, 100, 900, 500]})");
+        slider = new_box(document, "slider", R"({"patching_rect": [10, 10, 20, 140]})");
+        button = new_box(document, "button", R"({"patching_rect": [50, 10, 24, 24]})");
+        object_method(document, "vis"_sym);
+        shown = (_patcherview*)jpatcher_get_firstview(document);
+        patcherview_set_locked(shown, 0);
+        wait();
+    }
+    static void wait() {
+        handle_messages(30);
+        settle();
+    }
+    static void select(_patcherview* in, const std::vector<void*>& boxes) {
+        std::vector<atom> atoms;
+        for (void* const box : boxes)
+            atom_setobj(&atoms.emplace_back(), box);
+        object_attr_setvalueof(in, "selectedboxes"_sym, (long)atoms.size(), atoms.data());
+    }
+
+    _patcherview* page() const { return shown->frame->getSidebarPage(); }
+    // The inspector in a view, or null.
+    static jinspector* in(const _patcherview* inspectorview) {
+        for (void* box = inspectorview ? jpatcher_get_firstobject(inspectorview->patcher) : nullptr;
+             box; box = jbox_get_nextobject(box))
+            if (object_classname(box) == "inspector"_sym)
+                return (jinspector*)box;
+        return nullptr;
+    }
+    static _jbox* tab_in(const _patcherview* inspectorview) {
+        for (void* box = jpatcher_get_firstobject(inspectorview->patcher); box;
+             box = jbox_get_nextobject(box))
+            if (object_classname(box) == "tab"_sym)
+                return (_jbox*)box;
+        return nullptr;
+    }
+    static void* first_in(const _patcherview* inspectorview) {
+        const jinspector* const x = in(inspectorview);
+        return x ? objectlist_getfirst(x->parts->inspectees) : nullptr;
+    }
+    static attreditor* row_in(const _patcherview* inspectorview, const char* name) {
+        return in(inspectorview)->parts->rows.at(gensym(name));
+    }
+    static bool run(void* view, const char* command) {
+        atom result;
+        const bool can = object_method(view, "updatecommand"_sym, gensym(command), nullptr);
+        if (can)
+            object_method_typed(view, gensym(command), 0, nullptr, &result);
+        wait();
+        return can;
+    }
+
+    _jpatcher* document;
+    _patcherview* shown;
+    _jbox *slider, *button;
+};
+
+} // namespace
+
+TEST_F(Inspection, FollowsTheSelection) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(first_in(page()), slider);
+
+    object_notify(shown, "startdrag"_sym, nullptr);
+    select(shown, {button});
+    wait();
+    EXPECT_EQ(first_in(page()), slider) << "the mouse is still choosing";
+    object_notify(shown, "enddrag"_sym, nullptr);
+    wait();
+    EXPECT_EQ(first_in(page()), button);
+
+    void* const controller = jpatcher_get_controller(document);
+    jpatchercontroller_begintransaction(controller, "test");
+    const jinspector* const before = in(page());
+    select(shown, {slider});
+    select(shown, {slider, button});
+    wait();
+    EXPECT_EQ(in(page()), before);
+    jpatchercontroller_endtransaction(controller);
+    wait();
+    EXPECT_EQ(objectlist_count(in(page())->parts->inspectees), 2);
+
+    // The sidebar shows the patcher only when it is asked to.
+    select(shown, {});
+    wait();
+    EXPECT_EQ(in(page()), nullptr);
+    EXPECT_TRUE(run(page(), "sidebarpatcherinspector"));
+    EXPECT_EQ(first_in(page()), document);
+    EXPECT_FALSE(object_method(page(), "updatecommand"_sym, "makeselectedattr"_sym, nullptr));
+    EXPECT_TRUE(run(page(), "sidebarpatcherinspector"));
+    EXPECT_EQ(in(page()), nullptr);
+
+    select(shown, {slider});
+    wait();
+    object_free(slider);
+    wait();
+    EXPECT_EQ(in(page()), nullptr);
+    EXPECT_TRUE(run(page(), "closesidebar"));
+    EXPECT_EQ(page(), nullptr);
+}
+
+TEST_F(Inspection, FindsAnObjectAsItWasLeft) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    object_method(page()->owner, "performsearch"_sym, "color");
+    jinspector* const x = in(page());
+    _jdvsection* const colors = jdataview_getnthsection(x->table, 1);
+    EXPECT_STREQ(jdataview_section_getname(x->table, colors)->name, "Color");
+    jdataview_section_setopen(x->table, colors, 0);
+    jcolumn_setwidth(jdataview_getnamedcolumn(x->table, "name"_sym), 210);
+    select(shown, {button});
+    wait();
+    EXPECT_TRUE(in(page())->parts->search.empty());
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_BASIC);
+    select(shown, {slider});
+    wait();
+    jinspector* const again = in(page());
+    EXPECT_EQ(again->parts->search, "color");
+    EXPECT_EQ(object_attr_getlong(tab_in(page()), "activetab"_sym), VIEW_ALL);
+    ASSERT_EQ(jdataview_numsections(again->table), 2);
+    EXPECT_FALSE(jdataview_section_isopen(again->table, jdataview_getnthsection(again->table, 1)));
+    EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(again->table, "name"_sym)), 210);
+}
+
+TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {
+    if (!runs_on_display())
+        return;
+    open();
+    auto* const window = (_patcherview*)inspectorcontroller_open(shown, 0, 0);
+    wait();
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(first_in(window), document);
+    select(shown, {slider});
+    wait();
+    EXPECT_EQ(first_in(window), slider);
+
+    _jpatcher* const former = document;
+    open();
+    select(shown, {button});
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, shown->holder);
+    wait();
+    EXPECT_EQ(first_in(window), button);
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, window->holder); // changes nothing
+    wait();
+    EXPECT_EQ(first_in(window), button);
+    object_free(former);
+    object_free(document);
+    wait();
+    EXPECT_EQ(in(window), nullptr);
+    _rect rect{320, 240, 420, 360};
+    patcherview_set_rect(window, &rect);
+    wait();
+    object_method(window, "wclose"_sym);
+    wait();
+    open();
+    auto* const again = (_patcherview*)inspectorcontroller_open(shown, 0, 0);
+    wait();
+    _rect now{};
+    patcherview_get_rect(again, &now);
+    EXPECT_EQ(now.width, rect.width);
+    EXPECT_EQ(now.height, rect.height);
+}
+
+TEST_F(Inspection, ScrollsBackToWhereItWas) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto position = [&] {
+        double start = 0, end = 0, place = 0, size = 0;
+        jdataview_getvertscrollvalues(in(page())->table, &start, &end, &place, &size);
+        return place;
+    };
+    jinspector_setscrollposition(in(page()), 72);
+    EXPECT_EQ(position(), 72);
+    select(shown, {button});
+    wait();
+    select(shown, {slider});
+    wait();
+    EXPECT_EQ(position(), 72);
+}
+
+TEST_F(Inspection, StaysWhenATabGoes) {
+    if (!runs_on_display())
+        return;
+    document = new_patcher(R"({"rect": [100, 100, 900, 500], "showrootpatcherontab": 1, "boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "p a", "patching_rect": [10, 10, 50, 22],
+                 "patcher": {"showontab": 1, "title": "a"}}}]})");
+    object_method(document, "vis"_sym);
+    shown = (_patcherview*)jpatcher_get_firstview(document);
+    wait();
+    _jbox* const box = jpatcher_getboxfromid(document, "a"_sym);
+    auto* const inner = (_jpatcher*)jbox_get_object(box);
+    auto* const tab = (_patcherview*)jpatcher_get_firstview(inner);
+    ASSERT_NE(tab, nullptr);
+    patcherview_showtab(tab);
+    wait();
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), tab);
+    object_attr_setlong(inner, "showontab"_sym, 0);
+    wait();
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), shown);
+    patcherview_set_locked(shown, 0);
+    select(shown, {box});
+    wait();
+    EXPECT_EQ(first_in(page()), box);
+}
+
+// Whatever a change brings about, down to the end of the inspected box.
+TEST_F(Inspection, SurvivesWhatItsChangesDo) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    const auto begin = [&](const char* name) {
+        object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+        jdataview_begincellchange(in(page())->table, "value"_sym, row_in(page(), name));
+    };
+    begin("thickness");
+    select(shown, {button});
+    wait();
+    EXPECT_EQ(first_in(page()), slider) << "its change comes first";
+    jdataview_endcellchange(in(page())->table, "value"_sym, row_in(page(), "thickness"));
+    wait();
+    EXPECT_EQ(first_in(page()), button);
+    EXPECT_FALSE(jpatchercontroller_insidetransaction(jpatcher_get_controller(document)));
+    begin("hidden");
+    object_free(button);
+    wait();
+    EXPECT_FALSE(jpatchercontroller_insidetransaction(jpatcher_get_controller(document)));
+    select(shown, {slider});
+    wait();
+    begin("thickness");
+    object_free(document);
+    wait();
+}
+
+namespace {
+
+struct settings {
+    object header;
+    void* obex;
+    long volume;
+    std::string* heard;
+};
+
+settings* new_settings(std::string* heard) {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("testsettings", nullptr, nullptr, sizeof(settings), nullptr, 0);
+        class_obexoffset_set(made, offsetof(settings, obex));
+        class_addattr(made, attr_offset_new("volume", "long"_sym, 0, nullptr, nullptr,
+                                            offsetof(settings, volume)));
+        class_attr_addattr_parse(made, "volume", "label", "symbol"_sym, 0, "Volume");
+        class_attr_addattr_parse(made, "volume", "category", "symbol"_sym, 0, "Sound");
+        class_addmethod(
+            made, (method) + [](void*, symbol** title) { *title = "Sounds"_sym; },
+            "inspector_title", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, symbol** name) { *name = "Sound"_sym; },
+            "inspector_getcommontabname", ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) + [](settings* x, symbol*, symbol* message, void*, void* data) -> void* {
+                if (message == "inspectorchange"_sym)
+                    *x->heard += ((symbol*)data)->name;
+                return nullptr;
+            },
+            "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const x = (settings*)object_alloc(c);
+    x->heard = heard;
+    return x;
+}
+
+} // namespace
+
+TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    std::string heard;
+    settings* const x = new_settings(&heard);
+    void* const window = singleinspector_new(x);
+    wait();
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(singleinspector_new(x), window);
+    auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
+    EXPECT_STREQ(object_attr_getsym(patcher, "title"_sym)->name, "Sounds");
+    auto* const first = (_patcherview*)jpatcher_get_firstview(patcher);
+    _rect rect{};
+    patcherview_get_rect(first, &rect);
+    EXPECT_EQ(rect.width, 300);
+    EXPECT_EQ(rect.height, 400);
+    EXPECT_EQ(object_attr_getlong(tab_in(first), "activetab"_sym), VIEW_ALL);
+
+    attreditor* const row = row_in(first, "volume");
+    atom eleven;
+    atom_setlong(&eleven, 11);
+    jdataview_begincellchange(in(first)->table, "value"_sym, row);
+    jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &eleven);
+    jdataview_endcellchange(in(first)->table, "value"_sym, row);
+    EXPECT_EQ(x->volume, 11);
+    EXPECT_EQ(heard, "volume");
+    object_attr_setlong(tab_in(first), "activetab"_sym, 1); // its own tab, "Sound"
+    EXPECT_TRUE(row->shown);
+
+    object_method(first, "wclose"_sym);
+    wait();
+    EXPECT_NE(object_attr_getobj(singleinspector_new(x), "inspector_patcher"_sym), nullptr);
+    wait();
+    object_free(x); // and its window with it
+    wait();
+}

@@ -1,0 +1,217 @@
+#include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "tests/externals/support/externals.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/snapshots/SnapshotListBox.h"
+#include "ui/snapshots/snapshotlistview.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+// A patcher with a slider, and its snapshots in the sidebar.
+class SnapshotWindow : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        load_external("slider");
+    }
+
+    void open() {
+        p = new_patcher(R"({"rect": [100, 100, 800, 500]})");
+        {
+            const Making making(p);
+            slider = new_box(p, "slider", R"({"parameter_enable": 1, "id": "knob",
+                "patching_rect": [20, 20, 100, 20]})");
+            new_box(p, "slider", R"({"id": "other", "patching_rect": [20, 60, 100, 20]})");
+        }
+        p->name = "song"_sym;
+        object_method(p, "vis"_sym);
+        view = (_patcherview*)jpatcher_get_firstview(p);
+        settle();
+        run(view, "sidebarsnapshots");
+        page = view->frame->getSidebarPage();
+        window = page ? page->owner : nullptr;
+        list = page ? (snapshotlistview*)page->patcher->boxes->head->thing : nullptr;
+    }
+
+    static void settle() {
+        for (int i = 0; i < 3; ++i) {
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+            sched_dequeue();
+            sysqelem_dequeue();
+        }
+    }
+    static void run(void* receiver, const char* command) {
+        atom result;
+        object_method_typed(receiver, gensym(command), 0, nullptr, &result);
+        settle();
+    }
+    bool can(const char* command) const { return object_commandenabled(window, gensym(command)); }
+
+    std::string listed() const {
+        std::string text;
+        for (long i = 0; i < (long)object_method(p, "getnumsnapshots"_sym); ++i)
+            text += (i ? " " : "") +
+                    std::string(((symbol*)object_method(p, "getsnapshotname"_sym, i))->name);
+        return text;
+    }
+
+    SnapshotListBox& rows() const {
+        return *(SnapshotListBox*)list->component->getChildComponent(0);
+    }
+    // At a place in a row of the list, which counts its header.
+    void click(int row, int x, bool twice = false) const {
+        juce::Component* const shown =
+            rows().getComponentAt(rows().getRowPosition(row, true).getCentre());
+        ASSERT_NE(shown, nullptr);
+        const juce::Point<float> place((float)x, 12);
+        const auto source = juce::Desktop::getInstance().getMainMouseSource();
+        const auto event = [&](int clicks) {
+            return juce::MouseEvent(source, place, juce::ModifierKeys::leftButtonModifier, 0, 0, 0,
+                                    0, 0, shown, shown, juce::Time::getCurrentTime(), place,
+                                    juce::Time::getCurrentTime(), clicks, false);
+        };
+        shown->mouseDown(event(1));
+        shown->mouseUp(event(1));
+        if (twice)
+            shown->mouseDoubleClick(event(2));
+        settle();
+    }
+    void select(const std::vector<_jbox*>& boxes) const {
+        std::vector<atom> atoms(boxes.size());
+        for (size_t i = 0; i < boxes.size(); ++i)
+            atom_setobj(&atoms[i], boxes[i]);
+        object_attr_setvalueof(view, "selectedboxes"_sym, (long)atoms.size(), atoms.data());
+        settle();
+    }
+
+    _jpatcher* p = nullptr;
+    _jbox* slider = nullptr;
+    _patcherview *view = nullptr, *page = nullptr;
+    object* window = nullptr;
+    snapshotlistview* list = nullptr;
+};
+
+TEST_F(SnapshotWindow, EditsTheSnapshotsOfThePatcher) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    ASSERT_EQ(list->refobject, (object*)p);
+    EXPECT_EQ(object_attr_getsym(page->patcher, "title"_sym), "patcher snapshots"_sym);
+    EXPECT_TRUE(can("snapshotwindowaddsnapshot"));
+    EXPECT_FALSE(can("snapshotwindowrestore"));
+    EXPECT_FALSE(can("undo"));
+
+    click(1, 80); // "New..."
+    run(window, "snapshotwindowaddsnapshot");
+    EXPECT_EQ(listed(), "song song[1]");
+    EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 1);
+    EXPECT_TRUE(can("undo"));
+
+    // A name is typed in its row.
+    click(2, 80, true);
+    ASSERT_EQ(list->rowtoedit, 1);
+    auto* const editor =
+        dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    ASSERT_NE(editor, nullptr);
+    editor->setText("refrain");
+    editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    settle();
+    EXPECT_EQ(listed(), "song refrain");
+    EXPECT_EQ(list->rowtoedit, -1);
+
+    object_method_typed(slider, "int"_sym, 1,
+                        std::vector<atom>{{ATYPE_LONG, {.as_long = 90}}}.data(), nullptr);
+    settle();
+    EXPECT_EQ(object_attr_getlong(p, "snapshotvalid"_sym), 0);
+    for (const char* const theme : {"default", "light"}) {
+        load_theme((std::string(theme) + ".zubtheme").c_str());
+        settle();
+        save(view->frame->createComponentSnapshot(view->frame->getLocalBounds()),
+             (std::string("snapshots-") + theme + ".png").c_str());
+    }
+    click(1, 25); // the triangle brings the first one back
+    EXPECT_EQ((long)object_method(p, "getcurrentsnapshot"_sym), 0);
+    EXPECT_EQ(object_attr_getlong(p, "snapshotvalid"_sym), 1);
+
+    run(window, "snapshotwindowdeletesnapshot");
+    EXPECT_EQ(listed(), "refrain");
+    for (const char* const before : {"song refrain", "song song[1]", "song", ""}) {
+        run(window, "undo");
+        EXPECT_EQ(listed(), before);
+    }
+    EXPECT_FALSE(can("undo"));
+    EXPECT_TRUE(can("redo"));
+}
+
+TEST_F(SnapshotWindow, FollowsTheSelection) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    select({slider}); // which takes none
+    EXPECT_EQ(list->refobject, nullptr);
+    EXPECT_EQ(object_attr_getsym(page->patcher, "title"_sym), "snapshots"_sym);
+    select({});
+    EXPECT_EQ(list->refobject, (object*)p);
+    run(window, "sidebarpatchersnapshots");
+    EXPECT_EQ(list->refobject, nullptr);
+    run(window, "sidebarpatchersnapshots");
+    EXPECT_EQ(list->refobject, (object*)p);
+
+    // What is selected while boxes are dragged counts when they are dropped.
+    object_notify(view, "startdrag"_sym, nullptr);
+    select({slider});
+    EXPECT_EQ(list->refobject, (object*)p);
+    object_notify(view, "enddrag"_sym, nullptr);
+    EXPECT_EQ(list->refobject, nullptr);
+
+    // The box of the toolbar, and the setting behind it.
+    select({});
+    object_method(window, "setautosavesnapshotstate"_sym, 1L);
+    EXPECT_EQ(object_attr_getlong(p, "autosave"_sym), 1);
+    EXPECT_EQ((long)object_method(window, "getautosavesnapshotstate"_sym), 1);
+    run(window, "undo");
+    EXPECT_EQ((long)object_method(window, "getautosavesnapshotstate"_sym), 0);
+    object_free(p); // the page goes with the window
+    p = nullptr;
+    settle();
+}
+
+TEST_F(SnapshotWindow, HasAMenuForToolbars) {
+    p = new_patcher();
+    p->name = "song"_sym;
+    const Making making(p);
+    slider = new_box(p, "slider", R"({"parameter_enable": 1})");
+    _jpatcher* const bar = new_patcher();
+    _jbox* const menu = new_box(bar, "toolbarsnapshotmenu", R"({"patching_rect": [0, 0, 90, 20]})");
+    _patcherview* const shown = show(bar);
+    object_attr_setobj(menu, "snapshotobject"_sym, p);
+    const auto choose = [menu](long value) { object_method(menu, "itemselected"_sym, value); };
+    for (int i = 0; i < 3; ++i)
+        choose(-99); // "New..."
+    EXPECT_EQ(listed(), "song song[1] song[2]");
+    choose(1);
+    choose(20000);
+    EXPECT_EQ((long)object_method(p, "getcurrentsnapshot"_sym), 1);
+    EXPECT_TRUE(jpatchercontroller_canundo(p->controller));
+    object_free(p); // the menu stays
+    choose(0);
+    EXPECT_EQ(object_attr_getobj(menu, "snapshotobject"_sym), nullptr);
+    paint(shown);
+}

@@ -1,0 +1,159 @@
+// The transport, the power button and the meters of a window's toolbars, with the real engine.
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/engine.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "ui/ZubLookAndFeel.h"
+#include "ui/toolbars/ToolbarControlComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherToolbarItemComponent.h"
+#include "zub/attr.h"
+#include "zub/itm.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+
+namespace {
+
+class AudioItems : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        [[maybe_unused]] static const bool transports = (itm_initclass(), true);
+        read_interface();
+        load_theme("default.zubtheme");
+        make("osc: cycle~ 441\n"
+             "out: dac~ 1\n"
+             "osc 0 -> out 0",
+             R"({"rect": [100, 100, 700, 450]})");
+    }
+    ToolbarControlComponent* open(const char* name) {
+        object_method(p, "vis"_sym);
+        settle();
+        auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+        return dynamic_cast<ToolbarControlComponent*>(
+            view->frame->getToolbarItemForCommand(gensym(name))->getChildComponent(0));
+    }
+    static void settle() {
+        for (int i = 0; i < 3; ++i) {
+            sched_dequeue();
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(30);
+        }
+    }
+    static void click(juce::Component& c, int y, int clicks = 1, int more = 0) {
+        const juce::Point<float> place((float)c.getWidth() / 2, (float)y);
+        const juce::Time now = juce::Time::getCurrentTime();
+        c.mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place,
+                     juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier | more), 1, 0, 0, 0,
+                     0, &c, &c, now, place, now, clicks, false});
+        settle();
+    }
+    static juce::Image paint(juce::Component& c) {
+        return c.createComponentSnapshot(c.getLocalBounds());
+    }
+    void* owner() {
+        void* found = nullptr;
+        object_obex_lookup(p, "##mixerpatcherowner##"_sym, &found);
+        return found;
+    }
+};
+
+} // namespace
+
+TEST_F(AudioItems, SwitchAudio) {
+    if (!runs_on_display())
+        return;
+    ToolbarControlComponent* const button = open("audiobutton");
+    ASSERT_TRUE(button && owner());
+    EXPECT_TRUE(button->isEnabled());
+    const auto lit = [&] {
+        const juce::Colour wanted = interface_color("audiocolor"_sym);
+        const juce::Image image = paint(*button);
+        for (int y = 0; y < image.getHeight(); ++y)
+            for (int x = 0; x < image.getWidth(); ++x)
+                if (image.getPixelAt(x, y) == wanted)
+                    return true;
+        return false;
+    };
+    EXPECT_FALSE(lit());
+    click(*button, 10, 1, juce::ModifierKeys::altModifier);
+    EXPECT_EQ(object_attr_getlong(owner(), "started"_sym), 0);
+    click(*button, 10);
+    EXPECT_EQ(object_attr_getlong(owner(), "started"_sym), 1);
+    EXPECT_TRUE(lit());
+    send("out", "0"); // from elsewhere
+    settle();
+    EXPECT_FALSE(lit());
+}
+
+TEST_F(AudioItems, SetTheGainAndShowLevels) {
+    if (!runs_on_display())
+        return;
+    ToolbarControlComponent* const slider = open("outputgain");
+    ASSERT_TRUE(slider && owner());
+    for (int i = 0; i < 100 && !slider->getValue(); ++i) // it looks for the engine's objects
+        settle();
+    EXPECT_EQ(slider->getValue(), 100);
+    void* const gain = object_new(
+        "nobox"_sym, "mixer_gaincontrol"_sym,
+        gensym((std::string(object_attr_getsym(owner(), "uniquename"_sym)->name) + ".OutputGain")
+                   .c_str()));
+    const int height = slider->getHeight();
+    const struct {
+        int y, clicks, value;
+        double gain;
+    } clicks[] = {
+        {0, 1, 127, std::pow(10, 0.5)}, // +10 dB
+        {height, 1, 0, 0},
+        {height / 3, 2, 100, 1},
+    };
+    for (const auto& each : clicks) {
+        click(*slider, each.y, each.clicks);
+        EXPECT_EQ(slider->getValue(), each.value);
+        EXPECT_NEAR(object_attr_getfloat(gain, "gain"_sym), each.gain, 1e-6);
+    }
+    object_attr_setfloat(gain, "gain"_sym, std::pow(10, 0.5)); // another window's slider
+    settle();
+    EXPECT_EQ(slider->getValue(), 127);
+    object_attr_setfloat(gain, "gain"_sym, 1);
+    const auto lit = [&] {
+        const juce::Colour wanted = interface_color("audiocolor"_sym);
+        const juce::Image image = paint(*slider);
+        int rows = 0;
+        for (int y = 0; y < height; ++y)
+            rows += image.getPixelAt(image.getWidth() / 2 - 8, y) == wanted;
+        return rows;
+    };
+    EXPECT_EQ(lit(), 0);
+    send("out", "1");
+    render(3000);
+    for (int i = 0; i < 100 && !lit(); ++i)
+        settle();
+    EXPECT_NEAR(lit(), height * 100 / 127 * 3 / 4, 5); // each fourth row is a line
+    object_free(gain);
+}
+
+TEST_F(AudioItems, StartTheTransport) {
+    if (!runs_on_display())
+        return;
+    ToolbarControlComponent* const button = open("transport");
+    ASSERT_TRUE(button);
+    itm* const time = itm_getfromarg(p, ""_sym);
+    itm_settimesignature(time, 3, 4);
+    const juce::Image stopped = paint(*button);
+    click(*button, 10, 1, juce::ModifierKeys::altModifier);
+    EXPECT_FALSE(itm_getstate(time));
+    click(*button, 10);
+    EXPECT_TRUE(itm_getstate(time));
+    itm_seek(time, itm_getticks(time), 2 * 480); // the third beat: from eight o'clock to twelve
+    const juce::Image running = paint(*button);
+    const int x = button->getWidth() / 2, y = button->getHeight() / 2;
+    EXPECT_NE(running.getPixelAt(x - 8, y - 5), stopped.getPixelAt(x - 8, y - 5));
+    EXPECT_EQ(running.getPixelAt(x + 8, y - 5), stopped.getPixelAt(x + 8, y - 5));
+    itm_settimesignature(time, 4, 4);
+    click(*button, 10);
+    EXPECT_FALSE(itm_getstate(time));
+}

@@ -1,0 +1,373 @@
+#include "ui/snapshots/SnapshotListBox.h"
+
+#include "graphics/fonts.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "ui/DrawableRemapper.h"
+#include "ui/ZubLookAndFeel.h"
+#include "ui/snapshots/snapshotlistview.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/jdrag.h"
+#include "zub/menu.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <iterator>
+
+// Where the columns of a row end: the triangle that restores, the circle that embeds.
+constexpr int restore_end = 41, embed_end = 53;
+constexpr int name_start = 54;
+
+// The name of a row while it is typed, over the row.
+class SnapshotLabel : public juce::Component {
+public:
+    SnapshotLabel(snapshotlistview* shownBox, int editedRow, const juce::String& name,
+                  const juce::Font& font)
+        : box(shownBox), row(editedRow) {
+        label.setFont(font);
+        label.setText(name, juce::dontSendNotification);
+        label.setColour(juce::Label::backgroundColourId,
+                        interface_color("inspector_texteditor_background"_sym));
+        label.setColour(juce::TextEditor::highlightColourId,
+                        interface_color("inspector_selection"_sym));
+        addAndMakeVisible(label);
+        // It is still in the middle of closing then.
+        label.onEditorHide = [this] {
+            juce::MessageManager::callAsync([there = SafePointer<SnapshotLabel>(this)] {
+                if (there)
+                    object_attr_setlong(there->box, "rowtoedit"_sym, -1);
+            });
+        };
+    }
+
+    int getRow() const { return row; }
+
+    // Who takes the label away calls this first: the list may change by the new name.
+    void commit() {
+        if (std::exchange(done, true))
+            return;
+        label.hideEditor(false);
+        atom place;
+        atom_setlong(&place, row);
+        defer_low(box, (method)snapshotlistview_rename, gensym(label.getText().toRawUTF8()), 1,
+                  &place);
+    }
+
+    void resized() override {
+        label.setBounds(name_start, 2, getWidth() - 2 - name_start, getHeight() - 4);
+    }
+    void parentHierarchyChanged() override {
+        if (getParentComponent() && !done && !label.isBeingEdited())
+            label.showEditor();
+    }
+
+private:
+    juce::Label label;
+    snapshotlistview* const box;
+    const int row;
+    bool done = false;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotLabel)
+};
+
+// --- Rows
+
+static long ask(const snapshotlistview* box, symbol* message, long row = 0) {
+    return (long)object_method(box->refobject, message, row);
+}
+
+void* SnapshotListBoxModel::getSectionAtIndex(int) {
+    return "Snapshots"_sym;
+}
+
+int SnapshotListBoxModel::getNumRowsForSection(void*) {
+    return box->refobject ? (int)ask(box, "getnumsnapshots"_sym) + 1 : 0;
+}
+
+bool SnapshotListBoxModel::isNewRow(int row) const {
+    return box->refobject && row == ask(box, "getnumsnapshots"_sym);
+}
+
+juce::String SnapshotListBoxModel::getSectionHeaderName(void*) {
+    return juce::String::fromUTF8(str_tr("Snapshots"));
+}
+
+static juce::String name_of(const snapshotlistview* box, int row) {
+    const auto* const name =
+        (symbol*)object_method(box->refobject, "getsnapshotname"_sym, (long)row);
+    return juce::String::fromUTF8(name ? name->name : "");
+}
+
+void SnapshotListBoxModel::getSectionItem(void*, int row, juce::Image& icon,
+                                          juce::Image* secondIcon, juce::String& text,
+                                          juce::String& detail) {
+    icon = {};
+    text.clear();
+    detail.clear();
+    if (!box->refobject)
+        return;
+    if (isNewRow(row)) {
+        text = juce::String::fromUTF8(str_tr("New..."));
+        return;
+    }
+    detail = name_of(box, row);
+    const bool odd = row % 2;
+    const Icon state = row != ask(box, "getcurrentsnapshot"_sym)                  ? OTHER
+                       : object_attr_getlong(box->refobject, "snapshotvalid"_sym) ? CURRENT
+                                                                                  : CHANGED;
+    icon = getIcon(state, odd);
+    if (secondIcon)
+        *secondIcon = getIcon(ask(box, "getembedsnapshot"_sym, row) ? EMBEDDED : INFILE, odd);
+}
+
+// --- Looks
+
+juce::Image SnapshotListBoxModel::getIcon(Icon icon, bool oddRow) {
+    const struct {
+        const char* file;
+        symbol* line;
+        symbol* fill;
+        double scale;
+    } drawings[] = {
+        {"cp_triangle_fill.svg", "zubwindow_posttext"_sym, "zubwindow_posttext"_sym, 2.25},
+        {"cp_triangle_fill.svg", "toolbar_disabled_inactive"_sym, "toolbar_disabled_inactive"_sym,
+         2.25},
+        {"cp_triangle_fill.svg", "toolbar_enabled_modified"_sym, "toolbar_enabled_modified"_sym,
+         2.25},
+        {"filledcircle.svg", "zubwindow_posttext"_sym,
+         oddRow ? "inspector_background"_sym : "refbar_stripe2"_sym, 3},
+        {"circle.svg", "zubwindow_posttext"_sym,
+         oddRow ? "inspector_background"_sym : "refbar_stripe2"_sym, 3},
+    };
+    const auto& drawing = drawings[icon];
+    auto& kept = icons[icon][oddRow];
+    const juce::Colour line = interface_color(drawing.line), fill = interface_color(drawing.fill);
+    if (kept.image.isValid() && kept.line == line && kept.fill == fill)
+        return kept.image;
+    juce::Drawable* original = nullptr;
+    jsvg_load_drawable(drawing.file, &original);
+    if (!original)
+        return {};
+    DrawableRemapper remapper(original);
+    remapper.setMapColor(juce::Colours::black, line);
+    remapper.setMapColor(juce::Colours::white, fill);
+    const int height = getRowHeight(), size = (int)(height / drawing.scale),
+              left = (int)(height / 2. - size / 2.);
+    kept = {juce::Image(juce::Image::ARGB, height, height, true), line, fill};
+    juce::Graphics g(kept.image);
+    remapper.createRemappedCopy()->drawWithin(
+        g, juce::Rectangle<int>(left, left - 4, size, size).toFloat(),
+        juce::RectanglePlacement::centred, 1);
+    return kept.image;
+}
+
+juce::Font SnapshotListBoxModel::getSectionItemFont(void*, int) {
+    return find_font(systemfontsym(), 0, false, 13, false).italicised();
+}
+
+juce::Colour SnapshotListBoxModel::getSectionHeaderBackgroundColour(void*, bool) {
+    return interface_color("inspector_background"_sym);
+}
+
+juce::Colour SnapshotListBoxModel::getSectionHeaderTextColour(void*, bool) {
+    return interface_color("zubwindow_posttext"_sym);
+}
+
+juce::Colour SnapshotListBoxModel::getSectionItemTextColour(void*, int, bool) {
+    return interface_color("zubwindow_posttext"_sym);
+}
+
+juce::Colour SnapshotListBoxModel::getSectionItemBackgroundColour(void*, int row, bool selected) {
+    if (selected)
+        return interface_color("inspector_selectedrow"_sym)
+            .withMultipliedAlpha(box->focused ? 1.0f : 0.5f);
+    return interface_color(row % 2 ? "inspector_background"_sym : "refbar_stripe2"_sym);
+}
+
+bool SnapshotListBoxModel::paintSectionRowItem(void* section, int row, juce::Graphics& g, int width,
+                                               int height, bool selected) {
+    juce::Image icon, second;
+    juce::String text, detail;
+    getSectionItem(section, row, icon, &second, text, detail);
+    g.setColour(getSectionItemBackgroundColour(section, row, selected));
+    if (auto* const look = box->component
+                               ? dynamic_cast<ZubLookAndFeel*>(&box->component->getLookAndFeel())
+                               : nullptr)
+        look->paintRowItem(g, width, height, selected, row % 2, getSectionItemFont(section, row),
+                           icon, &second, text, detail, false);
+    const int insertion = (int)box->insertionindex;
+    if (insertion < 0)
+        return true;
+    g.setColour(juce::Colours::steelblue);
+    if (insertion == row && insertion != box->draggedrow)
+        g.fillRect(0, 0, width, 2);
+    else if (isNewRow(row) && insertion == getNumRowsForSection(section))
+        g.fillRect(0, height - 2, width, 2);
+    return true;
+}
+
+bool SnapshotListBoxModel::paintSectionHeader(void* section, juce::Graphics& g, int width,
+                                              int height, bool) {
+    g.fillAll(interface_color("inspector_header_background"_sym));
+    g.setColour(interface_color("inspector_headerline"_sym));
+    g.fillRect(0, 0, width, 1);
+    g.setColour(interface_color("zubwindow_posttext"_sym));
+    g.setFont(find_font(systemfontsym(), 0, true, 15, false));
+    g.drawText(getSectionHeaderName(section), 26, 0, width - 26, height,
+               juce::Justification::centredLeft, true);
+    return true;
+}
+
+juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* section, int row,
+                                                                     bool selected,
+                                                                     juce::Component* existing) {
+    const std::unique_ptr<juce::Component> former(existing);
+    auto* const label = dynamic_cast<SnapshotLabel*>(existing);
+    const bool edited = row == box->rowtoedit && selected && box->refobject && !isNewRow(row);
+    if (label && edited && label->getRow() == row)
+        return const_cast<std::unique_ptr<juce::Component>&>(former).release();
+    if (label)
+        label->commit();
+    return edited ? new SnapshotLabel(box, row, name_of(box, row), getSectionItemFont(section, row))
+                  : nullptr;
+}
+
+// --- What the user does
+
+void SnapshotListBoxModel::tell(const char* message) {
+    object_method(box, gensym(message));
+}
+
+void SnapshotListBoxModel::sectionItemClicked(void* section, int row, const juce::MouseEvent& e) {
+    const int x = e.getMouseDownX();
+    if (isNewRow(row))
+        tell("addsnapshot");
+    else if (x <= restore_end)
+        tell("doubleclicked");
+    else if (x <= embed_end)
+        object_method(box->refobject, "setembedsnapshot"_sym, (long)row,
+                      (long)!ask(box, "getembedsnapshot"_sym, row));
+    else if (e.mods.isPopupMenu())
+        showMenu(row, e);
+    else {
+        object_attr_setlong(box, "rowtoedit"_sym, -1);
+        selectedRowsChangedInSection(section, row);
+    }
+}
+
+static void show_file(void* client, long row) {
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    if (object_method(client, "getfileinfo"_sym, row, name, &folder))
+        return;
+    if (void* const workspace = object_new("nobox"_sym, "workspace"_sym)) {
+        object_method(workspace, "revealinfinder"_sym, (long)folder, name);
+        object_free(workspace);
+    }
+}
+
+void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
+    auto* const view =
+        box->owner ? (_patcherview*)object_attr_getobj(box->owner, "patcherview"_sym) : nullptr;
+    if (!view)
+        return;
+    const bool embedded = ask(box, "getembedsnapshot"_sym, row);
+    const struct {
+        const char* label;
+        const char* message;
+    } entries[] = {
+        {"Restore Snapshot", "doubleclicked"},
+        {"Snapshot", "snapshotselected"},
+        {"Add Snapshot", "addsnapshot"},
+        {embedded ? "Unembed Snapshot" : "Embed Snapshot", "toggleembedsnapshot"},
+        {"Rename Snapshot", "renameselectedsnapshot"},
+        {"Delete Snapshot", "deleteselectedsnapshot"},
+        {"Show in Finder", nullptr},
+    };
+    symbol* labels[std::size(entries)];
+    for (size_t i = 0; i < std::size(entries); ++i)
+        labels[i] = gensym_tr(entries[i].label);
+    const juce::Point<int> place = e.getScreenPosition();
+    const juce::Component::SafePointer<juce::Component> there(box->component);
+    const long chosen = jmenu_proxy_popup((long)std::size(entries), labels,
+                                          patcherview_getrootview(view), place.x, place.y);
+    if (chosen < 0 || !there || !box->refobject)
+        return;
+    if (entries[chosen].message)
+        tell(entries[chosen].message);
+    else
+        show_file(box->refobject, row);
+}
+
+void SnapshotListBoxModel::sectionItemDoubleClicked(void*, int row, const juce::MouseEvent&) {
+    if (!isNewRow(row))
+        tell("renameselectedsnapshot");
+}
+
+void SnapshotListBoxModel::selectedRowsChangedInSection(void*, int row) {
+    if (!isNewRow(row))
+        box->lastselectedrow = row;
+    if (box->owner)
+        object_method(box->owner, "refreshcommands"_sym);
+}
+
+void SnapshotListBoxModel::deleteKeyPressed(void*, int row) {
+    if (!isNewRow(row))
+        tell("deleteselectedsnapshot");
+}
+
+void SnapshotListBoxModel::returnKeyPressed(void*, int row) {
+    tell(isNewRow(row) ? "addsnapshot" : "doubleclicked");
+}
+
+juce::String SnapshotListBoxModel::getSectionDragSourceDescription(void*,
+                                                                   juce::SparseSet<int> rows) {
+    box->draggedrow = rows.isEmpty() || isNewRow(rows[0]) ? -1 : rows[0];
+    if (box->draggedrow < 0)
+        return {};
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, box, nullptr);
+    return juce::String::fromUTF8(jdrag_tostring(drag));
+}
+
+// --- The list
+
+SnapshotListBox::SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows)
+    : HierarchicalListBox({}, rows), box(shownBox), model(rows) {
+    setColour(backgroundColourId, juce::Colours::transparentBlack);
+}
+
+int SnapshotListBox::getSelectedSnapshot() const {
+    const int selected = getSelectedRow();
+    void* section = nullptr;
+    int row = -1;
+    bool header = false;
+    if (selected >= 0)
+        rowToSectionAndRow(selected, &section, row, header);
+    return header || model->isNewRow(row) ? -1 : row;
+}
+
+void SnapshotListBox::selectNext() {
+    if (!model->isNewRow(getSelectedRow())) // the header is row 0: this is the one behind
+        HierarchicalListBox::selectNext();
+}
+
+void SnapshotListBox::fixSelection() {
+    const int row = getSelectedRow() - 1;
+    if (row >= 0 && model->isNewRow(row)) {
+        if (row > 0)
+            selectRow(row, false, true);
+        else
+            deselectAllRows();
+    }
+    model->selectedRowsChangedInSection(nullptr, getSelectedSnapshot());
+}
+
+int SnapshotListBox::getInsertionRow(juce::Point<int> place) const {
+    return juce::jlimit(0, model->getNumRowsForSection(nullptr),
+                        getInsertionIndexForPosition(place.x, place.y) - 1);
+}

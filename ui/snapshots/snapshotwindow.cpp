@@ -1,0 +1,515 @@
+// "snapshotwindow": the snapshots of the object that is selected in a patcher, or of the patcher
+// itself, in a page of its sidebar or a window of their own. A patcher with one box.
+//
+// Made with the object whose snapshots are shown first, and the view that has the sidebar. Both may
+// be null.
+
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "patcher/editing/stateedits.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "patcher/startupclasses.h"
+#include "ui/snapshots/snapshotlistview.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/jcolor.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/menu.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstddef>
+#include <utility>
+
+namespace {
+
+struct snapshotwindow {
+    object header;
+    void* obex;
+    object* patcher; // its own, as the next two
+    object* view;
+    snapshotlistview* list;
+    object* host;    // null: a window of its own
+    object* holder;  // the window around the host
+    object* tracked; // the view whose selection decides what is shown
+    object* application;
+    object* shown; // the object with the snapshots, or null
+    char dragging;
+};
+
+zubclass* s_class;
+bool s_showpatcher = true; // with nothing selected. For all windows
+
+// --- Watching others
+
+void watch(snapshotwindow* x, object*& place, void* next) {
+    if (place == next)
+        return;
+    if (place)
+        object_detach_byptr(x, place);
+    place = (object*)next;
+    if (next)
+        object_attach_byptr_register(x, next, "nobox"_sym);
+}
+
+object* controller_of(const snapshotwindow* x) {
+    void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
+    return patcher ? (object*)jpatcher_get_controller(patcher) : nullptr;
+}
+
+void refreshcommands(snapshotwindow* x) {
+    if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
+        object_method(view, "commandupdate"_sym);
+}
+
+// --- The object whose snapshots are shown
+
+void set_title(snapshotwindow* x) {
+    if (!x->patcher)
+        return;
+    char name[512] = "";
+    if (x->shown && object_classname(x->shown) == "jpatcher"_sym)
+        strncpy_zero(name, "patcher", sizeof(name));
+    else if (x->shown && zgetfn(x->shown, "helpname"_sym))
+        object_method(x->shown, "helpname"_sym, name);
+    if (x->shown && !*name)
+        strncpy_zero(name, object_classname(x->shown)->name, sizeof(name));
+    char title[1024];
+    if (x->shown)
+        sprintf_tr(title, "%s snapshots", name);
+    else
+        strncpy_zero(title, str_tr("snapshots"), sizeof(title));
+    object_attr_setsym(x->patcher, "title"_sym, gensym(title));
+}
+
+void show(snapshotwindow* x, object* next) {
+    watch(x, x->shown, next);
+    if (x->list)
+        object_attr_setobj(x->list, "refobject"_sym, next);
+    set_title(x);
+    object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
+    refreshcommands(x);
+}
+
+void resize(snapshotwindow* x) {
+    _rect rect;
+    if (!x->view || !x->list || patcherview_get_rect(x->view, &rect))
+        return;
+    rect.x = rect.y = 0;
+    jbox_set_rect_for_view(x->list, x->view, &rect);
+}
+
+object* selected_object(snapshotwindow* x, bool* any) {
+    long count = 0;
+    atom* boxes = nullptr;
+    object_attr_getvalueof(x->tracked, "selectedboxes"_sym, &count, &boxes);
+    *any = count > 0;
+    auto* const box = count == 1 ? atom_getobj(boxes) : nullptr;
+    sysmem_freeptr(boxes);
+    auto* const one = box ? (object*)jbox_get_object(box) : nullptr;
+    return one && object_method(one, "cansnapshot"_sym) ? one : nullptr;
+}
+
+void check_selection(snapshotwindow* x) {
+    if (!x->view || !object_attr_getchar(x->view, "visible"_sym))
+        return;
+    bool any = false;
+    object* next = x->tracked ? selected_object(x, &any) : nullptr;
+    if (!any) {
+        void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
+        next = s_showpatcher && patcher && zgetfn(patcher, "cansnapshot"_sym) ? (object*)patcher
+                                                                              : nullptr;
+    }
+    if (next == x->shown && x->list && x->list->rowtoedit != -1)
+        return; // a name is being typed
+    show(x, next);
+    resize(x);
+}
+
+void follow_window(snapshotwindow* x, object* window) {
+    if (!window || !x->host || window != x->holder)
+        return;
+    void* const front = object_method(window, "getassoc"_sym);
+    if (front == x->view)
+        return;
+    void* view = nullptr;
+    object_method(x->host, "currenttabpatcherview"_sym, &view);
+    if (view == x->tracked)
+        return;
+    watch(x, x->tracked, view);
+    check_selection(x);
+}
+
+// --- Commands
+
+long selected(const snapshotwindow* x) {
+    return x->shown && x->list ? object_attr_getlong(x->list, "selectedsnapshot"_sym) : -1;
+}
+
+long ask(const snapshotwindow* x, symbol* message, long value = 0) {
+    return x->shown ? (long)object_method(x->shown, message, value) : 0;
+}
+
+void send(const snapshotwindow* x, symbol* message, std::initializer_list<atom> atoms) {
+    object_method_typed(x->shown, message, (long)atoms.size(), (atom*)atoms.begin(), nullptr);
+}
+
+atom number(long value) {
+    return {ATYPE_LONG, {.as_long = value}};
+}
+
+void restore(snapshotwindow* x) {
+    if (const long row = selected(x); row >= 0)
+        send(x, "restore"_sym, {number(row)});
+}
+
+void take(snapshotwindow* x) {
+    const long row = selected(x);
+    if (row < 0)
+        return;
+    const SnapshotEdit editing(x->shown);
+    send(x, "snapshot"_sym, {number(row)});
+    if (x->shown)
+        object_method(x->shown, "setcurrentsnapshot"_sym, row);
+}
+
+void add(snapshotwindow* x) {
+    if (!x->shown || !x->list)
+        return;
+    auto* const name =
+        (symbol*)object_method(x->shown, "proposename"_sym, x->list->lastselectedrow);
+    {
+        const SnapshotEdit editing(x->shown);
+        send(x, "addsnapshot"_sym,
+             {number(ask(x, "getnumsnapshots"_sym)), {ATYPE_SYM, {.as_sym = name}}});
+    }
+    if (x->shown && x->list)
+        object_attr_setlong(x->list, "selectedsnapshot"_sym, ask(x, "getcurrentsnapshot"_sym));
+}
+
+void rename_selected(snapshotwindow* x) {
+    if (const long row = selected(x); row >= 0)
+        object_attr_setlong(x->list, "rowtoedit"_sym, row);
+}
+
+void toggle_embed(snapshotwindow* x) {
+    if (const long row = selected(x); row >= 0)
+        object_method(x->shown, "setembedsnapshot"_sym, row,
+                      (long)!ask(x, "getembedsnapshot"_sym, row));
+}
+
+void delete_selected(snapshotwindow* x) {
+    const long row = selected(x);
+    if (row < 0)
+        return;
+    const SnapshotEdit editing(x->shown);
+    send(x, "deletesnapshot"_sym, {number(row)});
+}
+
+void export_selected(snapshotwindow* x) {
+    if (const long row = selected(x); row >= 0)
+        send(x, "exportsnapshot"_sym, {number(row)});
+}
+
+void export_all(snapshotwindow* x) {
+    if (x->shown)
+        object_method(x->shown, "exportallsnapshots"_sym);
+}
+
+void import(snapshotwindow* x) {
+    if (x->shown)
+        object_method(x->shown, "importsnapshots"_sym);
+}
+
+void close_sidebar(snapshotwindow* x) {
+    if (x->tracked)
+        object_method_typed(x->tracked, "closesidebar"_sym, 0, nullptr, nullptr);
+}
+
+void toggle_patcher(snapshotwindow* x) {
+    s_showpatcher = !s_showpatcher;
+    check_selection(x);
+}
+
+void undo(snapshotwindow* x) {
+    jpatchercontroller_undo(controller_of(x));
+}
+
+void redo(snapshotwindow* x) {
+    jpatchercontroller_redo(controller_of(x));
+}
+
+void nothing(snapshotwindow*) {
+}
+
+long always(snapshotwindow*, symbol*) {
+    return 1;
+}
+
+long has_selection(snapshotwindow* x, symbol*) {
+    return selected(x) >= 0;
+}
+
+long can_take(snapshotwindow* x, symbol*) {
+    return x->list && ask(x, "cansnapshot"_sym);
+}
+
+// Objects that have a say in this do it themselves.
+long can_export_all(snapshotwindow* x, symbol* name) {
+    return x->list && ask(x, "getnumsnapshots"_sym) > 0 && zgetfn(x->shown, name);
+}
+
+long can_import(snapshotwindow* x, symbol* name) {
+    return x->shown && zgetfn(x->shown, name);
+}
+
+long has_object(snapshotwindow* x, symbol*) {
+    return x->shown != nullptr;
+}
+
+long can_title(snapshotwindow* x, symbol* name) {
+    jmenu_command_setstate(name, x->view && object_method(x->view, "hasfocus"_sym));
+    return 1;
+}
+
+long can_toggle_patcher(snapshotwindow*, symbol* name) {
+    jmenu_command_setstate(name, s_showpatcher);
+    return 1;
+}
+
+// Only these edits are undone from here.
+long can_undo(snapshotwindow* x, symbol*) {
+    void* const controller = controller_of(x);
+    return controller && jpatchercontroller_canundo(controller) &&
+           jpatchercontroller_topundocategory(controller) == "snapshotlist"_sym;
+}
+
+long can_redo(snapshotwindow* x, symbol*) {
+    void* const controller = controller_of(x);
+    return controller && jpatchercontroller_canredo(controller) &&
+           jpatchercontroller_topredocategory(controller) == "snapshotlist"_sym;
+}
+
+struct command {
+    const char* name;
+    void (*run)(snapshotwindow*);
+    long (*enabled)(snapshotwindow*, symbol*);
+};
+
+constexpr command s_commands[] = {
+    {"closesidebar", close_sidebar, always},
+    {"titleenabler", nothing, can_title},
+    {"sidebarpatchersnapshots", toggle_patcher, can_toggle_patcher},
+    {"snapshotwindowrestore", restore, has_selection},
+    {"snapshotwindowsnapshot", take, has_selection},
+    {"snapshotwindowaddsnapshot", add, can_take},
+    {"snapshotwindoweditsnapshot", rename_selected, has_selection},
+    {"snapshotwindowtoggleembedsnapshot", toggle_embed, has_selection},
+    {"snapshotwindowdeletesnapshot", delete_selected, has_selection},
+    {"exportallsnapshots", export_all, can_export_all},
+    {"exportsnapshot", export_selected, has_selection},
+    {"importsnapshots", import, can_import},
+    {"autosavesnapshotenabler", nothing, has_object},
+    {"undo", undo, can_undo},
+    {"redo", redo, can_redo},
+};
+
+void run_command(snapshotwindow* x, symbol* name, long, atom*, atom* result) {
+    for (const command& each : s_commands)
+        if (name == gensym(each.name) && each.enabled(x, name))
+            each.run(x);
+    if (result)
+        atom_setlong(result, 1);
+}
+
+long updatecommand(snapshotwindow* x, symbol* name, long* handled) {
+    method enabler;
+    if (object_getenabler(x, name, &enabler))
+        return 0; // the view knows it
+    if (handled)
+        *handled = 1;
+    return object_commandenabled(x, name);
+}
+
+long toolbarcommandvisible(snapshotwindow* x, symbol* name) {
+    return name != "sidebarpatchersnapshots"_sym || !x->shown ||
+           object_classname(x->shown) == "jpatcher"_sym;
+}
+
+// --- Whether the object takes snapshots when it is saved
+
+long getautosavesnapshotstate(snapshotwindow* x) {
+    return x->shown ? object_attr_getlong(x->shown, "autosavesnapshot"_sym) : 0;
+}
+
+void setautosavesnapshotstate(snapshotwindow* x, long on) {
+    if (x->shown && jpatchercontroller_autosavesnapshot(x->shown, on))
+        object_attr_setlong(x->shown, "autosavesnapshot"_sym, on);
+}
+
+// --- Its own patcher
+
+void* makepatcherview(snapshotwindow* x, long embedded) {
+    if (object* const former = x->view) {
+        watch(x, x->view, nullptr);
+        object_free(former);
+    }
+    atom atoms[2];
+    atom_setobj(atoms, x->patcher);
+    atom_setsym(atoms + 1, ps_); // whoever asked shows it
+    void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
+    watch(x, x->view, view);
+    if (view)
+        object_attr_setobj(view, "owner"_sym, x);
+    return view;
+}
+
+bool make_patcher(snapshotwindow* x) {
+    constexpr double place[] = {600, 100, 250, 600};
+    _dictionary* const d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @title snapshots "
+                                              "@presentation 0 @noedit 1 @toolbarid snapshots",
+                                              place[0], place[1], place[2], place[3]);
+    atom argument;
+    atom_setobj(&argument, d);
+    void* const patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!patcher)
+        return false;
+    jcolor_linkcolor(patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
+    object_attr_setchar(patcher, "locked"_sym, 1);
+    for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
+        object_attr_setchar(patcher, bar, 0);
+    watch(x, x->patcher, patcher);
+    x->list = (snapshotlistview*)newobject_sprintf(
+        patcher, "@zubclass snapshotlistview @patching_rect %.2f %.2f %.2f %.2f", place[0],
+        place[1], place[2], place[3]);
+    if (x->list)
+        object_attr_setobj(x->list, "owner"_sym, x);
+    return x->list;
+}
+
+// --- Life
+
+void* snapshotwindow_new(object* shown, object* host) {
+    auto* const x = (snapshotwindow*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->host = host;
+    if (!make_patcher(x)) {
+        object_free(x);
+        return nullptr;
+    }
+    show(x, shown);
+    makepatcherview(x, host != nullptr);
+    if (host) {
+        object_method(host, "getholder"_sym, &x->holder);
+        object_method(host, "setdocwindowview"_sym, x->view);
+        void* view = nullptr;
+        object_method(host, "currenttabpatcherview"_sym, &view);
+        watch(x, x->tracked, view);
+    } else {
+        object_method(x->patcher, "vis"_sym);
+    }
+    watch(x, x->application, "zub"_sym->thing);
+    resize(x);
+    return x;
+}
+
+void snapshotwindow_free(snapshotwindow* x) {
+    for (object** const place : {&x->application, &x->shown, &x->tracked, &x->view})
+        watch(x, *place, nullptr);
+    if (object* const patcher = x->patcher) {
+        watch(x, x->patcher, nullptr);
+        object_free(patcher);
+    }
+}
+
+// Whoever tells that it goes is still at it.
+void leave(snapshotwindow* x) {
+    x->list = nullptr;
+    defer_low(x, (method)object_free, nullptr, 0, nullptr);
+}
+
+void hear_end(snapshotwindow* x, void* sender) {
+    const bool last = sender == x->patcher || (sender == x->view && x->host);
+    if (sender == x->patcher)
+        x->list = nullptr;
+    for (object** const place : {&x->patcher, &x->view, &x->tracked, &x->application})
+        if (*place == sender)
+            *place = nullptr;
+    if (x->shown == sender) {
+        x->shown = nullptr;
+        show(x, nullptr);
+    }
+    if (last)
+        leave(x);
+}
+
+void hear_change(snapshotwindow* x, void* sender, symbol* attribute) {
+    if (sender == x->application && attribute == "activewindow"_sym)
+        follow_window(x, (object*)object_attr_getobj(x->application, attribute));
+    else if (sender == x->view && attribute == "rect"_sym)
+        resize(x);
+    else if ((sender == x->view && attribute == "visible"_sym) ||
+             (sender == x->tracked && attribute == "selectedboxes"_sym && !x->dragging) ||
+             (sender == x->shown && attribute == "snapshotvalid"_sym))
+        check_selection(x);
+    else if (sender == x->shown && attribute == "autosavesnapshot"_sym)
+        object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
+}
+
+void notify(snapshotwindow* x, symbol*, symbol* message, void* sender, void* data) {
+    if (message == "free"_sym) {
+        hear_end(x, sender);
+    } else if (message == "attr_modified"_sym && data) {
+        hear_change(x, sender, (symbol*)object_method(data, "getname"_sym));
+    } else if (sender == x->tracked && message == "startdrag"_sym) {
+        x->dragging = 1;
+    } else if (sender == x->tracked && message == "enddrag"_sym) {
+        x->dragging = 0;
+        check_selection(x);
+    } else if (sender == x->shown && message == "snapshotlistchanged"_sym) {
+        check_selection(x);
+    }
+}
+
+} // namespace
+
+void snapshotwindow_initclass() {
+    snapshotlistview_initclass();
+    zubclass* const c =
+        class_new("snapshotwindow", (method)snapshotwindow_new, (method)snapshotwindow_free,
+                  sizeof(snapshotwindow), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(snapshotwindow, obex));
+    class_addrow(c, {.name = "patcherview",
+                     .type = "object",
+                     .flags = ATTR_FLAG_NOSET,
+                     .offset = offsetof(snapshotwindow, view)});
+    for (const command& each : s_commands)
+        class_addcommand(c, (method)run_command, (method)each.enabled, nullptr, each.name);
+    const messagerow messages[] = {
+        {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
+        {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
+        {"toolbarcommandvisible", (method)toolbarcommandvisible},
+        {"updatecommand", (method)updatecommand},
+        {"refreshcommands", (method)refreshcommands},
+        {"doubleclicked", (method)restore},
+        {"deleteselectedsnapshot", (method)delete_selected},
+        {"makepatcherview", (method)makepatcherview},
+        {"notify", (method)notify},
+    };
+    class_addmessages(c, messages);
+    class_register("nobox"_sym, c);
+    s_class = c;
+}

@@ -1,0 +1,19 @@
+#include "ui/toolbars/patcheraudio.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "view/frame/PatcherToolbarItemComponent.h"
+#include "view/patcherview.h"
+#include "zub/attr.h"
+#include "zub/jpatcher.h"
+
+void* toolbaritem_getmixerpatcherowner(const PatcherToolbarItemComponent& item) {
+    void* const view = item.getActivePatcherview();
+    return view ? patcherview_getmixerpatcherowner(view) : nullptr;
+}
+
+bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* owner) {
+    void* const view = item.getActivePatcherview();
+    void* const top = view ? jpatcher_get_toppatcher(patcherview_get_patcher(view)) : nullptr;
+    return (top && object_attr_getchar(top, "isolateaudio"_sym)) ||
+           (owner && object_attr_getlong(owner, "exclusivepatcher"_sym));
+}
