@@ -47,11 +47,17 @@ public:
             jtoolbaritem_processclick(item, window->getWindowObject(), toolbar.owner, 0, 0, 0);
     }
 
-    void buttonStateChanged() override {
-        if (isOver() && !isDown())
-            toolbar.showCaption(*this);
-        else
-            toolbar.hideCaption();
+    void mouseEnter(const juce::MouseEvent& event) override {
+        juce::Button::mouseEnter(event);
+        toolbar.showCaption(*this);
+    }
+    void mouseExit(const juce::MouseEvent& event) override {
+        juce::Button::mouseExit(event);
+        toolbar.hideCaption();
+    }
+    void mouseDown(const juce::MouseEvent& event) override {
+        toolbar.hideCaption();
+        juce::Button::mouseDown(event);
     }
 
     void paintButton(juce::Graphics& g, bool over, bool down) override {
@@ -100,7 +106,6 @@ JedToolbarComponent::JedToolbarComponent(object* ownerObject, const jtoolbar* de
 
 JedToolbarComponent::~JedToolbarComponent() {
     jm_mainmenu().removeListener(this);
-    slots.clear(); // they may still hide the caption
     object_free(caption);
 }
 
