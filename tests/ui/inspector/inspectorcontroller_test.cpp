@@ -226,6 +226,29 @@ TEST_F(Inspection, ScrollsBackToWhereItWas) {
     EXPECT_EQ(position(), 72);
 }
 
+// As when the objects become parameters, and have more settings.
+TEST_F(Inspection, KeepsSectionsClosedWhenItsRowsAreMadeAnew) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider, button});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    const jinspector* const before = in(page());
+    symbol* const name =
+        jdataview_section_getname(before->table, jdataview_getnthsection(before->table, 1));
+    jdataview_section_setopen(before->table, jdataview_getnthsection(before->table, 1), 0);
+    object_method(page()->owner, "checkselection"_sym, 1L);
+    wait();
+    const jinspector* const now = in(page());
+    ASSERT_GT(jdataview_numsections(now->table), 2);
+    _jdvsection* const section = jdataview_getnthsection(now->table, 1);
+    EXPECT_EQ(jdataview_section_getname(now->table, section), name);
+    EXPECT_FALSE(jdataview_section_isopen(now->table, section));
+    EXPECT_TRUE(jdataview_section_isopen(now->table, jdataview_getnthsection(now->table, 2)));
+}
+
 TEST_F(Inspection, StaysWhenATabGoes) {
     if (!runs_on_display())
         return;
