@@ -76,10 +76,11 @@ private:
 
     double time = 0;              // of the block, in ms of the scheduler; the audio thread's
     std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
+    std::atomic<double> systemahead{0}; // the same of the system's time
     std::atomic<double> lastblock{0};
     std::atomic<double> load{0};
     std::atomic<long> blocks{0}, late{0};
-    double began = 0;
+    double began = 0, length = 0; // of the last block, in ms
     int pulses = 0;
     std::atomic<bool> lost{false}, looks{false}; // for another device
 };
