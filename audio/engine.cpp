@@ -1,5 +1,6 @@
 #include "engine.h"
 
+#include "hosttime.h"
 #include "mixer.h"
 #include "pulse.h"
 #include "reader.h"
@@ -296,6 +297,7 @@ void Engine::pulse() {
     if (!next.load(std::memory_order_relaxed) &&
         (swapped.exchange(false) || (unfinished && settled)))
         qelem_set(edits);
+    hosttime_refresh();
     pulse_look();
     if (quiet)
         qelem_set(power);
@@ -466,6 +468,10 @@ static void* engine_newobject() {
 void engine_definepreferences() {
     if (!preferences_class())
         return;
+    // Edits fade by themselves, and all patchers are computed on one thread.
+    if (void* const zub = gensym("zub")->thing)
+        for (const char* const name : {"setmixergbitmode", "setmixerlatency", "setmixerparallel"})
+            object_attr_setdisabled(zub, gensym(name), 1);
     for (const auto& each : s_settings) {
         preferences_define(each.preference, each.type, each.label, each.style, "Audio", 0, each.get,
                            each.set, 0);

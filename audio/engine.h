@@ -35,6 +35,7 @@ public:
     void settingsChanged();
 
     // The device's thread. Channels may be null.
+    double getBlockTime() const { return time; }
     void playBlock(float* const* channels, int count, int frames);
 
     // Each millisecond, on the thread of `pulse`; after each "render" on the main thread.

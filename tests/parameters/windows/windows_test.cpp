@@ -267,3 +267,41 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_FALSE(jcolumn_getvisible(jdataview_getnamedcolumn(next->table, "parameter_type"_sym)));
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
 }
+
+TEST_F(ParameterWindows, ListBanksAndChangeThem) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c =
+        class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("bankswindowtest"_sym, c);
+    void* const device = object_alloc(c); // only such a device has banks
+    object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+    new_parameter("volume", 20);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "showbankswindow"_sym);
+    void* const window = hub->data->bankswindow;
+    ASSERT_NE(window, nullptr);
+    const auto names = [&] { return column(window, "bankname"); };
+    EXPECT_EQ(names(), "Bank 1");
+    for (int i = 0; i < 3; ++i)
+        run(window, "addbank");
+    EXPECT_EQ(names(), "Bank 1, Bank 2, Bank 3, Bank 4");
+    for (const auto& [index, name] : {std::pair(1L, "one"), std::pair(2L, "two"), {3L, "three"}})
+        edit(window, "banks_setvalue", "bankname", index, symbol_atom(name));
+    edit(window, "banks_setvalue", "param3", 3, symbol_atom("volume"));
+    EXPECT_EQ(column(window, "param3"), "-, -, -, volume");
+
+    // Removing the first of two rows renumbers the second.
+    _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    void** const rows = jdataview_getallrows(table);
+    jdataview_selectcell(table, "bankname"_sym, rows[1]);
+    sysmem_freeptr(rows);
+    run(window, "removebank");
+    EXPECT_EQ(names(), "Bank 1, two, three");
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(names(), "Bank 1, one, two, three");
+    object_free(p);
+    settle();
+    object_free(device);
+}
