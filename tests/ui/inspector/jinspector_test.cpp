@@ -292,7 +292,9 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
 }
 
 TEST_F(Inspector, ResetsSeveralBoxesInOneStep) {
+    "#P"_sym->thing = document; // whose colours they follow
     _jbox *const one = box("slider"), *const other = box("slider");
+    "#P"_sym->thing = nullptr;
     Inspected both(view, {one, other});
     for (const auto& [name, changed] : {std::pair("bgcolor", "1. 0. 0. 1."), // follows a style
                                         {"thickness", "77"}}) {
