@@ -364,3 +364,34 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     object_free(x); // and its window with it
     wait();
 }
+
+TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    open();
+    object_method(document, "setname"_sym, "verse"_sym);
+    void* const window = singleinspector_new(document);
+    wait();
+    ASSERT_NE(window, nullptr);
+    auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
+    EXPECT_STREQ(object_attr_getsym(patcher, "title"_sym)->name, "verse inspector");
+    EXPECT_STREQ(object_attr_getsym(patcher, "toolbarid"_sym)->name, "patcherinspector");
+    auto* const first = (_patcherview*)jpatcher_get_firstview(patcher);
+    _rect rect{};
+    patcherview_get_rect(first, &rect);
+    EXPECT_EQ(rect.width, 560);
+    EXPECT_EQ(rect.height, 500);
+    ASSERT_NE(in(first), nullptr);
+    EXPECT_EQ(object_attr_getlong(in(first), "name_width"_sym), 260);
+
+    attreditor* const row = row_in(first, "default_fontsize");
+    atom fifteen;
+    atom_setfloat(&fifteen, 15);
+    jdataview_begincellchange(in(first)->table, "value"_sym, row);
+    jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &fifteen);
+    jdataview_endcellchange(in(first)->table, "value"_sym, row);
+    EXPECT_EQ(object_attr_getfloat(document, "default_fontsize"_sym), 15);
+
+    object_free(document); // and the window with it
+    wait();
+}
