@@ -3,6 +3,7 @@
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/inspector/tools.h"
@@ -384,13 +385,20 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     ASSERT_NE(in(first), nullptr);
     EXPECT_EQ(object_attr_getlong(in(first), "name_width"_sym), 260);
 
-    attreditor* const row = row_in(first, "default_fontsize");
-    atom fifteen;
-    atom_setfloat(&fifteen, 15);
+    attreditor* const row = row_in(first, "boxanimatetime");
+    atom value;
+    atom_setlong(&value, 700);
     jdataview_begincellchange(in(first)->table, "value"_sym, row);
-    jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &fifteen);
+    jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &value);
     jdataview_endcellchange(in(first)->table, "value"_sym, row);
-    EXPECT_EQ(object_attr_getfloat(document, "default_fontsize"_sym), 15);
+    EXPECT_EQ(object_attr_getlong(document, "boxanimatetime"_sym), 700);
+
+    // The panel of fonts changes the patcher's own.
+    symbol* const font = object_attr_getsym(document, "fontname"_sym);
+    EXPECT_EQ(object_attr_getsym(window, "fontname"_sym), font);
+    fontpanel_clientwindow_setfontinfo(window, font, 0, 15);
+    object_method(window, "fontinfochanged"_sym);
+    EXPECT_EQ(object_attr_getfloat(document, "fontsize"_sym), 15);
 
     object_free(document); // and the window with it
     wait();
