@@ -174,8 +174,10 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
     _dictionary* const container = snapshotlist_container(x, index);
     if (!container)
         return;
-    if (index <= x->current)
-        x->current = index == x->current ? 0 : x->current - 1;
+    if (index < x->current)
+        --x->current;
+    else if (index == x->current || (x->current < 0 && snapshotlist_count(x) > 1))
+        x->current = 0;
     x->data->fileids.erase(snapshot_getfileid(snapshot_in(container)));
     x->data->containers.erase(x->data->containers.begin() + index);
     object_free(container);
