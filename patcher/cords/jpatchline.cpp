@@ -8,9 +8,11 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/probes.h"
+#include "patcher/cords/routing.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "ui/viewers/wiretap.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
@@ -266,19 +268,24 @@ long jpatchline_istype(_jpatchline* line, symbol* type) {
     return any_type(line, [=](symbol* t) { return t == type; });
 }
 
+method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source) {
+    *source = shown_by(line->box1);
+    method found = nullptr;
+    if (*source && line->outlet)
+        any_type(line, [&](symbol* type) {
+            found = zgetfn(*source, gensym((std::string(type->name) + "_" + name).c_str()));
+            return found != nullptr;
+        });
+    return found;
+}
+
 void jpatchline_getchannels(_jpatchline* line, const char* name, long* count) {
     main_thread_only();
-    object* source = shown_by(line->box1);
-    if (!source || !line->outlet || !count)
+    object* source = nullptr;
+    const method ask = count ? jpatchline_getsourcemethod(line, name, &source) : nullptr;
+    if (!ask)
         return;
-    const bool asked = any_type(line, [=](symbol* type) {
-        const method ask = zgetfn(source, gensym((std::string(type->name) + "_" + name).c_str()));
-        if (ask)
-            ask(source, (void*)line->outletnum, count);
-        return ask != nullptr;
-    });
-    if (!asked)
-        return;
+    ask(source, (void*)line->outletnum, count);
     if (*count == 0)
         if (const method outputs = zgetfn(source, "multichanneloutputs"_sym))
             *count = (long)outputs(source, (void*)line->outletnum);
@@ -377,6 +384,8 @@ long jpatchline_unplug(_jpatchline* line) {
     main_thread_only();
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line); // returns when no message is on its way here
+    if (line->wiretap)
+        wiretap_connect(line->wiretap, nullptr, nullptr, nullptr, nullptr);
     if (line->outlet && line->inlet) {
         line->connected = 0;
         jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
@@ -961,6 +970,11 @@ void jpatchline_initclass() {
     METHOD(hittest, ATYPE_GIMMEBACK);
     METHOD(straighten, ATYPE_GIMMEBACK);
     class_addmethod(c, (method)jpatchline_lineup, "lineup", 0);
+    METHOD(route, 0);
+    METHOD(pulsate, ATYPE_LONG);
+    METHOD(movementcost, ATYPE_CANT);
+    METHOD(animate, ATYPE_CANT);
+    class_addmethod(c, (method)jpatchline_eventprobe_setdata, "setdata", ATYPE_CANT, 0);
     METHOD(appendtodictionary, ATYPE_CANT);
     METHOD(getbounds, ATYPE_CANT);
     METHOD(paint, ATYPE_CANT);
