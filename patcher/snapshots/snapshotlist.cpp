@@ -262,10 +262,8 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
         object_method(jpatcher_get_hubholder(patcher), "devalidatesnapshot"_sym);
 }
 
-void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
-    main_thread_only();
-    if (!x || !(x->valid | x->momentaryvalid | x->nested))
-        return;
+// Apart from the question whether there is anything to do, which each change of a parameter asks.
+[[gnu::noinline]] static void devalidate(_snapshotlist* x) {
     x->momentaryvalid = 0;
     const Outlived lives(x);
     if (x->valid && snapshotlist_hascurrent(x))
@@ -274,6 +272,12 @@ void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
         x->valid = 0;
     if (lives)
         snapshotlist_devalidateparent(x);
+}
+
+void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
+    main_thread_only();
+    if (x && (x->valid | x->momentaryvalid | x->nested))
+        devalidate(x);
 }
 
 // What the list saves and reads.
