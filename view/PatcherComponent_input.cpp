@@ -81,6 +81,7 @@ public:
         PointerHints::getInstance().showSizer(false);
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
+        CordProbe::getInstance().show(nullptr);
         PointerHints::getInstance().showBox(nullptr);
         canvas.moveMouseTo(nullptr, e);
     }
@@ -300,6 +301,7 @@ public:
 
 void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
     PointerHints::getInstance().hide();
+    CordProbe::getInstance().show(nullptr);
     _jbox* const box = target.box;
     lastHits[1] = std::exchange(lastHits[0], target.getObject());
     ++pressesSinceGesture;
@@ -507,6 +509,12 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     PointerHints::getInstance().showSizer(target.kind == HIT_SIZER);
     setHotPort(target);
     setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
+    // In a locked patcher cords are there for the probe alone.
+    const bool plays = getLocked() && !target.kind && CordProbe::isOn();
+    CordProbe::getInstance().show(
+        plays
+            ? lineComponentAt(reference.getLocalPoint(event.eventComponent, event.position).toInt())
+            : nearLine);
     if (!target.box || getLocked())
         PointerHints::getInstance().showBox(boxComponentFromBox(target.box));
     offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
@@ -575,7 +583,6 @@ void PatcherComponent::setNearLine(PatchlineComponent* line) {
     nearLine = line;
     if (nearLine)
         nearLine->setMouseIsOver(true);
-    CordProbe::getInstance().show(nearLine);
 }
 
 void PatcherComponent::setHotPort(const Target& target) {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/viewers/wiretap.h"
+#include "ui/windows/jclue.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/patcherview.h"
@@ -46,6 +47,23 @@ void PatchlineBadgeComponent::getBoundsCanvasRelative(double& x, double& y, doub
     x = centre.x - diameter / 2;
     y = centre.y - diameter / 2;
     width = height = diameter + 2;
+}
+
+void PatchlineBadgeComponent::tellClue(bool mouseIsOver) const {
+    if (!line->wiretap)
+        return;
+    if (!mouseIsOver) {
+        jclue_clear();
+        return;
+    }
+    const long flags = wiretap_get_flags(line->wiretap);
+    const bool watches = flags & WIRETAP_WATCH, stops = flags & WIRETAP_BREAK;
+    jclue_writemessage("patchline_badge", watches && stops                   ? "monitor_break"
+                                          : watches && flags & WIRETAP_PRINT ? "print"
+                                          : watches                          ? "monitor"
+                                          : !stops                           ? "disabled"
+                                          : g_msg_debug_tracing              ? "break_enabled"
+                                                                             : "break_disabled");
 }
 
 // The canvas's zoom has been set.

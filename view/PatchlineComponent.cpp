@@ -163,6 +163,8 @@ void PatchlineComponent::watchpointGotMessage() {
     sysmem_freeptr(atoms);
     if (text.empty())
         return;
+    if (watchpointDisplay && !watchpointDisplay->isVisible()) // another window lay over the badge
+        delete watchpointDisplay.getComponent();
     if (!watchpointDisplay) {
         watchpointDisplay = new MyBubbleMessageComponent;
         watchpointDisplay->setUseActivityIndicator(true, juce::Colour(255, 230, 128),
@@ -173,6 +175,7 @@ void PatchlineComponent::watchpointGotMessage() {
                                         juce::ComponentPeer::windowIgnoresKeyPresses);
     }
     watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text.c_str()));
+    watchpointDisplay->updatePosition(); // texts differ in length
 }
 
 void PatchlineComponent::resized() {
@@ -184,6 +187,8 @@ void PatchlineComponent::setMouseIsOver(bool isOver) {
     if (mouseIsOver == isOver)
         return;
     mouseIsOver = isOver;
+    if (badge)
+        badge->tellClue(isOver);
     updateTemporaryBadge(false);
     repaint();
 }

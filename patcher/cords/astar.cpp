@@ -19,12 +19,11 @@ enum state : uint8_t { UNSEEN, OPEN, CLOSED };
 
 struct Cell {
     astarnode node;
-    uint64_t place; // in the order of the open ones
     state progress;
 };
 
 struct OpenCell {
-    uint64_t place;
+    uint64_t place; // in the order of the open ones
     Cell* cell;
 
     bool operator<(const OpenCell& other) const { return place > other.place; } // cheapest on top
@@ -57,18 +56,17 @@ struct astar {
     // Among cells of the same cost the last one comes first.
     void insert(Cell& cell) {
         cell.progress = OPEN;
-        cell.place = (uint64_t)cell.node.f << 32 | (UINT32_MAX - inserted++);
-        open.push_back({cell.place, &cell});
+        open.push_back({(uint64_t)cell.node.f << 32 | (UINT32_MAX - inserted++), &cell});
         std::push_heap(open.begin(), open.end());
     }
 
     Cell* take() {
         while (!open.empty()) {
             std::pop_heap(open.begin(), open.end());
-            const OpenCell first = open.back();
+            Cell* const first = open.back().cell;
             open.pop_back();
-            if (first.cell->progress == OPEN && first.cell->place == first.place)
-                return first.cell;
+            if (first->progress == OPEN) // else it was taken when it was cheaper
+                return first;
         }
         return nullptr;
     }
@@ -110,8 +108,8 @@ long astar_process(astar* search, int64_t startx, int64_t starty, int64_t goalx,
     Cell& start = search->cells.at(startx, starty);
     start.node = {nullptr, 0, startx, starty, 0, 0, 0};
     search->insert(start);
-    while (Cell* const cell = search->take()) {
-        if (Clock::now() > end)
+    for (unsigned taken = 0; Cell* const cell = search->take(); ++taken) {
+        if (taken % 64 == 0 && Clock::now() > end) // asking for the time takes as long as a cell
             return -1;
         cell->progress = CLOSED;
         const astarnode& node = cell->node;

@@ -22,7 +22,7 @@ public:
     }
 
 private:
-    static constexpr int bits = 5, mask = (1 << bits) - 1;
+    static constexpr int bits = 3, mask = (1 << bits) - 1;
     using Tile = std::array<Value, 1 << 2 * bits>;
 
     std::unordered_map<int64_t, std::unique_ptr<Tile>> tiles;

@@ -523,8 +523,7 @@ static void jpatchline_free(_jpatchline* line) {
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line);
     if (line->connected && line->box1 && line->box2) {
-        if (std::exchange(line->probing, 0))
-            jpatchline_endprobe(line);
+        jpatchline_endprobe(line);
         jpatchline_unplug(line);
     }
     tell(line, "free"_sym);
@@ -616,7 +615,7 @@ void jpatchline_initclass() {
     METHOD(straighten, ATYPE_GIMMEBACK);
     class_addmethod(c, (method)jpatchline_lineup, "lineup", 0);
     METHOD(route, 0);
-    METHOD(pulsate, ATYPE_LONG);
+    METHOD(pulsate, ATYPE_DEFLONG);
     METHOD(movementcost, ATYPE_CANT);
     METHOD(animate, ATYPE_CANT);
     class_addmethod(c, (method)jpatchline_eventprobe_setdata, "setdata", ATYPE_CANT, 0);

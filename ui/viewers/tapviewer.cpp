@@ -23,7 +23,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <utility>
+#include <vector>
 
 static zubclass* s_class;
 static _tapviewer* s_viewer; // the newest
@@ -178,29 +180,35 @@ static void tapviewer_number_paint(_tapviewer*, void* view, symbol*, const wiret
 
 // --- What the user chooses
 
-static void set_info(_jpatchline* line, const char* name, long id, long flags) {
-    atom cord, values[2];
-    atom_setobj(&cord, line);
+static void set_info(_jpatcher* patcher, const std::vector<atom>& cords, const char* name, long id,
+                     long flags) {
+    atom values[2];
     atom_setlong(values, id);
     atom_setlong(values + 1, flags);
-    void* const controller = jpatcher_get_controller(line->patcher);
+    void* const controller = jpatcher_get_controller(patcher);
     jpatchercontroller_begintransaction(controller, str_tr(name));
-    jpatchercontroller_setattr(controller, 1, &cord, "wiretap_info"_sym, -1, 2, values);
+    jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym, -1,
+                               2, values);
     jpatchercontroller_endtransaction(controller);
+}
+
+static atom cord_of(const wiretap* x) {
+    atom cord;
+    atom_setobj(&cord, x->line);
+    return cord;
 }
 
 // After the menu, which belongs to the row.
 static void remove_later(wiretap* x, symbol*, long, atom*) {
-    set_info(x->line, "Remove Watchpoint", 0, 0);
+    set_info(x->patcher, {cord_of(x)}, "Remove Watchpoint", 0, 0);
 }
 
 void tapviewer_removeall() {
-    while (!wiretaps().empty()) {
-        const size_t before = wiretaps().size();
-        set_info(wiretaps().back()->line, "Remove Watchpoint", 0, 0);
-        if (wiretaps().size() >= before)
-            break;
-    }
+    std::map<_jpatcher*, std::vector<atom>> cords;
+    for (const wiretap* const x : wiretaps())
+        cords[x->patcher].push_back(cord_of(x));
+    for (const auto& [patcher, watched] : cords)
+        set_info(patcher, watched, "Remove All Watchpoints", 0, 0);
 }
 
 static void history_open(const wiretap* x) {
@@ -250,7 +258,7 @@ static void tapviewer_action_setvalue(_tapviewer* x, symbol*, wiretap* row, long
     const long item = count > 0 ? atom_getlong(atoms) : 0;
     const int32_t flags = item > 0 && item < (long)std::size(s_flags) ? s_flags[item] : 0;
     if (flags != row->flags)
-        set_info(row->line, "Modify Watchpoint", row->id, flags);
+        set_info(row->patcher, {cord_of(row)}, "Modify Watchpoint", row->id, flags);
     jdataview_redrawrow(x->table, row);
 }
 

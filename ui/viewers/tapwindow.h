@@ -20,7 +20,7 @@ void tapviewer_initclass();
 
 void tapcontroller_show();
 void tapcontroller_redraw();
-void tapviewer_removeall(); // all watchpoints, an undo step for each
+void tapviewer_removeall(); // all watchpoints: a step of undo in each of their patchers
 // Null: the newest viewer, when there is one.
 void tapviewer_addwiretap(wiretap* x, _tapviewer* viewer);
 }

@@ -191,13 +191,12 @@ void wiretap_connect(void* wiretap_object, struct outlet* outlet, void* source, 
                      void* target) {
     auto* const x = (wiretap*)wiretap_object;
     wiretap_remove(x);
-    if (!outlet)
-        return;
-    x->source = (object*)source;
+    x->source = (object*)source; // those from before may go while the cord is loose
     x->destination = (object*)destination;
     x->target = (object*)target;
     x->outlet = outlet;
-    listen(x);
+    if (outlet)
+        listen(x);
 }
 
 static long get_lastmessage(wiretap* x, void*, long* count, atom** atoms) {

@@ -45,6 +45,10 @@ void CordProbe::forget(const PatchlineComponent* cord) {
         instance->hide();
 }
 
+bool CordProbe::isOn() {
+    return g_outlet_cache || preferences_getlong("probeenable");
+}
+
 void CordProbe::show(PatchlineComponent* cord) {
     if (cord == component)
         return;
@@ -103,17 +107,19 @@ juce::String CordProbe::readSignal() {
 }
 
 void CordProbe::timerCallback() {
-    const juce::String text = probesSignal ? readSignal() : readMessage();
-    if (text.isEmpty() || !component->isShowing())
+    if (!component->isShowing()) {
+        hide();
         return;
-    const juce::Point<int> mouse = juce::Desktop::getMousePosition();
+    }
+    const juce::String text = probesSignal ? readSignal() : readMessage();
+    if (text.isEmpty() || (bubble && bubble->getText() == text))
+        return;
     if (!bubble) {
+        place = juce::Desktop::getMousePosition();
         bubble = new MyBubbleMessageComponent;
         bubble->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                              juce::ComponentPeer::windowIgnoresKeyPresses |
                              juce::ComponentPeer::windowIgnoresMouseClicks);
-        bubble->showAt(mouse.x, mouse.y, {mouse.x - 4, mouse.y - 4, 8, 8}, text);
-    } else if (bubble->getText() != text) {
-        bubble->setText(text);
     }
+    bubble->showAt(place.x, place.y, {place.x - 4, place.y - 4, 8, 8}, text);
 }

@@ -11,6 +11,7 @@ class CordProbe : private juce::Timer, private juce::DeletedAtShutdown {
 public:
     static CordProbe& getInstance();
 
+    static bool isOn();                                 // messages or signals are probed
     void show(PatchlineComponent* cord);                // or null: the mouse is elsewhere
     static void forget(const PatchlineComponent* cord); // which is going away
     const MyBubbleMessageComponent* getBubble() const { return bubble; }
@@ -28,6 +29,7 @@ private:
     PatchlineComponent* component = nullptr; // tells when it goes
     _jpatchline* line = nullptr;
     bool probesSignal = false;
+    juce::Point<int> place; // on the screen
     juce::Component::SafePointer<MyBubbleMessageComponent> bubble;
 
     JUCE_DECLARE_NON_COPYABLE(CordProbe)

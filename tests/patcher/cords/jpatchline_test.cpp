@@ -1,9 +1,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/cords/probes.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/textbox.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
 #include "zub/jgraphics.h"
@@ -180,6 +182,20 @@ TEST_F(Cord, LeavesItsProbeWhenItIsUnplugged) {
     outlet_cache_setprobe(out, other);
     object_free(other);
     EXPECT_EQ(out->probe, nullptr);
+}
+
+TEST_F(Cord, EndsItsProbeWhenItGoes) {
+    static int ended;
+    ended = 0;
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");
+    class_addmethod(
+        object_class(a), (method) + [](void*, long) { ++ended; }, "signal_endprobe", ATYPE_CANT, 0);
+    _jpatchline* line = connect(a, 0, b, 0);
+    line->outlet->type = "signal"_sym;
+    jpatchline_startprobe(line, nullptr);
+    object_free(line);
+    EXPECT_EQ(ended, 1);
 }
 
 // --- Files

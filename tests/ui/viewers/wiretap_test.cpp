@@ -2,6 +2,7 @@
 #include "app/menucommands.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
 #include "tests/ui/console/support/console.h"
@@ -15,11 +16,14 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <functional>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -160,6 +164,65 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     EXPECT_EQ(wiretap_count(), 0);
     jpatchercontroller_undo(controller);
     EXPECT_EQ(wiretap_count(), 1);
+
+    auto* const restored = (_jpatchline*)patcher->lines->head->thing;
+    jpatchline_unplug(restored);
+    object_free(from); // which the watchpoint has known
+    EXPECT_EQ(wiretap_count(), 0);
+}
+
+TEST_F(Watchpoint, GoesWithAllOthersInOneStep) {
+    watch(line, 0, WIRETAP_WATCH);
+    watch(connect(from, 1, to, 0), 0, WIRETAP_BREAK);
+    watch(connect(to, 0, from, 0), 0, WIRETAP_WATCH);
+    tapviewer_removeall();
+    EXPECT_EQ(wiretap_count(), 0);
+    void* const controller = jpatcher_get_controller(patcher);
+    EXPECT_STREQ(jpatchercontroller_topundoname(controller), "Remove All Watchpoints");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(wiretap_count(), 3);
+    EXPECT_FALSE(jpatchercontroller_canundo(controller));
+}
+
+TEST_F(Watchpoint, StopsTheSenderWhereMessagesMayWait) {
+    static std::function<void()> loop;
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("stoppedapplication", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](void*) { loop(); }, "run", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, short) {}, "quit", ATYPE_CANT, 0);
+        return made;
+    }();
+    void* const application = object_alloc(c);
+    void* const before = std::exchange("zubapplication"_sym->thing, application);
+    const kernel_upcalls upcalls = g_upcalls;
+    g_upcalls.object_reveal = [](void*, long) -> void* { return nullptr; };
+    const uint32_t edition = g_zub_target_flags;
+    int stops = 0;
+    loop = [&] {
+        ++stops;
+        EXPECT_TRUE(line->pulsating);
+        EXPECT_EQ(msg_stack_getstacktop(msg_stack_current())->watchpoint, 4);
+        msg_debug_step();
+    };
+    watch(line, 4, WIRETAP_BREAK);
+    outlet_int(line->outlet, 1);
+    EXPECT_EQ(stops, 0);
+    g_zub_target_flags |= EDITION_PRODUCT_FOLDERS;
+    outlet_int(line->outlet, 2);
+    EXPECT_EQ(stops, 1);
+    EXPECT_FALSE(line->pulsating);
+    EXPECT_EQ(tap(line)->record->count, 0); // it doesn't watch
+    watch(line, 4, WIRETAP_BREAK | WIRETAP_WATCH);
+    outlet_int(line->outlet, 3);
+    EXPECT_EQ(stops, 2);
+    EXPECT_EQ(last(line), "3");
+    g_zub_target_flags = edition;
+    g_upcalls = upcalls;
+    "zubapplication"_sym->thing = before;
+    object_free(application);
 }
 
 // The window repaints while another thread sends.
@@ -168,12 +231,11 @@ TEST_F(Watchpoint, IsReadWhileMessagesPass) {
     _jbox* const table = new_box(patcher, "tapviewer", R"({"patching_rect": [0, 120, 400, 100]})");
     ASSERT_NE(table, nullptr);
     _patcherview* const view = show(patcher);
+    constexpr int messages = 1'000'000;
     std::atomic<bool> running = true;
     std::thread sender([&] {
-        for (int i = 0; i < 100'000; ++i) {
-            atom a = number(i);
-            object_method(line->wiretap, "monitor"_sym, "int"_sym, 1L, &a);
-        }
+        for (int i = 0; i < messages; ++i)
+            outlet_int(line->outlet, i);
         running = false;
     });
     while (running) {
@@ -182,7 +244,7 @@ TEST_F(Watchpoint, IsReadWhileMessagesPass) {
         paint(view);
     }
     sender.join();
-    EXPECT_EQ(tap(line)->record->count, 100'000);
+    EXPECT_EQ(tap(line)->record->count, messages);
 }
 
 TEST_F(Watchpoint, HasABadgeOnItsCord) {
@@ -193,6 +255,9 @@ TEST_F(Watchpoint, HasABadgeOnItsCord) {
     const juce::Image image = paint(view, 2);
     save(image, "watchpoint.png");
     EXPECT_NE(image.getPixelAt(2 * 20, 2 * 60), before);
+    _patcherview* const later = show(patcher);
+    patcherview_set_locked(later, 0);
+    EXPECT_EQ(paint(later, 2).getPixelAt(2 * 20, 2 * 60), image.getPixelAt(2 * 20, 2 * 60));
     jpatchline_pulsate(line, 1);
     jpatchline_pulsate(line, 0);
 }
