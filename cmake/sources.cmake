@@ -159,7 +159,7 @@ function(add_test_program target layers prefix)
         # Windows and their framework keep things until the program ends.
         set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
-    gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST
+    gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
                          WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
 endfunction()
 
