@@ -1,5 +1,6 @@
 #include "engine.h"
 
+#include "hosttime.h"
 #include "mixer.h"
 #include "pulse.h"
 #include "reader.h"
@@ -116,7 +117,7 @@ void Engine::start(bool following) {
     dirty = true; // for the rate, too
     compile();
     time = systimer_gettime();
-    ahead = time - milliseconds_now();
+    systemahead = ahead = time - milliseconds_now();
     lastblock = milliseconds_now();
     load = 0;
     blocks = late = 0;
@@ -200,12 +201,16 @@ void Engine::status() {
 
 // --- Blocks
 
+// The clock is read once a block, as that takes long on some machines.
 void Engine::beginBlock() {
     systhread_markasaudiothread_begin();
     systhread_eliminatedenormals(); // the device's thread is none of ours
-    began = milliseconds_now();
+    const double now = milliseconds_now();
+    if (now - began > 2 * length)
+        late.fetch_add(blocks > 0, std::memory_order_relaxed);
+    began = now;
     if (!taken && !renders) {
-        const double difference = systimer_gettime() - time;
+        const double difference = now + systemahead.load(std::memory_order_relaxed) - time;
         time += std::abs(difference) < 200 ? difference / 50 : difference;
     }
     ahead.store(time - began, std::memory_order_relaxed);
@@ -213,15 +218,13 @@ void Engine::beginBlock() {
 }
 
 void Engine::endBlock(long frames) {
-    const double length = (double)frames * 1000 / rate.load(std::memory_order_relaxed);
-    const double now = milliseconds_now();
+    length = (double)frames * 1000 / rate.load(std::memory_order_relaxed);
     time += length;
-    load.store(load.load(std::memory_order_relaxed) * 0.95 + (now - began) / length * 0.05,
-               std::memory_order_relaxed);
-    blocks.fetch_add(1, std::memory_order_relaxed);
-    if (now - began > length)
-        late.fetch_add(1, std::memory_order_relaxed);
-    lastblock.store(now, std::memory_order_relaxed);
+    if (blocks.fetch_add(1, std::memory_order_relaxed) % 16 == 0)
+        load.store(load.load(std::memory_order_relaxed) * 0.8 +
+                       (milliseconds_now() - began) / length * 0.2,
+                   std::memory_order_relaxed);
+    lastblock.store(began, std::memory_order_relaxed);
     systhread_markasaudiothread_end();
 }
 
@@ -281,6 +284,7 @@ void Engine::render(double* const* channels, long count, long frames) {
 
 void Engine::pulse() {
     const double now = milliseconds_now();
+    systemahead = systimer_gettime() - now;
     if (taken) {
         const std::lock_guard hold(takelock);
         auto* const record = (takeover*)gensym("__takeover")->thing;
@@ -293,6 +297,7 @@ void Engine::pulse() {
     if (!next.load(std::memory_order_relaxed) &&
         (swapped.exchange(false) || (unfinished && settled)))
         qelem_set(edits);
+    hosttime_refresh();
     pulse_look();
     if (quiet)
         qelem_set(power);

@@ -35,6 +35,7 @@ public:
     void settingsChanged();
 
     // The device's thread. Channels may be null.
+    double getBlockTime() const { return time; }
     void playBlock(float* const* channels, int count, int frames);
 
     // Each millisecond, on the thread of `pulse`; after each "render" on the main thread.
@@ -76,10 +77,11 @@ private:
 
     double time = 0;              // of the block, in ms of the scheduler; the audio thread's
     std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
+    std::atomic<double> systemahead{0}; // the same of the system's time
     std::atomic<double> lastblock{0};
     std::atomic<double> load{0};
     std::atomic<long> blocks{0}, late{0};
-    double began = 0;
+    double began = 0, length = 0; // of the last block, in ms
     int pulses = 0;
     std::atomic<bool> lost{false}, looks{false}; // for another device
 };

@@ -20,10 +20,10 @@ public:
         peaks[at].store(0, std::memory_order_relaxed);
     }
     void add(const double* samples, long frames, double rate) {
-        double peak = 0;
+        double highest[4] = {}; // side by side, they don't wait for each other
         for (long i = 0; i < frames; ++i)
-            peak = std::max(peak, std::fabs(samples[i]));
-        add(peak, frames, rate);
+            highest[i % 4] = std::max(highest[i % 4], std::fabs(samples[i]));
+        add(std::max({highest[0], highest[1], highest[2], highest[3]}), frames, rate);
     }
     void clear() { // while nothing plays
         for (auto& peak : peaks)

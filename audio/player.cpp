@@ -72,7 +72,7 @@ void Player::play(std::shared_ptr<Playback> next) {
 
 bool Player::open(symbol* file) {
     std::shared_ptr<Playback> next =
-        file ? Playback::open(x, file, channels, engine().getRate()) : nullptr;
+        file ? Playback::open(x, file, channels, engine().getRate(), loops) : nullptr;
     if (file && !next)
         return false;
     play(std::move(next));
@@ -84,7 +84,7 @@ void Player::start() {
     if (!playback)
         return;
     if (!playback->isFresh() || playback->ended)
-        play(Playback::open(x, playback->getFile(), channels, engine().getRate()));
+        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
     resume();
 }
 
@@ -92,7 +92,7 @@ void Player::stop() {
     if (!playback || playback->isFresh())
         return;
     begun = false;
-    play(Playback::open(x, playback->getFile(), channels, engine().getRate()));
+    play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
     changed();
 }
 
@@ -120,7 +120,9 @@ void Player::toggle() {
 
 void Player::loop(bool on) {
     loops = on;
-    if (playback)
+    if (playback && playback->isFresh() && playback->loops != on)
+        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
+    else if (playback)
         playback->loops = on;
 }
 
@@ -128,7 +130,8 @@ void Player::rateChanged(long rate) {
     if (!playback || playback->getRate() == (double)rate)
         return;
     const bool plays = playback->plays;
-    play(Playback::open(x, playback->getFile(), channels, (double)rate, playback->getPosition()));
+    play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
+                        playback->getPosition()));
     if (playback)
         playback->plays = plays;
 }

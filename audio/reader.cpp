@@ -48,7 +48,7 @@ void reader_stop() {
 }
 
 std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, double rate,
-                                         double from) {
+                                         bool loops, double from) {
     char name[PATH_NAME_SIZE] = "";
     snprintf(name, sizeof name, "%s", file->name);
     t_pathid path = 0;
@@ -77,6 +77,8 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
     object_method(made->source, gensym("start"));
     made->size = ((int64_t)(rate / 2) / chunk + 2) * chunk;
     made->ring.resize((size_t)(made->size * channels));
+    made->block.resize((size_t)(chunk * channels));
+    made->loops = loops;
     made->begin = (int64_t)(std::clamp(from, 0.0, 1.0) * (double)made->length) / chunk * chunk;
     made->written = made->taken = made->begin;
     if (!made->begin)
@@ -104,27 +106,40 @@ long Playback::writable() const {
                           taken.load(std::memory_order_acquire)));
 }
 
+void Playback::read() {
+    double* places[most_channels];
+    for (int c = 0; c < channels; ++c)
+        places[c] = block.data() + c * chunk;
+    object_method(source, gensym("playsamples"), (long)channels, chunk, places);
+}
+
 void Playback::fill() {
     const std::lock_guard hold(lock);
-    double* places[most_channels];
     if (looping != loops) {
         looping = loops;
         object_method(source, gensym("loop"), (long)looping);
+        if (looping && end && !ended) { // it goes on behind its last sample
+            object_method(source, gensym("start"));
+            end.store(0, std::memory_order_release);
+        }
     }
-    for (; skipped < begin; skipped += chunk) {
-        for (int c = 0; c < channels; ++c)
-            places[c] = ring.data() + c * size;
-        object_method(source, gensym("playsamples"), (long)channels, chunk, places);
-    }
+    for (; skipped < begin; skipped += chunk)
+        read();
     while (writable() >= chunk && !end) {
+        read();
         const int64_t at = written.load(std::memory_order_relaxed);
-        for (int c = 0; c < channels; ++c)
-            places[c] = ring.data() + c * size + at % size;
-        object_method(source, gensym("playsamples"), (long)channels, chunk, places);
-        const int64_t nextend = (at / length + 1) * length;
-        if (!looping && nextend <= at + chunk)
-            end = nextend;
-        written.store(at + chunk, std::memory_order_release);
+        const int64_t passend = (at / length + 1) * length;
+        const bool last = !looping && passend <= at + chunk;
+        const auto frames = last ? (long)(passend - at) : chunk;
+        const long first = std::min(frames, (long)(size - at % size)); // before the ring's end
+        for (int c = 0; c < channels; ++c) {
+            const double* const samples = block.data() + c * chunk;
+            std::copy_n(samples, first, ring.data() + c * size + at % size);
+            std::copy_n(samples + first, frames - first, ring.data() + c * size);
+        }
+        written.store(at + frames, std::memory_order_release);
+        if (last)
+            end.store(at + frames, std::memory_order_release);
     }
 }
 

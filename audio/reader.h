@@ -17,7 +17,7 @@ class Playback {
 public:
     // Null when the file can't be read: the console says why. Begins at a part of it, from 0 to 1.
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
-                                          double from = 0);
+                                          bool loops, double from = 0);
     ~Playback();
 
     // Audio thread. What isn't there yet is silence.
@@ -35,6 +35,7 @@ public:
 private:
     Playback() = default;
     long writable() const;
+    void read(); // the next frames into `block`
 
     symbol* file = nullptr;
     std::mutex lock; // guards the file
@@ -47,6 +48,7 @@ private:
     int64_t begin = 0;
     std::vector<double> ring; // the channels one after the other
     int64_t size = 0;
+    std::vector<double> block; // in the same way
     std::atomic<int64_t> written{0}, taken{0};
     std::atomic<int64_t> end{0}; // in `written`; 0: not known yet
     Ramp level{0};

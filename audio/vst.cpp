@@ -2,6 +2,7 @@
 // outlets tell parameters that were changed in the plug-in, and its MIDI.
 #include "classes.h"
 #include "engine.h"
+#include "hosttime.h"
 #include "pulse.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -98,17 +99,8 @@ void owner_processorchanged(pluginowner*) {
 }
 
 void owner_timeupdate(pluginowner* x, itm_syncrecord** record) {
-    const auto* const host = (const itm_syncrecord*)gensym("##plugsync_host##")->thing;
-    if (!host)
-        return;
-    itm_syncrecord& time = *x->time;
-    time = *host;
-    host->refresh(&time);
-    if (time.denominator > 0)
-        time.units += (double)(time.beat - 1) * 4 / (double)time.denominator;
-    time.flags = AUDIOPLUGIN_POSITION | AUDIOPLUGIN_TIMESIGNATURE | AUDIOPLUGIN_TEMPO |
-                 (time.running ? AUDIOPLUGIN_PLAYING : 0);
-    *record = &time;
+    if (hosttime_read(*x->time, engine().getBlockTime()))
+        *record = x->time;
 }
 
 void owner_free(pluginowner* x) {

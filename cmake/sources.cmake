@@ -4,7 +4,7 @@ set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
 # What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
 set(sound_folders files/audio objects/audio)
-set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders})
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders} parameters/windows)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -41,6 +41,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
 find_sources(model_sources "" ${model_folders})
+list(FILTER model_sources EXCLUDE REGEX "/parameters/windows/")
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
@@ -183,6 +184,7 @@ find_sources(test_support tests/ support)
 find_sources(base_tests tests/ ${base_folders})
 add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
 find_sources(model_tests tests/ ${model_folders})
+list(FILTER model_tests EXCLUDE REGEX "/parameters/windows/")
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
@@ -268,5 +270,7 @@ if(upper_benches)
                                 COMPILE_DEFINITIONS AUDIOPLUGINS="${audioplugins}")
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-    add_dependencies(zub_bench external_coll audioplugin_gain)
+    set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
 endif()

@@ -4,6 +4,7 @@
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
+#include "parameters/windows/windows.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -447,6 +448,17 @@ void* object_parameter_get_param_object(void* x, symbol* name) {
     return found;
 }
 
+static void param_hub_show_window(param_hub* hub) {
+    void*& window = hub->data->window;
+    if (!window) {
+        if ((window = param_hub_window_new(hub)))
+            object_attach_byptr_register(hub, window, "nobox"_sym);
+        return;
+    }
+    if (void* const view = object_method(window, "getpatcherview"_sym))
+        object_method(view, "vis"_sym);
+}
+
 // Life.
 
 hubdata::hubdata() = default;
@@ -542,6 +554,7 @@ void param_hub_init() {
                           {"getowner", (method)param_hub_owner_get},
                           {"getnamedparameter", (method)param_hub_getnamedparameter},
                           {"bogusify", (method)param_hub_bogusify},
+                          {"show_window", (method)param_hub_show_window},
                       });
     param_hub_addsavingmethods(c);
     param_hub_addhostmethods(c);

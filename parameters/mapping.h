@@ -47,6 +47,8 @@ void parameter_map_valueof_set(void* patcher, symbol* name); // a new value. Any
 long parameter_map_mappingenabled(void* patcher, symbol* type, long on);
 long parameter_map_ismapping(void* patcher, symbol** type); // `type` may be null
 void parameter_map_setlearning_forparameter(void* patcher, symbol* name);
+void parameter_map_setlearningfocus(void* patcher, void* box); // null: to none
+void parameter_map_showlearning(void* patcher, void* view);    // which is new
 long parameter_map_ismapped(void* patcher, symbol* type, symbol* name);
 long parameter_map_deletemap_forsource(void* patcher, symbol* type, symbol* name);
 

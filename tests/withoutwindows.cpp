@@ -5,6 +5,8 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "parameters/mapping/parameter_map.h"
+#include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
 #include "ui/console/reveal.h"
@@ -57,6 +59,21 @@ int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
 }
 void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
                                     t_jsurface*, const char*) {
+}
+void parameter_map_window_initclass() {
+}
+void* parameter_map_showwindow(_parameter_map*) {
+    return nullptr;
+}
+void param_hub_window_init() {
+}
+void* param_hub_window_new(param_hub*) {
+    return nullptr;
+}
+void param_banks_window_initclass() {
+}
+void* param_banks_window_new(param_hub*) {
+    return nullptr;
 }
 void patcherview_initjuce() {
 }

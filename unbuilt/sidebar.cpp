@@ -1,15 +1,11 @@
 // Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
 #include "browser/refpages.h"
 #include "browser/sidebarsearch.h"
-#include "parameters/mapping.h"
 
 extern "C" {
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
-}
-void* parameter_map_showmappings(void*) {
-    return nullptr;
 }
 void* sidebarsearch_create_and_make_view() {
     return nullptr;

@@ -9,6 +9,7 @@
 #include "view/BoxScalingComponent.h"
 #include "view/BoxSizingComponent.h"
 #include "view/InspectorButtonComponent.h"
+#include "view/ParameterMappingOverlay.h"
 #include "view/PatcherComponentDisableScreen.h"
 #include "view/PatchlineComponent.h"
 #include "view/ViewHolderBoxComponent.h"
@@ -80,6 +81,7 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
 
 PatcherComponent::~PatcherComponent() {
     cancelGesture();
+    mapping.reset();
     laterHandles.reset();
     boxSelection.deselectAll();
     lineSelection.deselectAll();
@@ -386,8 +388,23 @@ void PatcherComponent::sizeToView() {
     setSize(juce::roundToInt(view->rect.width), juce::roundToInt(view->rect.height));
 }
 
+void PatcherComponent::setMapping(symbol* type, juce::Colour colour) {
+    const juce::WeakReference<juce::Component> alive(this);
+    if (type)
+        cancelGesture();
+    if (alive && type)
+        endEdit();
+    if (!alive)
+        return;
+    mapping.reset();
+    if (type)
+        mapping = std::make_unique<ParameterMappingOverlay>(*this, type, colour);
+}
+
 void PatcherComponent::resized() {
     viewport.setBounds(getLocalBounds());
+    if (mapping)
+        mapping->placeOverVisibleArea();
     contentBoundsChanged();
     object_attr_touch(view, "rect"_sym);
 }
@@ -457,6 +474,8 @@ void PatcherComponent::removeBox(_jbox* box) {
         if (*kept == box)
             *kept = nullptr;
     receiverIsGone(box);
+    if (mapping)
+        mapping->forget(box);
     if (view->editbox == box)
         view->editbox = nullptr;
     if (gesture)
@@ -501,9 +520,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     if (!alive || boxComponentFromBox(box) != before)
         return;
     freeBoxSizingComponentsForBoxComponent(before);
-    {
-        const auto gone = boxes.extract(box);
-    }
+    { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
     addBox(box, -1);

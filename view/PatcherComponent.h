@@ -28,6 +28,7 @@ class BoxSizingComponent;
 class Gesture;
 class InspectorButtonComponent;
 class OfferedPorts;
+class ParameterMappingOverlay;
 class PatchlineComponent;
 class PatchlineHandleComponent;
 class PatcherComponentDisableScreen;
@@ -168,7 +169,7 @@ public:
     void setMovingBoxes(bool areMoving);
     void offerPorts(const OfferedPorts* ports); // while a cord is pulled; null: no more
     const OfferedPorts* getOfferedPorts() const { return offered; }
-    void showCord(_jpatchline* line);     // a loose one, which only this canvas shows
+    void showCord(_jpatchline* line);      // a loose one, which only this canvas shows
     void setUnseenCord(_jpatchline* line); // or null
 
     // For gestures. Afterwards box, patcher and canvas may be gone. `beyond` is how far the mouse
@@ -188,6 +189,11 @@ public:
     void setCurrentEditBox(BoxComponent* component); // null: none
     // Ends a text edit, as a press or a command does. The box, or the canvas, may be gone then.
     void endEdit();
+
+    // --- Mapping: while it goes on, the mouse chooses a box and the keys are sources
+
+    void setMapping(symbol* type, juce::Colour colour);                          // null: it ends
+    ParameterMappingOverlay* getMappingOverlay() const { return mapping.get(); } // or null
 
     // --- Tools at the mouse
 
@@ -264,6 +270,7 @@ private:
     bool insertWithKey(struct typedkey typed, bool pointed);
     void newBoxToType(_pt place, bool below); // below the selected one, and connected to it
     bool giveKeyToBox(_jbox* box, struct typedkey key);
+    bool mapKey(const juce::KeyPress& press, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
 
     _patcherview* const view;
@@ -286,7 +293,7 @@ private:
     _jbox* pressed = nullptr; // last: a double click is for it, too
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
-    _jbox* hot = nullptr; // the mouse is over one of its ports
+    _jbox* hot = nullptr;        // the mouse is over one of its ports
     _jbox* individual = nullptr; // selected without its group
     PatchlineComponent* nearLine = nullptr;
     std::shared_ptr<Gesture> gesture; // in progress, or null
@@ -299,6 +306,7 @@ private:
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
+    std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
     std::vector<symbol*> selectedWhenLocked; // ids

@@ -1,5 +1,6 @@
 // The keys of a canvas: those of the box that has the focus, and those that edit.
 #include "kernel/object/symbol_literal.h"
+#include "parameters/mapping.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -84,9 +85,25 @@ bool PatcherComponent::giveKeyToBox(_jbox* box, typedkey key) {
     return receive && receive(box, view, key.keycode, key.modifiers, key.character);
 }
 
+// Only mappings hear it. Escape ends them.
+bool PatcherComponent::mapKey(const juce::KeyPress& press, typedkey key) {
+    if (press.getKeyCode() == juce::KeyPress::escapeKey) {
+        parameter_map_mappingenabled(view->patcher, nullptr, 0);
+        return true;
+    }
+    if (key.modifiers & MODIFIER_COMMAND)
+        return false; // a shortcut
+    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
+    heldKeys.emplace_back(press.getKeyCode(), key);
+    zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 1);
+    return true;
+}
+
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
     const juce::WeakReference<juce::Component> alive(this);
     const typedkey key = typedkey_from_juce(press);
+    if (mapping)
+        return mapKey(press, key);
     if (isEditingWithMouse()) {
         if (press.getKeyCode() == juce::KeyPress::escapeKey || gesture->goesOn())
             cancelGesture();
@@ -114,7 +131,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         return !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
     if (!getLocked())
         return editWithKey(press, key);
-    return press.getKeyCode() == juce::KeyPress::tabKey && focusNextBox(press.getModifiers().isShiftDown());
+    return press.getKeyCode() == juce::KeyPress::tabKey &&
+           focusNextBox(press.getModifiers().isShiftDown());
 }
 
 // --- Keys that edit
@@ -178,7 +196,8 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
         only->beginEdit(&key);
         return true;
     }
-    if (mods.isShiftDown() && juce::CharacterFunctions::toLowerCase((juce::juce_wchar)code) == 'n') {
+    if (mods.isShiftDown() &&
+        juce::CharacterFunctions::toLowerCase((juce::juce_wchar)code) == 'n') {
         if (mechanics)
             newBoxToType({}, true);
         return mechanics;

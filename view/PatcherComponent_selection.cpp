@@ -19,11 +19,12 @@
 #include <unordered_set>
 
 long PatcherComponent::getSelectedBoxes(long* count, atom** atoms, long before, long after) {
-    return boxSelection.getSelectedObjects(count, atoms, before, after);
+    return mapping ? (long)KERR_GENERIC
+                   : boxSelection.getSelectedObjects(count, atoms, before, after);
 }
 
 long PatcherComponent::getSelectedLines(long* count, atom** atoms) {
-    return lineSelection.getSelectedObjects(count, atoms, 0, 0);
+    return mapping ? (long)KERR_GENERIC : lineSelection.getSelectedObjects(count, atoms, 0, 0);
 }
 
 void PatcherComponent::setSelectedBoxes(long count, const atom* atoms) {

@@ -1,6 +1,7 @@
 #include "view/patcherview.h"
 
 #include "kernel/object/messagerow.h"
+#include "parameters/mapping.h"
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
@@ -724,7 +725,10 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
         return nullptr;
     if (x->frame)
         x->frame->updateTabs(); // which share the window
-    return tell_boxes(x, "newpatcherview"_sym) ? x : nullptr;
+    if (!tell_boxes(x, "newpatcherview"_sym))
+        return nullptr;
+    parameter_map_showlearning(patcher, x);
+    return x;
 }
 
 static void leave_patcher(_patcherview* x) {
@@ -847,6 +851,7 @@ void patcherview_initclass() {
     patcherview_addboxmenulists(c);
     patcherview_addcommands(c);
     patcherview_addfindmessages(c);
+    patcherview_addmappingmessages(c);
     class_addcommand(c, (method)patcherview_closesidebar, (method)patcherview_always_enable,
                      nullptr, "closesidebar");
     class_register("nobox"_sym, c);

@@ -218,7 +218,7 @@ static const ViewCommand& find_command(const symbol* name) {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
              {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-              find_commands()})
+              find_commands(), mapping_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -284,7 +284,7 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
          {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-          find_commands()})
+          find_commands(), mapping_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     patcherview_addaudiocommands(c);

@@ -23,8 +23,10 @@ juce::String ask_for_text(_patcherview* x, const juce::String& before, const cha
 std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();
+std::span<const ViewCommand> mapping_commands();
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
 void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left, double top);
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);
+void patcherview_addmappingmessages(zubclass* c);
 void patcherview_addaudiocommands(zubclass* c);

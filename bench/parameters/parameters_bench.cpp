@@ -1,6 +1,7 @@
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "parameters/hub.h"
+#include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/loader.h"
@@ -11,6 +12,7 @@
 
 #include <map>
 #include <string>
+#include <unordered_map>
 
 // A box that holds a number.
 
@@ -88,12 +90,11 @@ static void* listener_notify(void*, symbol*, symbol* message, void*, void*) {
 }
 
 // As the scheduler does, for which the time stands still meanwhile.
-static void set_value_now(void*);
 static benchmark::State* s_state;
 
-static void set_value(benchmark::State& state) {
+static void run_in_scheduler(benchmark::State& state, void (*operation)(void*)) {
     object_free(new_patcher()); // starts everything
-    struct clock* const c = clock_new(nullptr, (method)set_value_now);
+    struct clock* const c = clock_new(nullptr, (method)operation);
     s_state = &state;
     sched_init();
     double now = systimer_gettime() + 10;
@@ -128,6 +129,10 @@ static void set_value_now(void*) {
     object_free(patcher);
 }
 
+static void set_value(benchmark::State& state) {
+    run_in_scheduler(state, set_value_now);
+}
+
 namespace {
 struct JuceParameter : juce::AudioProcessorParameter {
     float value = 0;
@@ -158,6 +163,79 @@ static void set_juce_value(benchmark::State& state) {
 
 YARDSTICK("setting a parameter, one listener", set_value,
           "AudioProcessorParameter::setValueNotifyingHost", set_juce_value, 3.0);
+
+// Mappings: each MIDI message is offered to each patcher that has some.
+
+constexpr int mapped = 64; // controllers, and parameters
+
+static symbol* source_of(int i) {
+    return gensym((std::to_string(i) + ".ctrl.0.chan.midi").c_str());
+}
+
+static _jpatcher* new_mappedpatcher() {
+    _jpatcher* const patcher = new_patcher();
+    for (int i = 0; i < mapped; ++i) {
+        const std::string name = "cutoff " + std::to_string(i);
+        new_dial(patcher, name);
+        const _parameter_mapinfo m = {.srctype = param_sym(midi),
+                                      .srcname = source_of(i),
+                                      .dstname = gensym(name.c_str()),
+                                      .max = 127};
+        parameter_map_docreate_direct_imp(parameter_map_frompatcher(patcher, 1), &m);
+    }
+    return patcher;
+}
+
+// With the controllers `first` to `first` + 63.
+template <int first> static void send_events(void*) {
+    benchmark::State& state = *s_state;
+    _jpatcher* const patcher = new_mappedpatcher();
+    _parameter_map* const table = parameter_map_frompatcher(patcher, 0);
+    _parameter_map_sourceevent events[mapped];
+    for (int i = 0; i < mapped; ++i)
+        events[i] = {param_sym(midi), source_of(first + i),
+                     nullptr,         i,
+                     i / 127.,        parameter_map_global_getsource(param_sym(midi)),
+                     MAP_VALUE,       0};
+    int next = 0;
+    for (auto _ : state)
+        parameter_map_event(table, &events[next = (next + 7) % mapped]);
+    if (events[7].result != (first < mapped))
+        state.SkipWithError("the wrong events are taken");
+    object_free(patcher);
+}
+
+// The least that one could do: find who listens to the controller, and call it.
+template <int first> static void find_and_call(void*) {
+    benchmark::State& state = *s_state;
+    _jpatcher* const patcher = new_mappedpatcher();
+    std::unordered_map<symbol*, symbol*> names;
+    symbol* sources[mapped];
+    for (int i = 0; i < mapped; ++i) {
+        names[source_of(i)] = gensym(("cutoff " + std::to_string(i)).c_str());
+        sources[i] = source_of(first + i);
+    }
+    int next = 0;
+    for (auto _ : state) {
+        next = (next + 7) % mapped;
+        const auto found = names.find(sources[next]);
+        if (found == names.end())
+            continue;
+        atom value;
+        atom_setfloat(&value, next);
+        parameter_api_setvalue(patcher, found->second, 1, &value);
+    }
+    object_free(patcher);
+}
+
+template <void (*operation)(void*)> static void in_scheduler(benchmark::State& state) {
+    run_in_scheduler(state, operation);
+}
+
+YARDSTICK("a MIDI message for a mapped parameter", in_scheduler<send_events<0>>,
+          "unordered_map, and setting the parameter", in_scheduler<find_and_call<0>>, 3.0);
+YARDSTICK("a MIDI message that is mapped to nothing", in_scheduler<send_events<mapped>>,
+          "unordered_map", in_scheduler<find_and_call<mapped>>, 3.0);
 
 // Loading.
 

@@ -299,6 +299,11 @@ void jaudiowrapper_free(_jaudiowrapper* x) {
 } // namespace
 
 void jaudiowrapper_addtype(std::unique_ptr<juce::AudioIODeviceType> type) {
+    if (!s_drivers) // the tests before this one have ended the program
+        jaudiowrapper_setup();
+    if (std::find(s_drivers->names.begin(), s_drivers->names.end(),
+                  gensym(type->getTypeName().toRawUTF8())) != s_drivers->names.end())
+        return;
     s_drivers->types.add(type.release());
     s_drivers->add_names();
 }

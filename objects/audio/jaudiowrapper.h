@@ -5,5 +5,5 @@
 
 #include <memory>
 
-// One more, for tests. Main thread, after start-up.
+// One more, for tests, unless there is one of that name. Main thread, after start-up.
 void jaudiowrapper_addtype(std::unique_ptr<juce::AudioIODeviceType> type);

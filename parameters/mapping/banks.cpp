@@ -3,6 +3,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "parameters/windows/windows.h"
 #include "patcher/attributetable.h"
 #include "zub/atomtext.h"
 #include "zub/post.h"

@@ -52,8 +52,6 @@ long param_banks_isgap(param_hub* hub, long index);
 _dictionary* param_banks_todictionary(param_hub* hub); // the caller's; empty without banks
 void param_banks_showbankswindow(param_hub* hub);
 void param_banks_addmessages(zubclass* hubclass);
-void param_banks_window_initclass();
-void* param_banks_window_new(param_hub* hub);
 }
 
 const std::vector<parameterbank>& param_banks_getbanks(param_hub* hub); // in order

@@ -117,7 +117,7 @@ long parameter_map_docreate(_parameter_map* x, const _parameter_mapinfo* m) {
     if (!controller || !form.d || !parameter_map_global_verify_srctype(m->srctype))
         return KERR_GENERIC;
     const _parameter_mapinfo* const before = parameter_map_lookup_dst(x, m->srctype, m->dstname);
-    jpatchercontroller_wrapper_begin(controller, "mapping_create_wrapper"_sym);
+    jpatchercontroller_mapping_begin(controller, "mapping_create_wrapper"_sym);
     if (before) {
         const _parameter_mapinfo old = *before;
         parameter_map_dodelete(x, &old);
@@ -173,7 +173,7 @@ long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, 
         (out->srcname == m->srcname && out->dstname == m->dstname))
         return KERR_GENERIC;
     const _parameter_mapinfo old = *m;
-    jpatchercontroller_wrapper_begin(controller, "mapping_update_wrapper"_sym);
+    jpatchercontroller_mapping_begin(controller, "mapping_update_wrapper"_sym);
     long result = parameter_map_dodelete(x, &old);
     if (!result)
         result = parameter_map_docreate(x, out);
@@ -204,7 +204,7 @@ long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_
     void* const controller = controller_of(x);
     if (!controller)
         return KERR_GENERIC;
-    jpatchercontroller_wrapper_begin(controller, "mapping_delete_wrapper"_sym);
+    jpatchercontroller_mapping_begin(controller, "mapping_delete_wrapper"_sym);
     if (list) {
         for (const _parameter_mapinfo& each : *list)
             parameter_map_dodelete(x, &each);

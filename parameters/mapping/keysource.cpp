@@ -223,8 +223,13 @@ void parameter_map_source_key_initclass() {
                        {"custommap", (method)custommap},
                        {"notify", (method)hear_key}});
     class_register("nobox"_sym, c);
-    void* const source = object_alloc(c);
-    parameter_map_global_doregister(source, "key"_sym, MAP_PRESS);
-    if (void* const notifier = "##eventnotifier##"_sym->thing)
-        object_attach_byptr_register(source, notifier, "nobox"_sym);
+    parameter_map_global_doregister(object_alloc(c), "key"_sym, MAP_PRESS);
+}
+
+void parameter_map_source_key_listen() {
+    static bool listens;
+    void* const notifier = listens ? nullptr : "##eventnotifier##"_sym->thing;
+    if (notifier)
+        listens = !object_attach_byptr_register(parameter_map_global_getsource("key"_sym)->source,
+                                                notifier, "nobox"_sym);
 }

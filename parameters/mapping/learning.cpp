@@ -5,7 +5,11 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "patcher/eachview.h"
+#include "patcher/editing/stateedits.h"
+#include "zub/eventcontext.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
@@ -42,20 +46,25 @@ void parameter_map_repaintfocus(_parameter_map* x) {
 
 // --- The switch
 
-long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
+static void tell_enabled(void* view, symbol* type) { // null: no more
     const _parameter_map_source* const source = parameter_map_global_getsource(type);
-    if (!x || (on && !source))
+    _jrgba color = source ? source->color : _jrgba{1, 0, 0, 1};
+    object_method(view, "mappingenabled"_sym, (long)(type != nullptr), type, &color);
+}
+
+long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
+    if (!x || (on && !parameter_map_global_verify_srctype(type)))
         return KERR_GENERIC;
-    x->learntype = on ? type : nullptr;
+    symbol* const learned = on ? type : nullptr;
+    x->learntype = learned;
     x->learning = on != 0;
     parameter_map_listen(x);
     if (on && type == "midi"_sym)
         sysmidi_openports(nullptr);
-    _jrgba color = source ? source->color : _jrgba{1, 0, 0, 1};
-    object_notify(x, "updatefilter"_sym, on ? type : nullptr); // before a view frees the patcher
-    tell_views(x->patcher, [=](void* view) mutable {
-        object_method(view, "mappingenabled"_sym, (long)(on != 0), on ? type : nullptr, &color);
-    });
+    _jpatcher* const patcher = x->patcher;
+    if (on)
+        object_notify(x, "updatefilter"_sym, type);
+    tell_views(patcher, [=](void* view) { tell_enabled(view, learned); });
     return KERR_NONE;
 }
 
@@ -73,13 +82,24 @@ long parameter_map_ismapping(void* patcher, symbol** type) {
     return x->learning;
 }
 
-void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
+void parameter_map_showlearning(void* patcher, void* view) {
     const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    void* const box =
-        x && x->learning ? parameter_api_box_fromparamname(x->patcher, name) : nullptr;
-    if (box)
+    if (x && x->learning)
+        tell_enabled(view, x->learntype);
+}
+
+// Each view takes it that shows the box, and the others have none any more.
+void parameter_map_setlearningfocus(void* patcher, void* box) {
+    const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (x && x->learning)
         tell_views(x->patcher,
                    [=](void* view) { object_method(view, "setlearningfocusbox"_sym, box); });
+}
+
+void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
+    const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (void* const box = x ? parameter_api_box_fromparamname(x->patcher, name) : nullptr)
+        parameter_map_setlearningfocus(patcher, box);
 }
 
 // --- Events
@@ -87,12 +107,9 @@ void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
 // As it came, for the main thread: views know the focus, and edits happen there.
 static void hear_again(_parameter_map* x, symbol* name, long, atom* a) {
     const long bytes = atom_getlong(a + 5);
-    const _midi_eventnotification midi = {(uint8_t)bytes,
-                                          (uint8_t)(bytes >> 8),
-                                          (uint8_t)(bytes >> 16),
-                                          atom_getlong(a + 6),
-                                          atom_getsym(a + 7),
-                                          (int16_t)atom_getlong(a + 8)};
+    const _midi_eventnotification midi = {(uint8_t)bytes,         (uint8_t)(bytes >> 8),
+                                          (uint8_t)(bytes >> 16), atom_getlong(a + 6),
+                                          atom_getsym(a + 7),     (int16_t)atom_getlong(a + 8)};
     symbol* const type = atom_getsym(a);
     _parameter_map_sourceevent event = {type,
                                         name,
@@ -120,6 +137,28 @@ static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& ev
     defer_low(x, (method)hear_again, event.srcname, 9, a);
 }
 
+static symbol* make_parameter(_parameter_map* x, void* box) {
+    constexpr long follows_style = -1;                         // not concerned
+    constexpr uint64_t mapping = 16, becomes_parameter = 4096; // as parameters know them
+    atom object, on;
+    atom_setobj(&object, jbox_get_object(box));
+    atom_setlong(&on, 1);
+    eventcontext_begin(mapping, becomes_parameter, nullptr, box);
+    jpatchercontroller_setattr(jpatcher_get_controller(jbox_get_patcher(box)), 1, &object,
+                               "parameter_enable"_sym, follows_style, 1, &on);
+    eventcontext_end();
+    return parameter_api_getparamname(x, box);
+}
+
+// The box is no parameter yet: it becomes one in the same step of undo.
+static bool learn_first(_parameter_map* x, _parameter_map_sourceevent* event, void* box) {
+    void* const controller = jpatcher_get_controller(x->patcher);
+    jpatchercontroller_mapping_begin(controller, "mapping_create_wrapper"_sym);
+    const bool learned = make_parameter(x, box) && parameter_map_learn(x, event);
+    jpatchercontroller_wrapper_end(controller, 0);
+    return learned;
+}
+
 bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event) {
     symbol* const type = x->learntype;
     constexpr long backspace = -7;
@@ -131,11 +170,13 @@ bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event) {
         hear_on_main(x, *event);
         return true;
     }
+    const bool released = event->flags & MAP_PRESS && event->value == 0;
     void* const box = focused_box(x->patcher);
-    symbol* const name = box ? parameter_api_getparamname(x, box) : nullptr;
+    symbol* name = box ? parameter_api_getparamname(x, box) : nullptr;
+    if (box && !name && !removes && !released && parameter_api_objectismappable(x, box, 1))
+        return learn_first(x, event, box);
     if (!name)
         return false;
-    const bool released = event->flags & MAP_PRESS && event->value == 0;
     const _parameter_mapinfo* const known = parameter_map_lookup_dst(x, type, name);
     if (removes) {
         if (known && !released && !parameter_map_dodeletemap_forsource(x, type, name))

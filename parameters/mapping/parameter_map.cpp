@@ -5,6 +5,7 @@
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
+#include "parameters/windows/windows.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -126,6 +127,8 @@ static void listen(_parameter_map* x, bool on) {
     const auto place = std::find(s_listening.begin(), s_listening.end(), x);
     if (on == (place != s_listening.end()))
         return;
+    if (on)
+        parameter_map_source_key_listen();
     critical_enter(nullptr);
     if (on)
         s_listening.push_back(x);
@@ -382,10 +385,7 @@ void parameter_map_followranges(_parameter_map* x) {
 
 void parameter_map_updatewindow(_parameter_map* x, void* window) {
     std::vector<_parameter_mapinfo> all = parameter_map_getmaps(x, "all"_sym);
-    const ObjectWatch there(window);
-    object_method(window, "clear"_sym);
-    if (there.x)
-        object_method(window, "addsomerows"_sym, &all);
+    object_method(window, "addsomerows"_sym, &all);
 }
 
 static void parameter_map_qfn(_parameter_map* x) {
@@ -459,4 +459,6 @@ void parameter_map_init() {
     parameter_map_global_new();
     mappings_initclass();
     parameter_map_window_initclass();
+    param_hub_window_init();
+    param_banks_window_initclass();
 }

@@ -174,7 +174,7 @@ void mappings_initclass(); // the box
 
 // --- Windows
 
-// Sends it "clear", then "addsomerows" with the mappings (std::vector<_parameter_mapinfo>*).
+// Sends it "addsomerows" with all mappings (std::vector<_parameter_mapinfo>*).
 void parameter_map_updatewindow(_parameter_map* x, void* window);
 void* parameter_map_showwindow(_parameter_map* x);
 void parameter_map_window_initclass();

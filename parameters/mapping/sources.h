@@ -49,6 +49,7 @@ symbol* parameter_map_source_midi_setreadablename(void* source, symbol* text);
 // key, and from 128 on a character that no such key types.
 
 void parameter_map_source_key_initclass();
+void parameter_map_source_key_listen(); // to the keyboard, from the first mapping on
 long parameter_map_source_key_newevent_keycode(long code, long modifiers, long down);
 symbol* parameter_map_source_key_getreadablename(void* source, symbol* name);
 symbol* parameter_map_source_key_setreadablename(void* source, symbol* text);

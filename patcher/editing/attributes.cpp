@@ -249,15 +249,6 @@ static long setglobalattr(jpatchercontroller* x, symbol* message, long count, at
 
 // Parameters: "setparameterattr" parameter, name, count, values...
 
-static Arguments describe_parameterattr(void* parameter, symbol* name) {
-    const AttributeValue value(parameter, name);
-    return Arguments()
-        .add(object_attr_getsym(parameter, "parameter_longname"_sym))
-        .add(name)
-        .add(value.count)
-        .add_copies(value.count, value.atoms);
-}
-
 static long setparameterattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const long valuecount = count < 3 ? -1 : atom_getlong(atoms + 2);
     if (valuecount < 0 || valuecount > count - 3)
@@ -268,11 +259,18 @@ static long setparameterattr(jpatchercontroller* x, symbol* message, long count,
     symbol* const name = atom_getsym(atoms + 1);
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            "parameterattrchange"_sym);
+    const AttributeValue before(parameter, name);
+    Arguments value =
+        Arguments().add(name).add(before.count).add_copies(before.count, before.atoms);
+    const long result = object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
     if (step) {
-        append_undo(x, message, describe_parameterattr(parameter, name));
+        symbol* const known = name == "parameter_longname"_sym // undo finds it by its new name
+                                  ? object_attr_getsym(parameter, name)
+                                  : atom_getsym(atoms);
+        append_undo(x, message, Arguments().add(known).add_copies(value.count(), value.data()));
         append_do(x, message, Arguments().add_copies(valuecount + 3, atoms));
     }
-    return object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
+    return result;
 }
 
 long jpatchercontroller_setparameterattr(void* controller, symbol* parameter, symbol* name,

@@ -32,6 +32,11 @@ static Arguments copy_of(_dictionary* d) {
 
 // --- Mappings
 
+void jpatchercontroller_mapping_begin(void* controller, symbol* key) {
+    jpatchercontroller_wrapper_begin(controller, key);
+    set_category((jpatchercontroller*)controller, "parameter_map"_sym);
+}
+
 static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* d, bool apply) {
     const bool creates = message == "mapping_create"_sym;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);

@@ -12,6 +12,9 @@ struct invocation;
 extern "C" {
 // --- Mappings: see parameters/mapping/parameter_map.h for the dictionaries
 
+// Around several changes, or changes of other things that belong to a mapping. Named by a key of
+// the "transactions"; jpatchercontroller_wrapper_end ends it.
+void jpatchercontroller_mapping_begin(void* controller, symbol* key);
 long jpatchercontroller_mapping_state(void* controller, _dictionary* all); // replaces them
 long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _dictionary* now);
 // Without `apply` the change has been made already, and is only recorded.

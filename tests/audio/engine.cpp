@@ -1,6 +1,7 @@
 #include "tests/audio/engine.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "tests/audio/audiothreadrules.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/attr.h"
@@ -39,6 +40,7 @@ void EngineTest::SetUp() {
 }
 
 void EngineTest::TearDown() {
+    EXPECT_EQ(broken_audiothreadrules(), "");
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
     boxes.clear();
     if (p)
@@ -50,6 +52,10 @@ void EngineTest::TearDown() {
 }
 
 void EngineTest::make(const std::string& lines, const char* patcher) {
+    if (p) {
+        boxes.clear();
+        object_free(p);
+    }
     p = new_patcher(patcher);
     std::istringstream all(lines);
     for (std::string line; std::getline(all, line);) {
@@ -112,12 +118,16 @@ void EngineTest::listen(const std::string& name) {
 }
 
 std::vector<double> EngineTest::render(long frames, long channel) {
-    sched_dequeue();
     std::vector<std::vector<double>> all((size_t)channel + 2, std::vector<double>((size_t)frames));
-    std::vector<double*> places;
-    for (auto& each : all)
-        places.push_back(each.data());
-    object_method(dsp(), "render"_sym, places.data(), (long)places.size(), frames);
+    std::vector<double*> places(all.size());
+    constexpr long block = 64;
+    for (long done = 0; done < frames; done += block) {
+        for (size_t c = 0; c < all.size(); ++c)
+            places[c] = all[c].data() + done;
+        sched_dequeue();
+        object_method(dsp(), "render"_sym, places.data(), (long)places.size(),
+                      std::min(frames - done, block));
+    }
     return all[channel];
 }
 

@@ -318,8 +318,7 @@ TEST_F(Boxes, ChangeMessagesOnAnyThread) {
         send_text(box, 0, "bang");
     });
     EXPECT_EQ(sent(), "new");
-    for (int i = 0; i < 20 && text_of(box) != "new"; ++i) // others may be waiting before it
-        sched_dequeue();
+    sched_dequeue();
     EXPECT_EQ(text_of(box), "new");
 }
 

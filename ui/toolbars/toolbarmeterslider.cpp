@@ -226,6 +226,7 @@ double toolbarmeterslider_getgain(_toolbarmeterslider* x) {
 }
 
 void toolbarmeterslider_setgain(_toolbarmeterslider* x, double gain) {
+    toolbarmeterslider_setupmixerobjects(x);
     if (x->gain)
         object_attr_setfloat(x->gain, "gain"_sym, gain);
 }

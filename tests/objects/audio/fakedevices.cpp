@@ -82,10 +82,10 @@ private:
 
 class Type : public juce::AudioIODeviceType {
 public:
-    Type() : AudioIODeviceType("Fake") {
+    Type() : AudioIODeviceType("Fake") {}
+    void scanForDevices() override {
         state().changed = [this] { callDeviceChangeListeners(); };
     }
-    void scanForDevices() override {}
     juce::StringArray getDeviceNames(bool inputs) const override {
         juce::StringArray names;
         for (const std::string& each : state().names)
@@ -104,10 +104,6 @@ public:
 } // namespace
 
 FakeDevices& fake_devices() {
-    static const bool added = [] {
-        jaudiowrapper_addtype(std::make_unique<Type>());
-        return true;
-    }();
-    (void)added;
+    jaudiowrapper_addtype(std::make_unique<Type>());
     return state();
 }

@@ -4,6 +4,7 @@
 #include <juce_audio_devices/juce_audio_devices.h>
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -19,4 +20,4 @@ struct FakeDevices {
     std::function<void()> changed; // tells that the list is another one
 };
 
-FakeDevices& fake_devices(); // of the driver "Fake", which the first call adds
+FakeDevices& fake_devices(); // of the driver "Fake", which it adds

@@ -13,6 +13,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 
 #include <cstddef>
@@ -180,6 +181,8 @@ void PatcherTest::SetUp() {
         parameter_init();
         jpatcher_api_init();
         make_box_class();
+        for (int i = 0; i < 10; ++i) // each new class leaves a call in the queue
+            sched_dequeue();
         return true;
     }();
     (void)started;

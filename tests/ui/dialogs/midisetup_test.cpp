@@ -99,8 +99,11 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     add_port("Knobs", 1);
     object_notify(sysmidi_getinstance(), "sysmidi_changed"_sym, nullptr);
     EXPECT_EQ(row(1, 1), nullptr); // not while a row may be in use
-    sysqelem_dequeue();
-    sched_dequeue();
+    for (int i = 0; i < 100 && !row(1, 1); ++i) { // others may wait before it
+        sysqelem_dequeue();
+        sched_dequeue();
+    }
+    ASSERT_NE(row(1, 1), nullptr);
     EXPECT_EQ(text(row(1, 1), "name"), "Knobs");
 }
 

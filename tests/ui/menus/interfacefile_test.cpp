@@ -209,10 +209,10 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
               "browser_images browser_objects browser_plugin browser_snippet browser_video "
               "browsewibn consolidate deconsolidate docintro docnew docrondo "
               "dupeproject exportkdev forcestartuptour "
-              "keycommands kwtindex lessonbrowser lockbackground magnifier mapkeys mapmidi "
+              "keycommands kwtindex lessonbrowser lockbackground magnifier "
               "projectsearchpaths reference "
               "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
-              "showopenactions showparameterbanks showparameters showprojectfolder "
+              "showopenactions showprojectfolder "
               "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");
 }
 

@@ -94,6 +94,8 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
         return;
     ToolbarControlComponent* const slider = open("outputgain");
     ASSERT_TRUE(slider && owner());
+    for (int i = 0; i < 100 && !slider->getValue(); ++i) // it looks for the engine's objects
+        settle();
     EXPECT_EQ(slider->getValue(), 100);
     void* const gain = object_new(
         "nobox"_sym, "mixer_gaincontrol"_sym,
@@ -128,7 +130,8 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
     EXPECT_EQ(lit(), 0);
     send("out", "1");
     render(3000);
-    settle();
+    for (int i = 0; i < 100 && !lit(); ++i)
+        settle();
     EXPECT_NEAR(lit(), height * 100 / 127 * 3 / 4, 5); // each fourth row is a line
     object_free(gain);
 }

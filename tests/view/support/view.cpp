@@ -11,6 +11,7 @@
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <cstddef>
@@ -110,6 +111,8 @@ void ViewTest::SetUp() {
         jpatcher_api_init();
         internals_initclass();
         make_box_class();
+        for (int i = 0; i < 10; ++i) // each new class leaves a call in the queue
+            sched_dequeue();
         return true;
     }();
     (void)started;

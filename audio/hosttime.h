@@ -1,0 +1,9 @@
+// The position of the global transport for plug-ins. Asking the transport may wait for clocks that
+// run, so `pulse` does that each millisecond, and the audio thread reckons on from there.
+#pragma once
+
+#include "zub/itm.h"
+
+void hosttime_refresh(); // pulse
+// False while there is no transport. Audio thread; `now` is the scheduler's time of the block.
+bool hosttime_read(itm_syncrecord& record, double now);

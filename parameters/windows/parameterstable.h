@@ -1,0 +1,15 @@
+// The table of the Parameters window: a row for each parameter of a hub, a column for each setting.
+// The rows are the parameters themselves; it hears of the hub when they come and go.
+#pragma once
+
+#include "parameters/hub.h"
+#include "parameters/windows/tablebox.h"
+
+void parameterstable_initclass();                           // "param_hub_windata"
+void parameterstable_follow(tablebox* x, param_hub* hub);   // shows all, and what comes
+void parameterstable_search(tablebox* x, const char* text); // in long and short names; empty: all
+void parameterstable_setdisabled(tablebox* x, bool on);
+
+// The columns that are shown, their widths, and by which the rows are sorted.
+_dictionary* parameterstable_getstate(tablebox* x);
+void parameterstable_setstate(tablebox* x, _dictionary* state);

@@ -1,0 +1,261 @@
+// The Parameters window: all parameters of a patcher, with a search field and its snapshot.
+#include "files/preferencefolder.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/windows/parameterstable.h"
+#include "parameters/windows/windows.h"
+#include "patcher/patcher.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/registry.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+#include <utility>
+
+namespace {
+struct param_hub_window {
+    object ob;
+    void* obex;
+    param_hub* hub;   // null once it is gone, as the next one
+    _jpatcher* owner; // whose parameters they are
+    object* patcher;  // the window
+    object* view;
+    tablebox* table;
+};
+} // namespace
+
+static zubclass* s_class;
+static constexpr char s_filename[] = "parameter_window.json";
+
+// --- How the window was left
+
+static _rect& remembered_rect() {
+    static _rect rect{50, 100, 1050, 300};
+    return rect;
+}
+
+static _dictionary* read_state() {
+    t_pathid folder = 0;
+    _dictionary* d = nullptr;
+    if (preferences_path(nullptr, 0, &folder) || !path_exists(folder, s_filename))
+        return nullptr;
+    dictionary_read(s_filename, folder, &d);
+    return d;
+}
+
+// The view is about to close, and the window has forgotten it already.
+static void savestate(param_hub_window* x, void* view) {
+    _rect& rect = remembered_rect();
+    t_pathid folder = 0;
+    if (!x->table || preferences_savefolder(s_filename, &folder))
+        return;
+    patcherview_get_rect(view, &rect);
+    atom numbers[4];
+    const double values[] = {rect.x, rect.y, rect.width, rect.height};
+    for (int i = 0; i < 4; ++i)
+        atom_setfloat(numbers + i, values[i]);
+    _dictionary* const d = dictionary_new();
+    dictionary_appendatoms(d, "rect"_sym, 4, numbers);
+    dictionary_appenddictionary(d, "state"_sym, parameterstable_getstate(x->table));
+    dictionary_write(d, s_filename, folder);
+    object_free(d);
+}
+
+static void restore_rect(_dictionary* d) {
+    static bool restored;
+    long count = 0;
+    atom* numbers = nullptr;
+    if (std::exchange(restored, true) || dictionary_getatoms(d, "rect"_sym, &count, &numbers) ||
+        count != 4)
+        return;
+    remembered_rect() = {atom_getfloat(numbers), atom_getfloat(numbers + 1),
+                         atom_getfloat(numbers + 2), atom_getfloat(numbers + 3)};
+}
+
+// --- The patcher's snapshot. A device's parameters belong to the device.
+
+static bool has_own_hub(const param_hub_window* x) {
+    return x->owner && jpatcher_get_hubholder(x->owner) == x->owner;
+}
+
+template <symbol_text message> static void tell_owner(param_hub_window* x) {
+    object_method_typed(x->owner, operator""_sym<message>(), 0, nullptr, nullptr);
+}
+
+template <symbol_text message> static long can_tell(param_hub_window* x, symbol*) {
+    return has_own_hub(x) && zgetfn(x->owner, operator""_sym<message>());
+}
+
+static long can_restore(param_hub_window* x, symbol* command) {
+    return can_tell<"restore">(x, command) && object_method(x->owner, "restoreenabled"_sym);
+}
+
+static void backtodefault(param_hub_window* x) {
+    object_method(x->hub, "backtodefault"_sym);
+}
+
+static long can_gobacktodefault(param_hub_window* x, symbol*) {
+    return x->hub && has_own_hub(x);
+}
+
+static long getautosavesnapshotstate(param_hub_window* x) {
+    return has_own_hub(x) ? object_attr_getlong(x->owner, "autosavesnapshot"_sym) : 0;
+}
+
+static void setautosavesnapshotstate(param_hub_window* x, long on) {
+    if (has_own_hub(x))
+        object_attr_setlong(x->owner, "autosavesnapshot"_sym, on);
+}
+
+// --- What others say
+
+static void follow_owner(param_hub_window* x) {
+    if (x->table && x->owner)
+        parameterstable_setdisabled(x->table, !object_attr_getlong(x->owner, "cansave"_sym));
+}
+
+static void window_notify(param_hub_window* x, symbol*, symbol* message, void* sender, void* data) {
+    if (message == "free"_sym) {
+        object_detach_byptr(x, sender);
+        const bool ends = sender == x->patcher;
+        for (object** kept :
+             {&x->patcher, &x->view, (object**)&x->table, (object**)&x->owner, (object**)&x->hub})
+            if (*kept == sender)
+                *kept = nullptr;
+        if (ends)
+            defer_low(x, (method)object_free, nullptr, 0, nullptr);
+    } else if (message == "attr_modified"_sym && sender == x->owner && data) {
+        const auto* const name = (symbol*)object_method(data, "getname"_sym);
+        if (name == "autosavesnapshot"_sym)
+            object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
+        else if (name == "cansave"_sym)
+            follow_owner(x);
+    }
+}
+
+static void performsearch(param_hub_window* x, const char* text) {
+    if (x->table)
+        parameterstable_search(x->table, text ? text : "");
+}
+
+// --- Life
+
+static void hear(param_hub_window* x, void* other) {
+    if (other)
+        object_attach_byptr_register(x, other, "nobox"_sym);
+}
+
+static bool make_patcher(param_hub_window* x) {
+    char title[256];
+    snprintf(title, sizeof(title), str_tr("Parameter Objects in %s"),
+             jpatcher_get_name(x->owner)->name);
+    _dictionary* const saved = read_state();
+    if (saved)
+        restore_rect(saved);
+    const _rect rect = remembered_rect();
+    x->patcher = toolwindow_newpatcher(rect, title, "parameterwindow");
+    x->table = x->patcher ? toolwindow_addtable(x->patcher, "param_hub_windata",
+                                                {0, 0, rect.width, rect.height})
+                          : nullptr;
+    if (x->table) {
+        hear(x, x->patcher);
+        hear(x, x->table);
+        object_attr_setobj(x->table, "owner"_sym, x);
+        object_method(x->patcher, "vis"_sym);
+        x->view = x->patcher ? (object*)jpatcher_get_firstview(x->patcher) : nullptr;
+    }
+    void* state = nullptr;
+    if (x->view && saved && !dictionary_getdictionary(saved, "state"_sym, &state))
+        parameterstable_setstate(x->table, (_dictionary*)state);
+    if (saved)
+        object_free(saved);
+    if (!x->view)
+        return false;
+    hear(x, x->view);
+    object_attr_setobj(x->view, "owner"_sym, x);
+    return true;
+}
+
+void* param_hub_window_new(param_hub* hub) {
+    auto* const x = hub->data->owner ? (param_hub_window*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    x->hub = hub;
+    x->owner = hub->data->owner;
+    hear(x, x->owner);
+    hear(x, hub);
+    if (!make_patcher(x)) {
+        object_free(x);
+        return nullptr;
+    }
+    follow_owner(x);
+    parameterstable_follow(x->table, hub);
+    return x;
+}
+
+static void window_free(param_hub_window* x) {
+    for (object* heard :
+         {(object*)std::exchange(x->owner, nullptr), (object*)std::exchange(x->hub, nullptr),
+          std::exchange(x->view, nullptr), (object*)std::exchange(x->table, nullptr)})
+        if (heard)
+            object_detach_byptr(x, heard);
+    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
+        object_detach_byptr(x, patcher);
+        object_free(patcher);
+    }
+}
+
+static void* getviewer(param_hub_window* x) {
+    return x->table;
+}
+
+static void* getpatcherview(param_hub_window* x) {
+    return x->view;
+}
+
+void param_hub_window_init() {
+    if (s_class)
+        return;
+    parameterstable_initclass();
+    zubclass* const c =
+        class_new("param_hub_window", (method)param_hub_window_new, (method)window_free,
+                  sizeof(param_hub_window), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(param_hub_window, obex));
+    const std::pair<const char*, method> messages[] = {
+        {"notify", (method)window_notify},
+        {"getviewer", (method)getviewer},
+        {"getpatcherview", (method)getpatcherview},
+        {"updatecommand", (method)toolwindow_updatecommand},
+        {"performsearch", (method)performsearch},
+        {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
+        {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
+        {"savestate", (method)savestate},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    using window = param_hub_window;
+    const struct {
+        const char* name;
+        method run, enabled;
+    } commands[] = {
+        {"snapshotpatcher", (method)toolwindow_command<window, tell_owner<"snapshot">>,
+         (method)can_tell<"snapshot">},
+        {"restorepatchersnapshot", (method)toolwindow_command<window, tell_owner<"restore">>,
+         (method)can_restore},
+        {"backtodefault", (method)toolwindow_command<window, backtodefault>,
+         (method)can_gobacktodefault},
+        {"sidebarsearchbarenabler", (method)toolwindow_nothing, (method)toolwindow_always},
+        {"autosavesnapshotenabler", (method)toolwindow_nothing, (method)toolwindow_always},
+    };
+    for (const auto& each : commands)
+        class_addcommand(c, each.run, each.enabled, nullptr, each.name);
+    class_register("nobox"_sym, c);
+    s_class = c;
+}

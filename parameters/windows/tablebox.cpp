@@ -1,0 +1,168 @@
+#include "parameters/windows/tablebox.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/preferences.h"
+#include "zub/stringutil.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+// --- The box
+
+static void newpatcherview(tablebox* x, void* view) {
+    jdataview_patchervis(x->table, view, x);
+}
+
+static void freepatcherview(tablebox* x, void* view) {
+    jdataview_patcherinvis(x->table, view);
+}
+
+static void* getrowobject(tablebox*, void* row) {
+    return row;
+}
+
+static void tablebox_free(tablebox* x) {
+    jbox_free(&x->box);
+    if (x->table)
+        object_free(std::exchange(x->table, nullptr));
+}
+
+zubclass* tablebox_newclass(const char* name, method create,
+                            std::initializer_list<std::pair<const char*, method>> messages) {
+    zubclass* const c =
+        class_new(name, create, (method)tablebox_free, sizeof(tablebox), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fontattr);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    const attributerow rows[] = {
+        {.name = "dv",
+         .type = "object",
+         .flags = ATTR_FLAG_NOSET,
+         .offset = offsetof(tablebox, table),
+         .marks = "invisible"},
+        {.name = "rowheight",
+         .type = "float64",
+         .offset = offsetof(tablebox, rowheight),
+         .marks = "invisible",
+         .standard = "18"},
+        {.name = "owner",
+         .type = "object",
+         .flags = ATTR_FLAG_USER_NOSET,
+         .offset = offsetof(tablebox, owner),
+         .marks = "invisible"},
+    };
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    const std::pair<const char*, method> common[] = {
+        {"newpatcherview", (method)newpatcherview},
+        {"freepatcherview", (method)freepatcherview},
+        {"containersizechange", (method)jdataview_containersizechange},
+        {"getrowobject", (method)getrowobject},
+    };
+    for (const auto& [message, function] : messages)
+        class_addmethod(c, function, message, ATYPE_CANT, 0);
+    for (const auto& [message, function] : common)
+        if (!class_mess(c, gensym(message)))
+            class_addmethod(c, function, message, ATYPE_CANT, 0);
+    class_register("box"_sym, c);
+    return c;
+}
+
+tablebox* tablebox_new(zubclass* c, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (tablebox*)object_alloc(c) : nullptr;
+    if (!x)
+        return nullptr;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
+                 atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->table = jdataview_new();
+    jdataview_setclient(x->table, x);
+    attr_dictionary_process(x, d);
+    jdataview_setheight(x->table, (long)x->rowheight);
+    jdataview_setautosizeright(x->table, 1);
+    jdataview_setautosizebottom(x->table, 1);
+    jdataview_setdragenabled(x->table, 0);
+    jbox_ready(&x->box);
+    return x;
+}
+
+_jcolumn* tablebox_addcolumn(tablebox* x, const tablecolumn& column, const char* component,
+                             const char* value) {
+    _jcolumn* const c = jdataview_addcolumn(x->table, gensym(column.name), nullptr);
+    jcolumn_setlabel(c, gensym(str_tr(column.label)));
+    jcolumn_setwidth(c, column.width);
+    jcolumn_setnumeric(c, column.numeric);
+    jcolumn_setsortable(c, 1);
+    jcolumn_setdraggable(c, 0);
+    jcolumn_sethideable(c, column.hideable);
+    jcolumn_setvisible(c, column.visible);
+    jcolumn_setrowcomponentmsg(c, gensym(component));
+    jcolumn_setvaluemsg(c, gensym(value), nullptr, nullptr);
+    jcolumn_setcelltextcolormsg(c, "getcelltextcolor"_sym);
+    return c;
+}
+
+void put_text(const std::string& from, char* text, long size) {
+    strncpy_zero(text, from.c_str(), size);
+}
+
+// --- The window
+
+object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar) {
+    _dictionary* const d =
+        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid %s",
+                           place.x, place.y, place.width, place.height, toolbar);
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* const patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!patcher)
+        return nullptr;
+    object_attr_setsym(patcher, "title"_sym, gensym(title.c_str()));
+    object_attr_setchar(patcher, "locked"_sym, 1);
+    object_attr_setchar(patcher, "enablehscroll"_sym, 0);
+    object_attr_setchar(patcher, "enablevscroll"_sym, 0);
+    return patcher;
+}
+
+tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect& place) {
+    return (tablebox*)newobject_sprintf(
+        patcher,
+        "@zubclass %s @patching_rect %.6f %.6f %.6f %.6f @fontname \"%s\" @fontsize 14. "
+        "@rowheight 22.",
+        boxclass, place.x, place.y, place.width, place.height,
+        preferences_getsystemfontname()->name);
+}
+
+// --- Commands
+
+void toolwindow_nothing(void*) {
+}
+
+long toolwindow_always(void*, symbol*) {
+    return 1;
+}
+
+long toolwindow_updatecommand(void* x, symbol* command, long* handled) {
+    method enabler;
+    if (object_getenabler(x, command, &enabler))
+        return 0;
+    if (handled)
+        *handled = 1;
+    return object_commandenabled(x, command);
+}
+
+void toolwindow_refreshcommands(void* patcher) {
+    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
+        object_method(view, "invalidatetoolbar"_sym);
+}

@@ -1,0 +1,149 @@
+// sfplay~ and playlist~.
+#include "files/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/audiothreadrules.h"
+#include "tests/audio/engine.h"
+#include "tests/support/folder.h"
+#include "tests/support/receiver.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/registry.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
+
+#include <cstdlib>
+
+namespace {
+
+class PlayedFiles : public EngineTest, public TestFolder {
+protected:
+    // A slope on the left, its half on the right.
+    std::string save(const char* name, long frames, double rate = 44100) {
+        std::vector<float> values;
+        for (long i = 0; i < frames; ++i)
+            values.insert(values.end(), {(float)i / frames, (float)i / frames / 2});
+        void* const file = object_new("nobox"_sym, "jsoundfile"_sym);
+        object_method(file, "open"_sym, (long)id(), name, 0L, 0L);
+        object_method(file, "format"_sym, (long)filetype("WAVE"));
+        ((void (*)(void*, double))zgetfn(file, "sr"_sym))(file, rate);
+        EXPECT_EQ(object_method(file, "writefloats"_sym, values.data(), frames, 2L, 32L, 1L),
+                  nullptr);
+        object_free(file);
+        return (folder / name).string();
+    }
+    // What came out, until now.
+    std::string told() {
+        pass_time(1);
+        return ::heard();
+    }
+};
+
+} // namespace
+
+TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 2 120000 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1 2\n"
+         "time: dac~ 3\n"
+         "play 0 -> out 0\n"
+         "play 1 -> out 1\n"
+         "play 2 -> time 0");
+    listen("play");
+    send("out", "1");
+    EXPECT_EQ(peak(render(2000)), 0);
+    send("play", "1");
+    const std::vector<double> begin = render(22050), ms = render(2205, 2);
+    EXPECT_NEAR(begin[11025], 0.25, 0.0001);
+    EXPECT_NEAR(ms[0], 500, 6);
+    long playing = 0, loops = 0;
+    double position = 0;
+    object_method((*this)["play"], "getplaystate"_sym, &playing, &position, &loops);
+    EXPECT_TRUE(playing);
+    EXPECT_NEAR(position, 0.55, 0.01);
+    send("play", "pause");
+    render(2000);
+    EXPECT_EQ(peak(render(1000)), 0);
+    send("play", "resume");
+    render(1000);
+    EXPECT_NEAR(render(1000, 1)[0], 0.29, 0.01); // goes on where it was
+    EXPECT_EQ(told(), "");
+    render(44100);
+    EXPECT_EQ(told(), "play 3: bang");
+    EXPECT_EQ(peak(render(1000)), 0);
+    EXPECT_EQ(told(), "");
+    send("play", "toggleplay"); // from the beginning
+    render(1000);
+    EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
+}
+
+TEST_F(PlayedFiles, LoopAndFollowTheRate) {
+    const std::string file = save("half.wav", 11025, 22050);
+    make("play: sfplay~ 1\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    listen("play");
+    send("out", "1");
+    send("play", "open " + file);
+    send("play", "loop 1");
+    render(2000); // the cords have faded in
+    send("play", "1");
+    render(22150);
+    EXPECT_NEAR(render(1)[0], 0, 0.02); // half a second at twice the rate
+    EXPECT_NEAR(render(11026)[11025], 0.5, 0.02);
+    render(44100);
+    EXPECT_EQ(told(), "");
+    send("play", "loop 0");
+    render(88200);
+    EXPECT_EQ(told(), "play 1: bang");
+}
+
+TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
+    const std::string a = save("a.wav", 44100), b = save("b.wav", 44100);
+    make("play: sfplay~ 1\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    listen("play");
+    send("out", "1");
+    send("play", "open " + a);
+    send("play", "1");
+    render(22050);
+    EXPECT_EQ(::heard(), "");
+    send("play", "open " + b);
+    EXPECT_EQ(::heard(), "play 1: bang"); // at once: later it would mean the new one
+    send("play", "1");
+    EXPECT_LT(roughness(render(4410)), 0.001);
+    posted();
+    send("play", "open missing.wav");
+    EXPECT_EQ(posted(), "can't find \"missing.wav\"");
+    EXPECT_GT(peak(render(1000)), 0); // the old one goes on
+
+    make("list: playlist~ @autochan 1 @sources " + a + " " + b +
+         "\n"
+         "out: dac~ 1\n"
+         "list 0 -> out 0");
+    send("out", "1");
+    render(1000);
+    send("list", "2");
+    render(4410);
+    EXPECT_NEAR(render(1)[0], 0.1, 0.01);
+    send("list", "0");
+    render(1000);
+    EXPECT_EQ(peak(render(1000)), 0);
+    posted();
+    send("list", "3");
+    EXPECT_EQ(posted(), "there is no file 3");
+}
+
+// The test of the tests: they see what they have to.
+TEST_F(PlayedFiles, WouldBeCaughtWaitingOnTheAudioThread) {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    systhread_markasaudiothread_begin();
+    free(malloc(10));
+    systhread_markasaudiothread_end();
+    EXPECT_EQ(broken_audiothreadrules(), "malloc free");
+#endif
+}

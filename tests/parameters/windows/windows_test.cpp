@@ -1,0 +1,307 @@
+// Mapping by hand, and the windows that show mappings, banks and parameters.
+#include "app/keys.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/mapping/banks.h"
+#include "parameters/mapping/sources.h"
+#include "parameters/parameters.h"
+#include "parameters/windows/parameterstable.h"
+#include "parameters/windows/windows.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "view/ParameterMappingOverlay.h"
+#include "zub/class.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+class ParameterWindows : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        global_eventnotifier_init();
+        for (const char* name : {"slider", "tab", "rondo.line"})
+            load_external(name);
+        p = new_patcher();
+        controller = jpatcher_get_controller(p);
+    }
+
+    _jbox* new_slider(const char* id, double x, const char* more = "") const {
+        const Making making(p);
+        const std::string json = std::string(R"({"id": ")") + id + R"(", "patching_rect": [)" +
+                                 std::to_string(x) + R"(, 20, 20, 100])" + more + "}";
+        return new_box(p, "slider", json.c_str());
+    }
+    _jbox* new_parameter(const char* id, double x) const {
+        return new_slider(id, x,
+                          (R"(, "parameter_enable": 1, "saved_attribute_attributes": {"valueof": )"
+                           R"({"parameter_longname": ")" +
+                           std::string(id) + R"("}})")
+                              .c_str());
+    }
+
+    static void settle() {
+        for (int i = 0; i < 5; ++i) {
+            sched_dequeue();
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        }
+    }
+    static void move_controller(int number, int value) {
+        const _midi_eventnotification event = {3, (uint8_t)number, (uint8_t)value, 0, nullptr, 0};
+        parameter_map_global_midievent(&event);
+    }
+    std::string maps() const {
+        std::string all;
+        for (const _parameter_mapinfo& m :
+             parameter_map_getmaps(parameter_map_frompatcher(p, 1), "all"_sym))
+            all +=
+                std::string(all.empty() ? "" : ", ") + m.srcname->name + " -> " + m.dstname->name;
+        return all;
+    }
+
+    // What a table shows of a column, from the top down.
+    static std::string column(void* window, const char* name) {
+        auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+        std::string all;
+        void** const rows = jdataview_getallrows(table->table);
+        for (void** row = rows; row && *row; ++row) {
+            char text[256] = "";
+            object_method(table, "getcelltext"_sym, gensym(name), *row, text, (long)sizeof(text));
+            all += std::string(all.empty() ? "" : ", ") + text;
+        }
+        if (rows)
+            sysmem_freeptr(rows);
+        return all;
+    }
+    // As the table does when somebody has edited the cell.
+    static void edit(void* window, const char* message, const char* column, long index,
+                     atom value) {
+        auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+        void** const rows = jdataview_getallrows(table->table);
+        object_method(table, gensym(message), gensym(column), rows[index], 1L, &value);
+        sysmem_freeptr(rows);
+        settle();
+    }
+    static long can(void* window, const char* command) {
+        return object_commandenabled(window, gensym(command));
+    }
+    static void run(void* window, const char* command) {
+        atom result;
+        object_method_typed(window, gensym(command), 0, nullptr, &result);
+        settle();
+    }
+
+    _jpatcher* p;
+    void* controller;
+};
+
+TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
+    _jbox* const slider = new_slider("a", 20); // no parameter yet
+    new_box(p, "viewbox", R"({"id": "plain", "patching_rect": [100, 20, 50, 20]})");
+    _patcherview* const view = show(p);
+    atom result;
+    object_method_typed(view, "mapmidi"_sym, 0, nullptr, &result);
+    ASSERT_TRUE(parameter_map_ismapping(p, nullptr));
+    const auto click = [&](double x, double y) {
+        ParameterMappingOverlay* const overlay = view->canvas->getMappingOverlay();
+        ASSERT_NE(overlay, nullptr);
+        const auto place = overlay->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
+        const juce::Time now = juce::Time::getCurrentTime();
+        EXPECT_TRUE(overlay->hitTest(place.x, place.y));
+        overlay->mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place.toFloat(),
+                            juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, overlay, overlay,
+                            now, place.toFloat(), now, 1, false});
+    };
+    heard();
+    click(110, 30);
+    EXPECT_EQ(object_method(view, "getlearningfocusbox"_sym), nullptr);
+    EXPECT_EQ(heard(), ""); // the box itself isn't clicked
+    click(25, 60);
+    EXPECT_EQ(object_method(view, "getlearningfocusbox"_sym), slider);
+    EXPECT_FALSE(jpatchercontroller_canundo(controller));
+
+    const long steps = jpatchercontroller_topserialnumber(controller);
+    move_controller(7, 64);
+    settle();
+    EXPECT_TRUE(parameter_api_objectisparameter(view, slider));
+    const std::string mapped = maps();
+    EXPECT_EQ(mapped.find("7.ctrl.0.chan.midi -> "), 0u);
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps + 1);
+    EXPECT_EQ(jpatchercontroller_topundocategory(controller), "parameter_map"_sym);
+    save(paint(view, 2), "mapping.png");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(maps(), "");
+    EXPECT_FALSE(parameter_api_objectisparameter(view, slider));
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(maps(), mapped);
+
+    _patcherview* const second = show(p); // learns, too
+    EXPECT_NE(second->canvas->getMappingOverlay(), nullptr);
+    view->canvas->keyPressedFromContentComponent(juce::KeyPress(juce::KeyPress::escapeKey));
+    EXPECT_FALSE(parameter_map_ismapping(p, nullptr));
+    for (const _patcherview* each : {view, second})
+        EXPECT_EQ(each->canvas->getMappingOverlay(), nullptr);
+}
+
+TEST_F(ParameterWindows, MapKeys) {
+    new_parameter("a", 20);
+    _patcherview* const view = show(p);
+    parameter_map_mappingenabled(p, "key"_sym, 1);
+    parameter_map_setlearning_forparameter(p, "a"_sym);
+    view->canvas->keyPressedFromContentComponent(juce::KeyPress('q', {}, 'q'));
+    EXPECT_EQ(maps(), "0.modifiers.12.code.key -> a");
+    object_free(p); // with everything that learns
+}
+
+TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
+    for (const char* id : {"a", "b", "c"})
+        new_parameter(id, 20);
+    _parameter_map* const table = parameter_map_frompatcher(p, 1);
+    const auto map = [&](const char* type, const char* source, const char* name, uint32_t flags) {
+        const _parameter_mapinfo m = {.srctype = gensym(type),
+                                      .srcname = gensym(source),
+                                      .dstname = gensym(name),
+                                      .max = 127,
+                                      .flags = flags};
+        parameter_map_docreate_direct_imp(table, &m);
+    };
+    map("key", "0.modifiers.-2.code.key", "a", MAP_PRESS);
+    void* window = parameter_map_showmappings(p);
+    ASSERT_NE(window, nullptr);
+    ASSERT_NE(object_method(window, "makepatcherview"_sym, 1L), nullptr);
+    EXPECT_EQ(column(window, "source"), "<space>"); // there are no others
+    object_free(window);
+
+    map("midi", "7.ctrl.0.chan.midi", "a", MAP_VALUE);
+    map("midi", "8.ctrl.0.chan.midi", "b", MAP_VALUE);
+    window = parameter_map_showmappings(p);
+    object_method(window, "makepatcherview"_sym, 1L);
+    EXPECT_EQ(column(window, "source"), "CC#7/1, CC#8/1");
+    _jdataview* const view = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    jdataview_sortcolumn(view, "source"_sym, 0);
+    settle();
+    EXPECT_EQ(column(window, "parameter"), "b, a");
+    map("midi", "7.ctrl.1.chan.midi", "c", MAP_VALUE);
+    settle();
+    EXPECT_EQ(column(window, "parameter"), "b, c, a"); // still sorted
+
+    edit(window, "map_setvalue", "source", 2, symbol_atom("CC#9/2"));
+    EXPECT_EQ(column(window, "source"), "CC#9/2, CC#8/1, CC#7/2");
+    EXPECT_TRUE(can(window, "undo"));
+    edit(window, "map_setvalue", "source", 0, symbol_atom("nonsense"));
+    edit(window, "map_setvalue", "min", 0, symbol_atom("ten"));
+    EXPECT_EQ(column(window, "min"), "0.000, 0.000, 0.000");
+    edit(window, "map_setvalue", "pickup", 0, long_atom(2));
+    EXPECT_EQ(column(window, "pickup"), "Scale, Off, Off");
+    run(window, "undo");
+    EXPECT_EQ(column(window, "pickup"), "Off, Off, Off");
+    run(window, "redo");
+
+    // Two rows at once, by what they are and not by where they were.
+    void** const rows = jdataview_getallrows(view);
+    jdataview_selectcell(view, "source"_sym, rows[1]);
+    sysmem_freeptr(rows);
+    run(window, "removemap");
+    EXPECT_EQ(column(window, "parameter"), "a, c");
+    run(window, "removeallmaps");
+    EXPECT_EQ(column(window, "parameter"), "");
+    run(window, "undo");
+    EXPECT_EQ(column(window, "parameter"), "a, c");
+
+    atom box;
+    atom_setobj(&box, new_slider("d", 200));
+    jpatchercontroller_setattr(controller, 1, &box, "hidden"_sym, -1, 1,
+                               std::vector<atom>{long_atom(1)}.data());
+    EXPECT_FALSE(can(window, "undo")); // that was no mapping
+    EXPECT_TRUE(jpatchercontroller_canundo(controller));
+    object_free(p);
+    settle(); // the window goes with it
+}
+
+TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
+    if (!runs_on_display())
+        return;
+    new_parameter("volume", 20);
+    new_parameter("cutoff", 60);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    void* window = hub->data->window;
+    ASSERT_NE(window, nullptr);
+    settle();
+    const auto names = [&] { return column(window, "parameter_longname"); };
+    auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+    jdataview_sortcolumn(table->table, "parameter_longname"_sym, 1);
+    settle();
+    EXPECT_EQ(names(), "cutoff, volume");
+    new_parameter("attack", 100);
+    settle();
+    EXPECT_EQ(names(), "attack, cutoff, volume");
+    object_method(window, "performsearch"_sym, "cut");
+    EXPECT_EQ(names(), "cutoff");
+    object_method(window, "performsearch"_sym, "");
+
+    edit(window, "param_setvalue", "parameter_unitstyle", 0, symbol_atom("Pan"));
+    EXPECT_EQ(column(window, "parameter_unitstyle").find("Pan, "), 0u);
+    edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("zeta"));
+    EXPECT_EQ(names(), "cutoff, volume, zeta");
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(names(), "attack, cutoff, volume");
+    object_free(jpatcher_getboxfromid(p, "cutoff"_sym));
+    EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
+
+    // The next window has the same columns.
+    jcolumn_setvisible(jdataview_getnamedcolumn(table->table, "parameter_type"_sym), 0);
+    jcolumn_setwidth(jdataview_getnamedcolumn(table->table, "parameter_range"_sym), 222);
+    object_method(object_method(window, "getpatcherview"_sym), "close"_sym);
+    settle();
+    EXPECT_EQ(hub->data->window, nullptr);
+    object_method(hub, "show_window"_sym);
+    auto* const next = (tablebox*)object_method(hub->data->window, "getviewer"_sym);
+    EXPECT_FALSE(jcolumn_getvisible(jdataview_getnamedcolumn(next->table, "parameter_type"_sym)));
+    EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
+}
+
+TEST_F(ParameterWindows, ListBanksAndChangeThem) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c =
+        class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("bankswindowtest"_sym, c);
+    void* const device = object_alloc(c); // only such a device has banks
+    object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+    new_parameter("volume", 20);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "showbankswindow"_sym);
+    void* const window = hub->data->bankswindow;
+    ASSERT_NE(window, nullptr);
+    const auto names = [&] { return column(window, "bankname"); };
+    EXPECT_EQ(names(), "Bank 1");
+    for (int i = 0; i < 3; ++i)
+        run(window, "addbank");
+    EXPECT_EQ(names(), "Bank 1, Bank 2, Bank 3, Bank 4");
+    for (const auto& [index, name] : {std::pair(1L, "one"), std::pair(2L, "two"), {3L, "three"}})
+        edit(window, "banks_setvalue", "bankname", index, symbol_atom(name));
+    edit(window, "banks_setvalue", "param3", 3, symbol_atom("volume"));
+    EXPECT_EQ(column(window, "param3"), "-, -, -, volume");
+
+    // Removing the first of two rows renumbers the second.
+    _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    void** const rows = jdataview_getallrows(table);
+    jdataview_selectcell(table, "bankname"_sym, rows[1]);
+    sysmem_freeptr(rows);
+    run(window, "removebank");
+    EXPECT_EQ(names(), "Bank 1, two, three");
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(names(), "Bank 1, one, two, three");
+    object_free(p);
+    settle();
+    object_free(device);
+}
