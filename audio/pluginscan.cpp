@@ -2,10 +2,9 @@
 
 #include "zub/audioplugin.h"
 #include "zub/class.h"
-#include "zub/clock.h"
 #include "zub/dictionary.h"
-#include "zub/object.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -38,11 +37,11 @@ constexpr int patience = 30000; // ms for each plug-in
 struct Scan {
     void* teller = nullptr; // tells the object "zub"
     qelem* news = nullptr;
-    struct clock* start = nullptr;
-    std::thread worker;                 // main thread's
-    std::atomic<bool> running{false};   // until the main thread has heard of the end
-    std::atomic<bool> finished{false};  // the worker is through
+    std::thread worker;                // main thread's
+    std::atomic<bool> running{false};  // until the main thread has heard of the end
+    std::atomic<bool> finished{false}; // the worker is through
     std::atomic<bool> cancelled{false};
+    std::atomic<bool> full{false}; // all plug-ins are wanted: the next run takes the wish
     std::atomic<long> percent{0};
 
     std::mutex lock; // guards the members below
@@ -124,8 +123,11 @@ int run(std::vector<std::string> words, std::string* output) {
     return !failed && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
-void work(const std::string& home, bool full) {
+void work(const std::string& home, int delay) {
     Scan& scan = *s_scan;
+    for (; delay > 0 && !scan.full && !scan.cancelled; delay -= 50)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const bool full = scan.full.exchange(false);
     const std::string program = scanner();
     std::vector<std::string> words{program, "list", home};
     if (full)
@@ -159,6 +161,8 @@ void work(const std::string& home, bool full) {
 
 // --- Main thread
 
+void start_scan(int delay);
+
 void tell(void*) {
     Scan& scan = *s_scan;
     std::vector<std::string> failures;
@@ -171,16 +175,21 @@ void tell(void*) {
     if (!scan.finished) {
         _dictionary* const status = dictionary_new();
         dictionary_appendlong(status, gensym("progress"), scan.percent);
-        object_notify(scan.teller, gensym("scanstatus"), status);
+        if (scan.teller)
+            object_notify(scan.teller, gensym("scanstatus"), status);
         object_free(status);
     } else if (scan.running) {
         scan.worker.join();
         scan.running = false;
-        object_notify(scan.teller, gensym("scanstatus_complete"), nullptr);
+        if (scan.teller)
+            object_notify(scan.teller, gensym("scanstatus_complete"), nullptr);
+        if (scan.full)
+            start_scan(0); // asked for meanwhile
     }
 }
 
-void begin(bool full) {
+// `delay` in ms, unless all plug-ins are wanted.
+void start_scan(int delay) {
     Scan& scan = *s_scan;
     char home[PATH_NAME_SIZE];
     if (scan.running || audioplugin_folder(home))
@@ -194,15 +203,12 @@ void begin(bool full) {
     scan.running = true;
     scan.finished = scan.cancelled = false;
     scan.percent = 0;
-    scan.worker = std::thread(work, std::string(home), full);
+    scan.worker = std::thread(work, std::string(home), delay);
 }
 
-void full_scan(void*, symbol*, long count, atom* atoms) {
-    begin(true);
-}
-
-void start_scan(void*) {
-    begin(preferences_getlong("vstscanmode"));
+void full_scan(void*, symbol*, long, atom*) {
+    s_scan->full = true;
+    start_scan(0);
 }
 
 void* percent(long) {
@@ -230,12 +236,13 @@ void pluginscan_init() {
     gensym("##setplugpath_fullscan##")->thing = (void*)full_scan;
     gensym("##setplugpath_vstscan_percent##")->thing = (void*)percent;
     gensym("##setplugpath_vstscan_progressmsg##")->thing = (void*)progress_message;
-    s_scan->start = clock_new(s_scan, (method)start_scan);
-    clock_fdelay(s_scan->start, 5000); // when the program stands
+    if (gensym("zub")->thing) { // as in the program, which stands soon
+        s_scan->full = preferences_getlong("vstscanmode") != 0;
+        start_scan(3000);
+    }
 }
 
 void pluginscan_stop() {
-    clock_unset(s_scan->start);
     s_scan->cancelled = true;
     if (s_scan->worker.joinable())
         s_scan->worker.join();

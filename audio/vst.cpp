@@ -168,8 +168,8 @@ struct Found {
 Found find_known(const std::string& name) {
     char pathname[PATH_NAME_SIZE] = "", file[PATH_NAME_SIZE] = "";
     constexpr const char* prefix = "Vx9_VST3:/";
-    const std::string note = name.starts_with(prefix) || name.ends_with(".vst3info") ? name
-                                                                                     : prefix + name;
+    const std::string note =
+        name.starts_with(prefix) || name.ends_with(".vst3info") ? name : prefix + name;
     t_pathid folder = 0;
     _dictionary* record = nullptr;
     if (path_nameconform(note.c_str(), pathname, PATH_STYLE_SLASH, PATH_TYPE_ABSOLUTE) ||

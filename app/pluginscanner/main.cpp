@@ -5,8 +5,8 @@
 // pluginscanner scan FOLDER FILE: loads a file and writes down what is in it: in the list of known
 //     plug-ins, which the program reads before it loads one, and for the browser.
 //
-// FOLDER is that of the preferences. A file counts as bad from the moment that it is loaded until it
-// has answered, so one that crashed isn't tried again before it is asked for.
+// FOLDER is that of the preferences. A file counts as bad from the moment that it is loaded until
+// it has answered, so one that crashed isn't tried again before it is asked for.
 #include "objects/audio/plugincache.h"
 #include "zub/path.h"
 
@@ -28,8 +28,8 @@ juce::AudioPluginFormat* format_of(juce::AudioPluginFormatManager& formats) {
 }
 
 void forget_gone(const juce::File& folder) {
-    for (const juce::File& each : folder.findChildFiles(
-             juce::File::findFiles, false, juce::String("*") + information)) {
+    for (const juce::File& each :
+         folder.findChildFiles(juce::File::findFiles, false, juce::String("*") + information)) {
         const juce::String file = juce::JSON::parse(each)["path"].toString();
         if (juce::File::isAbsolutePath(file) && !juce::File(file).exists())
             each.deleteFile();
@@ -41,8 +41,8 @@ int list(juce::AudioPluginFormat& format, const juce::File& cache, bool full) {
     plugincache_read(cache, known);
     for (const juce::String& file :
          format.searchPathsForPlugins(format.getDefaultLocationsToSearch(), true, false))
-        if (full || !(known.isListingUpToDate(file, format) ||
-                      known.getBlacklistedFiles().contains(file)))
+        if (full ||
+            !(known.isListingUpToDate(file, format) || known.getBlacklistedFiles().contains(file)))
             puts(file.toRawUTF8());
     return 0;
 }

@@ -153,8 +153,8 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
     juce::String message;
     auto plugin = s_formats->manager.createPluginInstance(*chosen, 44100, 256, message);
     if (!plugin) {
-        error(str_tr("%s (format %s): failed to instantiate, error: %s"), name,
-              x->formatname->name, message.toRawUTF8());
+        error(str_tr("%s (format %s): failed to instantiate, error: %s"), name, x->formatname->name,
+              message.toRawUTF8());
         return nullptr;
     }
     x->issynth = found[0]->isInstrument;
@@ -522,7 +522,8 @@ void jpluginwrapper_initclass() {
     zubclass* const c =
         class_new("jpluginwrapper", (method)jpluginwrapper_new, (method)jpluginwrapper_free,
                   sizeof(_jpluginwrapper), nullptr, ATYPE_CANT, 0);
-#define MESSAGE(name) {#name, (method)jpluginwrapper_##name}
+#define MESSAGE(name)                                                                              \
+    { #name, (method)jpluginwrapper_##name }
     const messagerow messages[] = {
         MESSAGE(setsamplerateandvectorsize),
         MESSAGE(prepare),

@@ -78,8 +78,7 @@ void jpluginwrapper_adddescriptiontoxmlfile(juce::AudioPluginFormat* format,
                                             const juce::PluginDescription& description) {
     const juce::File file = cache_of(*format);
     if (file != juce::File())
-        plugincache_change(file,
-                           [&](juce::KnownPluginList& list) { list.addType(description); });
+        plugincache_change(file, [&](juce::KnownPluginList& list) { list.addType(description); });
 }
 
 long audioplugin_folder(char* systempath) {

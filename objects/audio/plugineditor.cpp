@@ -202,7 +202,7 @@ static void editorview_updateoffset(_editorview* x, double left, double top) {
         shown->setTopLeftPosition((int)left, (int)top);
 }
 
-template <int8_t _editorview::* flag>
+template <int8_t _editorview::*flag>
 static long set_scrollbar(_editorview* x, void*, long count, atom* atoms) {
     if (!count || !atoms)
         return KERR_NONE;

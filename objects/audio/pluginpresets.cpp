@@ -63,8 +63,8 @@ static void set_state(const _jpluginwrapper* x, long bank, const juce::MemoryBlo
 
 // --- Files
 
-static void jpluginwrapper_presetfiletypes(_jpluginwrapper* x, uint32_t* types,
-                                           symbol** extensions, int16_t* count) {
+static void jpluginwrapper_presetfiletypes(_jpluginwrapper* x, uint32_t* types, symbol** extensions,
+                                           int16_t* count) {
     const _presetformatinfo* const format = x->presetformat;
     *count = 0;
     if (!format)
@@ -102,9 +102,9 @@ static void jpluginwrapper_savepresetfile(_jpluginwrapper* x, const char* name, 
     }
     const juce::MemoryBlock state = get_state(x, bank);
     const _presetformatinfo* const format = x->presetformat;
-    const std::string file =
-        with_extension(name, !format ? ""_sym : bank ? format->bankextension
-                                                     : format->programextension);
+    const std::string file = with_extension(name, !format ? ""_sym
+                                                  : bank  ? format->bankextension
+                                                          : format->programextension);
     if (state.isEmpty())
         return;
     const bool made = !path_exists((t_pathid)path, file.c_str());
@@ -197,17 +197,16 @@ static void jpluginwrapper_setpresetblobbase64(_jpluginwrapper* x, long bank, co
 
 static void jpluginwrapper_getpresetname(_jpluginwrapper* x, long index, const char** text) {
     juce::AudioPluginInstance* const plugin = x->instance;
-    const bool there =
-        plugin && index >= 0 && index < userpresets_of(*plugin).getNumUserPresets();
+    const bool there = plugin && index >= 0 && index < userpresets_of(*plugin).getNumUserPresets();
     *text = there ? lasting_text(userpresets_of(*plugin).getUserPresetName((int)index)) : nullptr;
 }
 
 void pluginpresets_addmessages(zubclass* c) {
-#define MESSAGE(name) {#name, (method)jpluginwrapper_##name}
+#define MESSAGE(name)                                                                              \
+    { #name, (method)jpluginwrapper_##name }
     const messagerow messages[] = {
-        MESSAGE(presetfiletypes),     MESSAGE(savepresetfile),
-        MESSAGE(loadpresetfile),      MESSAGE(getpresetblobbase64),
-        MESSAGE(setpresetblobbase64), MESSAGE(getpresetname),
+        MESSAGE(presetfiletypes),     MESSAGE(savepresetfile),      MESSAGE(loadpresetfile),
+        MESSAGE(getpresetblobbase64), MESSAGE(setpresetblobbase64), MESSAGE(getpresetname),
     };
 #undef MESSAGE
     class_addmessages(c, messages);

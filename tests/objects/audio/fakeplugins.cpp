@@ -49,8 +49,8 @@ public:
         return {};
     }
     juce::FileSearchPath getDefaultLocationsToSearch() override { return {}; }
-    bool requiresUnblockedMessageThreadDuringCreation(
-        const juce::PluginDescription&) const override {
+    bool
+    requiresUnblockedMessageThreadDuringCreation(const juce::PluginDescription&) const override {
         return false;
     }
     void createPluginInstance(const juce::PluginDescription& description, double, int,
@@ -108,7 +108,7 @@ template <class Sample>
 void FakePlugin::process(juce::AudioBuffer<Sample>& buffer, juce::MidiBuffer& midi) {
     buffer.applyGain((Sample)getParameters()[0]->getValue());
     if (juce::AudioPlayHead* const clock = getPlayHead())
-        fake_plugins().time = clock->getPosition().orFallback({});
+        fake_plugins().time = clock->getPosition().orFallback(juce::AudioPlayHead::PositionInfo());
     if (fake_plugins().block)
         fake_plugins().block(midi);
 }

@@ -52,7 +52,8 @@ private:
 
     const juce::PluginDescription description;
     int program = 0;
-    juce::StringArray names{"First", "Second"}, presets;
+    juce::String names[2]{"First", "Second"};
+    juce::StringArray presets;
 };
 
 struct FakePlugins {

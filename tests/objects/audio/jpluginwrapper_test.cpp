@@ -3,13 +3,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
 #include "objects/audio/plugincache.h"
+#include "tests/audio/audiothreadrules.h"
 #include "tests/objects/audio/fakeplugins.h"
 #include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <thread>
@@ -40,7 +43,8 @@ void host_notify(pluginhost* x, symbol*, symbol* message, void*, void*) {
 
 zubclass* host_class() {
     static zubclass* const made = [] {
-        zubclass* const c = class_new("pluginhost", nullptr, nullptr, sizeof(pluginhost), nullptr, 0);
+        zubclass* const c =
+            class_new("pluginhost", nullptr, nullptr, sizeof(pluginhost), nullptr, 0);
         const messagerow messages[] = {
             {"parameterchanged", (method)host_parameterchanged},
             {"processorchanged", (method)host_processorchanged},
@@ -80,16 +84,21 @@ protected:
     std::string place(const char* name) { return (files.folder / name).string(); }
     void* make(const char* format, const char* name, const std::string& identifier, long id = 0) {
         posted();
-        return object_new("nobox"_sym, "jpluginwrapper"_sym, gensym(format), name,
-                          (long)files.id(), host, identifier.c_str(), id);
+        return object_new("nobox"_sym, "jpluginwrapper"_sym, gensym(format), name, (long)files.id(),
+                          host, identifier.c_str(), id);
     }
     void load() {
         x = make("Fake", "duo.fake", "");
         ASSERT_TRUE(x);
     }
-    template <class... Arguments> const char* text(const char* message, Arguments... arguments) {
+    const char* text(const char* message, long index) {
         const char* found = "unset";
-        object_method(x, gensym(message), arguments..., &found);
+        object_method(x, gensym(message), index, &found);
+        return found ? found : "(null)";
+    }
+    std::string name() {
+        const char* found = nullptr;
+        object_method(x, "getpluginname"_sym, &found);
         return found ? found : "(null)";
     }
     long attribute(const char* name) { return object_attr_getlong(x, gensym(name)); }
@@ -143,16 +152,16 @@ TEST_F(AudioPlugins, AreChosenByIdAndKnownTheNextTime) {
     ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
     const auto name_of = [&](const std::string& identifier, long id) -> std::string {
         void* const made = x = make("Fake", "duo.fake", identifier, id);
-        const std::string name = made ? text("getpluginname") : "none";
+        const std::string called = made ? this->name() : "none";
         if (made)
             object_free(made);
         x = nullptr;
-        return name;
+        return called;
     };
     EXPECT_EQ(name_of("/no/such/place", 2), "Bass"); // by the name in the folder, then
     EXPECT_EQ(fake_plugins().scans, 1);
     EXPECT_EQ(name_of(place("duo.fake"), 2), "Bass");
-    EXPECT_EQ(fake_plugins().scans, 1); // the list knew it
+    EXPECT_EQ(fake_plugins().scans, 1);               // the list knew it
     EXPECT_EQ(name_of(place("duo.fake"), 1), "Bass"); // as does its file's first in the list
     files.write("other.fake", "");
     EXPECT_EQ(name_of(place("other.fake"), 7), "Alto"); // there is none such
@@ -210,6 +219,25 @@ TEST_F(AudioPlugins, PlayOncePrepared) {
     EXPECT_EQ(fake_plugins().log, "prepare;release;prepare;");
 }
 
+TEST_F(AudioPlugins, KeepTheRulesOfTheAudioThread) {
+    load();
+    object_method(x, "prepare"_sym, 48000L, 2L, 0L);
+    itm_syncrecord time{};
+    host->time = &time;
+    const uint8_t event[] = {0x90, 60, 100, 0};
+    for (int i = 0; i < 16; ++i)
+        lockfreequeue_push(in, event);
+    float samples[] = {1, 2}, *channels[] = {samples, samples + 1};
+    const auto call = (audioplugin_perform)object_method_direct_getmethod(x, "perform"_sym);
+    systhread_markasaudiothread_begin();
+    for (int i = 0; i < 3; ++i)
+        call(x, channels, 2, 1, in, out);
+    systhread_markasaudiothread_end();
+    EXPECT_EQ(broken_audiothreadrules(), "");
+    uint8_t last[4];
+    EXPECT_EQ(lockfreequeue_pop(out, last), 0);
+}
+
 TEST_F(AudioPlugins, HearOfTheTime) {
     load();
     object_method(x, "prepare"_sym, 48000L, 1L, 0L);
@@ -227,8 +255,8 @@ TEST_F(AudioPlugins, HearOfTheTime) {
     EXPECT_TRUE(heard.getTimeInSeconds());
     EXPECT_FALSE(heard.getBpm() || heard.getTimeSignature() || heard.getPpqPosition() ||
                  heard.getIsPlaying());
-    time.flags = AUDIOPLUGIN_POSITION | AUDIOPLUGIN_TIMESIGNATURE | AUDIOPLUGIN_TEMPO |
-                 AUDIOPLUGIN_PLAYING;
+    time.flags =
+        AUDIOPLUGIN_POSITION | AUDIOPLUGIN_TIMESIGNATURE | AUDIOPLUGIN_TEMPO | AUDIOPLUGIN_PLAYING;
     perform<float>({0, 0});
     EXPECT_EQ(heard.getBpm(), 90.0);
     EXPECT_EQ(heard.getTimeSignature()->numerator, 3);
@@ -243,7 +271,8 @@ TEST_F(AudioPlugins, AnswerForTheirParametersAndPrograms) {
     EXPECT_EQ(attribute("parametercount"), 2);
     EXPECT_EQ(attribute("programcount"), 2);
     EXPECT_EQ(attribute("issynth"), 1);
-    const auto set = (audioplugin_setparameter)object_method_direct_getmethod(x, "setparameter"_sym);
+    const auto set =
+        (audioplugin_setparameter)object_method_direct_getmethod(x, "setparameter"_sym);
     set(x, 1, 0.75);
     set(x, 2, 1); // there is none
     EXPECT_EQ(told, "1=0.75;");
@@ -298,33 +327,28 @@ TEST_F(AudioPlugins, AreNeverChangedOrFreedInABlock) {
     load();
     object_method(x, "prepare"_sym, 48000L, 2L, 0L);
     std::atomic<bool> inside{false};
-    std::atomic<int> blocks{0};
     fake_plugins().block = [&](juce::MidiBuffer&) {
         inside = true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
         FakePlugin::log("block");
-        inside = false;
-        ++blocks;
     };
-    fake_plugins().log.clear();
-    std::atomic<bool> stop{false};
-    std::thread audio([&] {
-        while (!stop)
-            perform<float>({1, 2});
-    });
-    const auto wait_inside = [&] {
+    const auto play_block = [&] {
+        fake_plugins().log.clear();
+        inside = false;
+        std::thread audio([&] { perform<float>({1, 2}); });
         while (!inside)
             std::this_thread::yield();
+        return audio;
     };
-    wait_inside();
+    std::thread audio = play_block();
     object_method(x, "prepare"_sym, 44100L, 2L, 0L);
-    EXPECT_EQ(fake_plugins().log.substr(0, 14), "block;release;");
-    wait_inside();
-    stop = true;
-    object_free(std::exchange(x, nullptr));
-    EXPECT_FALSE(inside);
-    EXPECT_TRUE(fake_plugins().log.ends_with("block;release;gone;")) << fake_plugins().log;
+    EXPECT_EQ(fake_plugins().log, "block;release;prepare;");
     audio.join();
+    audio = play_block();
+    object_free(x);
+    EXPECT_EQ(fake_plugins().log, "block;release;gone;");
+    audio.join();
+    x = nullptr;
 }
 
 TEST_F(AudioPlugins, KeepStatesInTexts) {
@@ -342,10 +366,8 @@ TEST_F(AudioPlugins, KeepStatesInTexts) {
         long bank;
         const char *state, *programstate;
     } cases[] = {
-        {bank, 0, "changed", "bank"},
-        {bank, 1, "bank", "changed"},
-        {"no state", 1, "", "changed"},
-        {"2000000000.AA", 1, "", "changed"}, // lies
+        {bank, 0, "changed", "bank"},    {bank, 1, "bank", "changed"},
+        {"no state", 1, "", "changed"},  {"2000000000.AA", 1, "", "changed"}, // lies
         {"-4.AAAAAA", 1, "", "changed"},
     };
     for (const auto& each : cases) {
@@ -375,6 +397,8 @@ TEST_F(AudioPlugins, MayKeepPresetsThemselves) {
 }
 
 TEST_F(AudioPlugins, ShowAnEditor) {
+    if (!runs_on_display())
+        return;
     load();
     juce::Component* shown = nullptr;
     const auto place = [&] {
@@ -403,7 +427,8 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_EQ(shown, nullptr);
     EXPECT_EQ(place(), "0 0 500 200");
 
-    object_method(x, "openeditor"_sym, 0L, 0L, 0L); // and whoever hears of its end frees the plug-in
+    object_method(x, "openeditor"_sym, 0L, 0L,
+                  0L); // and whoever hears of its end frees the plug-in
     object_method(x, "getcomponent"_sym, &shown);
     const juce::Component::SafePointer<juce::Component> last(shown->getTopLevelComponent());
     object_attach_byptr(host, x);
@@ -422,8 +447,8 @@ TEST_F(AudioPlugins, GiveViewsThatMayOutliveThem) {
     auto* const viewport = dynamic_cast<juce::Viewport*>(component);
     ASSERT_TRUE(viewport && viewport->getViewedComponent());
     ((void (*)(void*, double, double))object_method_direct_getmethod(view, "updateoffset"_sym))(
-        view, -10.9, 5.5);
-    EXPECT_EQ(viewport->getViewedComponent()->getPosition(), juce::Point<int>(-10, 5));
+        view, -10.9, -5.5);
+    EXPECT_EQ(viewport->getViewedComponent()->getPosition(), juce::Point<int>(-10, -5));
     object_attr_setlong(view, "enablehscroll"_sym, 3);
     EXPECT_EQ(object_attr_getlong(view, "enablehscroll"_sym), 1);
     EXPECT_TRUE(viewport->isHorizontalScrollBarShown());
