@@ -2,17 +2,14 @@
 // own, and zubobject.cpp puts them together.
 #pragma once
 
+#include "kernel/object/messagerow.h"
 #include "zub/base.h"
 #include "zub/qelem.h"
 
 #include <cstdint>
 #include <span>
 
-struct command {
-    const char* selector;
-    method function; // its first argument is the object "zub"
-    int8_t types[5]; // as for class_addmethod; the rest are 0
-};
+using command = messagerow; // its first argument is the object "zub"
 
 // A message that any thread may send, for a function that only the main thread may call. There it
 // runs at once.

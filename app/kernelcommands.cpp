@@ -56,8 +56,6 @@ std::span<const command> ignored_commands() {
         IGNORED("packagebrowser", ATYPE_GIMME),
         IGNORED("showdebugger", ATYPE_GIMME),
         IGNORED("showmatrixprobe", ATYPE_GIMME),
-        IGNORED("showwiretaps", ATYPE_GIMME),
-        IGNORED("showwatchpoints", ATYPE_GIMME),
         IGNORED("refgen", ATYPE_GIMME),
         IGNORED("ref_generate", ATYPE_GIMME),
         IGNORED("db.filter", ATYPE_GIMME),

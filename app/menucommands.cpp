@@ -21,6 +21,7 @@
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/windowitem.h"
+#include "ui/viewers/tapwindow.h"
 #include "ui/windows/jclue.h"
 #include "view/magnifier.h"
 #include "zub/atom.h"
@@ -339,6 +340,9 @@ std::span<const command> menu_commands() {
         {"hidesubs", (method)zub_forwindows<windowlist_hidesubwindows>, {ATYPE_GIMME}},
         {"zubwindow", (method)zub_forwindows<show_console>, {ATYPE_GIMME}},
         {"showclue", (method)zub_forwindows<jclue_show>, {ATYPE_GIMME}},
+        {"showwatchpoints", (method)zub_forwindows<tapcontroller_show>, {ATYPE_GIMME}},
+        {"showwiretaps", (method)zub_forwindows<tapcontroller_show>, {ATYPE_GIMME}},
+        {"removeallwiretaps", (method)zub_forwindows<tapviewer_removeall>, {ATYPE_GIMME}},
         {"traceenable", (method)zub_traceenable, {ATYPE_GIMME}},
         {"closeall", (method)zub_forwindows<close_all>, {ATYPE_GIMME}},
         {"minimizeall", (method)zub_forwindows<cocoa_utils_miniaturizeall>, {ATYPE_GIMME}},

@@ -12,6 +12,7 @@
 #include "ui/menus/textfocus.h"
 #include "ui/menus/windowitem.h"
 #include "ui/userinterface.h"
+#include "ui/viewers/wiretap.h"
 #include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
@@ -191,6 +192,8 @@ static long zub_updatecommand(void* x, symbol* command) {
         return msg_debug_canstep();
     } else if (command == "tracepause"_sym) {
         return msg_debug_canpause();
+    } else if (command == "removeallwiretaps"_sym) {
+        return wiretap_count() > 0;
     } else if (command == "stopscheduler"_sym) {
         return !sched_isstopped() && !preferences_getlong("disableschedstop");
     } else if (command == "resume"_sym) {

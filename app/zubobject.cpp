@@ -124,9 +124,7 @@ static void add_commands(zubclass* c) {
           file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
           pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
           audio_commands(), ignored_commands()})
-        for (const command& row : rows)
-            class_addmethod(c, row.function, row.selector, row.types[0], row.types[1], row.types[2],
-                            row.types[3], row.types[4], 0);
+        class_addmessages(c, rows);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
 }
 

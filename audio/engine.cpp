@@ -468,6 +468,10 @@ static void* engine_newobject() {
 void engine_definepreferences() {
     if (!preferences_class())
         return;
+    // Edits fade by themselves, and all patchers are computed on one thread.
+    if (void* const zub = gensym("zub")->thing)
+        for (const char* const name : {"setmixergbitmode", "setmixerlatency", "setmixerparallel"})
+            object_attr_setdisabled(zub, gensym(name), 1);
     for (const auto& each : s_settings) {
         preferences_define(each.preference, each.type, each.label, each.style, "Audio", 0, each.get,
                            each.set, 0);

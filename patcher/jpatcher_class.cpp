@@ -1,5 +1,6 @@
 // The class of patchers: its messages, in the order in which they are listed.
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/filewatching.h"
 #include "patcher/patcher.h"
@@ -281,23 +282,10 @@ void jpatcher_transform_tobpatcher();
 void jpatcher_transform_tosubpatcher();
 }
 
-namespace {
-struct Message {
-    const char* name;
-    method function;
-    int types[2];
-};
-} // namespace
-
 #define X(selector, function, ...) {#selector, (method)address_of_##selector, {__VA_ARGS__}},
-static const Message s_messages[] = {MESSAGES(X)};
-static const Message s_messages_after_transforms[] = {MESSAGES_AFTER_TRANSFORMS(X)};
+static const messagerow s_messages[] = {MESSAGES(X)};
+static const messagerow s_messages_after_transforms[] = {MESSAGES_AFTER_TRANSFORMS(X)};
 #undef X
-
-template <size_t count> static void add(zubclass* c, const Message (&messages)[count]) {
-    for (const Message& m : messages)
-        class_addmethod(c, m.function, m.name, m.types[0], m.types[1], 0);
-}
 
 void jpatcher_initclass() {
     snapshot_initclass();
@@ -310,7 +298,7 @@ void jpatcher_initclass() {
     atom_setlong(&one, 1);
     class_sticky(c, "sticky_method"_sym, "undocumented"_sym,
                  attribute_new_atoms("undocumented", "long"_sym, 0, 1, &one));
-    add(c, s_messages);
+    class_addmessages(c, s_messages);
     if (void* open = class_getmethod_object(c, "editobject"_sym))
         object_addattr_parse(open, "label", "symbol"_sym, 0, "Open");
     class_addtransform(c, (method)jpatcher_transform_tobpatcher, "transform_tobpatcher", nullptr,
@@ -318,7 +306,7 @@ void jpatcher_initclass() {
     class_addtransform(c, (method)jpatcher_transform_tosubpatcher, "transform_tosubpatcher",
                        "transfprm_subpatcher_enable", "Abstraction to Embedded Subpatcher",
                        nullptr);
-    add(c, s_messages_after_transforms);
+    class_addmessages(c, s_messages_after_transforms);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
 
     class_register("nobox"_sym, c);

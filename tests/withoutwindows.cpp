@@ -16,6 +16,7 @@
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
+#include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
 #include "view/boxgroupcomponent.h"
 #include "view/patcherview.h"
@@ -265,5 +266,12 @@ void zubwindow_showoutput(void*) {
 void zubwindowcontroller_showstandalone() {
 }
 void object_show(long, void**, const atom*) {
+}
+void wiretap_initclass() {
+}
+void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long) {
+    return nullptr;
+}
+void wiretap_connect(void*, outlet*, void*, void*, void*) {
 }
 }

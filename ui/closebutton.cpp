@@ -1,3 +1,4 @@
+// The round close button, and the box that shows one.
 #include "ui/CloseButton.h"
 
 #include "graphics/context.h"

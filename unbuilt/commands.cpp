@@ -6,11 +6,9 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "magnifier",
-        "showwatchpoints", "showunibrowser",
-        "reference", "docintro", "zubindex", "kwtindex", "vblindex", "forcestartuptour",
-        "shortcuts", "keycommands", "docnew", "docrondo", "showmatrixprobe",
-        "removeallwiretaps",
+        "magnifier", "showunibrowser", "reference",        "docintro",  "zubindex",
+        "kwtindex",  "vblindex",       "forcestartuptour", "shortcuts", "keycommands",
+        "docnew",    "docrondo",       "showmatrixprobe",
     };
     return names;
 }

@@ -688,5 +688,11 @@ void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
     if (what == "linechanged"_sym || what == "hidden"_sym || what == "color"_sym) {
         component->setVisible(isShown(line));
         component->notify_linechanged();
+    } else if (what == "addwiretap"_sym || what == "removewiretap"_sym) {
+        component->updateBadge();
+    } else if (what == "pulsate"_sym) {
+        component->updatePulsation();
+    } else if (what == "watchpoint_gotmessage"_sym) {
+        component->watchpointGotMessage();
     }
 }

@@ -10,6 +10,8 @@
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/PostCircularMenu.h"
+#include "view/bubbles/CordProbe.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/gestures/DragCanvas.h"
 #include "view/gestures/Marquee.h"
 #include "view/gestures/MoveBoxes.h"
@@ -19,17 +21,16 @@
 #include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
-#include "view/bubbles/PointerHints.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/themecolor.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
-#include "zub/menu.h"
-#include "zub/preferences.h"
 #include "zub/linklist.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -362,8 +363,8 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
     switch (target.kind) {
     case HIT_INLET:
     case HIT_OUTLET: {
-        const bool rested = hot == target.box &&
-                            juce::Time::getMillisecondCounter() - hotSince >= rest;
+        const bool rested =
+            hot == target.box && juce::Time::getMillisecondCounter() - hotSince >= rest;
         begin<PullCord>(event, target.box, target.index, target.kind == HIT_OUTLET, rested);
         break;
     }
@@ -529,10 +530,9 @@ juce::MouseCursor PatcherComponent::cursorFor(const Target& target) const {
         return Cursor::PointingHandCursor;
     case HIT_BOX:
         // A click on the only selected box types into it, or a click on any.
-        return target.box->textfield &&
-                       ((boxSelection.getNumSelected() == 1 &&
-                         boxComponentFromBox(target.box)->isSelected()) ||
-                        preferences_getlong("selecttextonclick_patching"))
+        return target.box->textfield && ((boxSelection.getNumSelected() == 1 &&
+                                          boxComponentFromBox(target.box)->isSelected()) ||
+                                         preferences_getlong("selecttextonclick_patching"))
                    ? Cursor::IBeamCursor
                    : Cursor::NormalCursor;
     default:
@@ -575,6 +575,7 @@ void PatcherComponent::setNearLine(PatchlineComponent* line) {
     nearLine = line;
     if (nearLine)
         nearLine->setMouseIsOver(true);
+    CordProbe::getInstance().show(nearLine);
 }
 
 void PatcherComponent::setHotPort(const Target& target) {
@@ -594,12 +595,11 @@ void PatcherComponent::setHotPort(const Target& target) {
 
 void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Target& target) {
     const int boxCount = boxSelection.getNumSelected(), cordCount = lineSelection.getNumSelected();
-    std::string name = getLocked() ? "lockedpatchercontextmenu"
-                       : target.box
-                           ? boxCount > 1 ? "multiboxcontextmenu" : "modifymenu"
-                       : target.cord
-                           ? cordCount > 1 ? "multilinecontextmenu" : "linecontextmenu"
-                           : std::string("patchercontextmenu_") + view->patcher->classnamespace->name;
+    std::string name =
+        getLocked()   ? "lockedpatchercontextmenu"
+        : target.box  ? boxCount > 1 ? "multiboxcontextmenu" : "modifymenu"
+        : target.cord ? cordCount > 1 ? "multilinecontextmenu" : "linecontextmenu"
+                      : std::string("patchercontextmenu_") + view->patcher->classnamespace->name;
     if (name == "modifymenu") {
         showCircleMenuFor(boxComponentFromBox(target.box));
         return;
@@ -640,7 +640,8 @@ void PatcherComponent::wheel(const juce::MouseEvent& e, const juce::MouseWheelDe
             juce::MouseWheelDetails d = details;
             if (e.mods.isShiftDown() && d.deltaX == 0)
                 std::swap(d.deltaX, d.deltaY);
-            viewport.useMouseWheelMoveIfNeeded(e.withNewPosition(e.position).getEventRelativeTo(&viewport), d);
+            viewport.useMouseWheelMoveIfNeeded(
+                e.withNewPosition(e.position).getEventRelativeTo(&viewport), d);
         }
         return;
     }

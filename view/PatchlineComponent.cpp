@@ -3,11 +3,16 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "ui/bubbles/MyBubbleMessageComponent.h"
+#include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/PatchlineBadgeComponent.h"
+#include "view/bubbles/CordProbe.h"
 #include "view/patcherview.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
+#include "zub/atomtext.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -70,9 +75,12 @@ PatchlineComponent::PatchlineComponent(PatcherComponent& patcherComponent, _jpat
       line(shownLine) {
     setInterceptsMouseClicks(false, false);
     setPaintingIsUnclipped(true); // a plain cord keeps to its bounds
+    updateBadge();
 }
 
 PatchlineComponent::~PatchlineComponent() {
+    CordProbe::forget(this);
+    delete watchpointDisplay.getComponent();
     canvas.notifyPatchlineComponentIsAboutToDie(this, line);
 }
 
@@ -104,7 +112,67 @@ void PatchlineComponent::notify_linechanged() {
     repaint();
     for (const auto& handle : handles)
         handle->update();
-    sendChangeMessage();
+    updateBadge();
+    sendSynchronousChangeMessage();
+}
+
+// --- What lies around it
+
+void PatchlineComponent::updateBadge() {
+    if (!line->wiretap && !line->disabled) {
+        badge.reset();
+        return;
+    }
+    if (!badge)
+        badge = std::make_unique<PatchlineBadgeComponent>(*this);
+    badge->setVisible(isVisible());
+    badge->updateComponentBounds();
+    badge->repaint();
+}
+
+void PatchlineComponent::updateTemporaryBadge(bool force) {
+    if (!(mouseIsOver || force) || !jpatchline_ismultichannelsignal(line))
+        temporaryBadge.reset();
+    else if (!temporaryBadge)
+        temporaryBadge = std::make_unique<PatchlineInfoBadgeComponent>(*this);
+}
+
+void PatchlineComponent::updatePulsation() {
+    if (line->pulsating) {
+        if (!animation)
+            animation = std::make_unique<PatchlineMessageAnimation>(*this);
+        animation->triggerBreakpointAnimation();
+    } else if (animation) {
+        animation->triggerContinueAnimation();
+    }
+}
+
+void PatchlineComponent::endMessageAnimation() {
+    animation.reset();
+}
+
+void PatchlineComponent::watchpointGotMessage() {
+    if (!badge || !isShowing())
+        return;
+    badge->repaint();
+    long count = 0;
+    atom* atoms = nullptr;
+    if (line->wiretap)
+        object_attr_getvalueof(line->wiretap, "lastmessage"_sym, &count, &atoms);
+    const std::string text = wiretap_text({atoms, atoms + count}, ATOM_GETTEXT_SYM_NO_QUOTE);
+    sysmem_freeptr(atoms);
+    if (text.empty())
+        return;
+    if (!watchpointDisplay) {
+        watchpointDisplay = new MyBubbleMessageComponent;
+        watchpointDisplay->setUseActivityIndicator(true, juce::Colour(255, 230, 128),
+                                                   juce::Colour(153, 153, 153), false);
+        watchpointDisplay->setFadeTimes(0, 250);
+        watchpointDisplay->setDuration(1500);
+        watchpointDisplay->addToDesktop(juce::ComponentPeer::windowIsTemporary |
+                                        juce::ComponentPeer::windowIgnoresKeyPresses);
+    }
+    watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text.c_str()));
 }
 
 void PatchlineComponent::resized() {
@@ -116,6 +184,7 @@ void PatchlineComponent::setMouseIsOver(bool isOver) {
     if (mouseIsOver == isOver)
         return;
     mouseIsOver = isOver;
+    updateTemporaryBadge(false);
     repaint();
 }
 

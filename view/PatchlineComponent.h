@@ -8,8 +8,12 @@
 #include <vector>
 
 typedef struct _jpatchline _jpatchline;
+class MyBubbleMessageComponent;
 class PatcherComponent;
+class PatchlineBadgeComponent;
 class PatchlineComponent;
+class PatchlineInfoBadgeComponent;
+class PatchlineMessageAnimation;
 
 // An end of a selected cord.
 class PatchlineHandleComponent : public ZoomableComponent {
@@ -36,6 +40,15 @@ public:
     ~PatchlineComponent() override;
 
     void notify_linechanged(); // points, colour or connection
+
+    void updateBadge(); // of watched and of disabled cords
+    void updatePulsation();
+    void watchpointGotMessage();
+    // The number of channels, while the mouse is over the cord or `force` is set.
+    void updateTemporaryBadge(bool force);
+    void endMessageAnimation();
+    const PatchlineBadgeComponent* getBadge() const { return badge.get(); }
+    PatcherComponent& getCanvas() const { return canvas; }
 
     void setMouseIsOver(bool isOver);
     void hiliteConnectedInletAndOutlet(bool on);
@@ -74,4 +87,8 @@ private:
     _jpatchline* const line;
     bool mouseIsOver = false;
     std::vector<std::unique_ptr<PatchlineHandleComponent>> handles;
+    std::unique_ptr<PatchlineBadgeComponent> badge;
+    std::unique_ptr<PatchlineInfoBadgeComponent> temporaryBadge;
+    std::unique_ptr<PatchlineMessageAnimation> animation; // of a message that waits here
+    SafePointer<MyBubbleMessageComponent> watchpointDisplay;
 };

@@ -4,7 +4,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
 #include "patcher/clipboard.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
@@ -235,6 +237,44 @@ static void line_up(_patcherview* x, const ViewCommand& c, long value) {
         tell_rectangles(x, c, value);
     else
         tell_cords(x, cords, value);
+}
+
+// --- Watchpoints
+
+static bool is_watched(const atom& cord) {
+    return ((_jpatchline*)atom_getobj(&cord))->wiretap != nullptr;
+}
+
+template <long flags> static void watch_cords(_patcherview* x, const ViewCommand&, long) {
+    atom values[2]; // new ones get the next free numbers
+    atom_setlong(values, 0);
+    atom_setlong(values + 1, flags);
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym,
+                                   -1, 2, values);
+    });
+}
+
+// Keeps the number.
+static void disable_watchpoints(_patcherview* x, const ViewCommand&, long) {
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    edit_in(x, [&](void* controller) {
+        for (const atom& cord : cords) {
+            if (!is_watched(cord))
+                continue;
+            atom values[2];
+            atom_setlong(values, wiretap_get_id(((_jpatchline*)atom_getobj(&cord))->wiretap));
+            atom_setlong(values + 1, 0);
+            jpatchercontroller_setattr(controller, 1, &cord, "wiretap_info"_sym, -1, 2, values);
+        }
+    });
+}
+
+static long has_watched_cord(_patcherview* x, const ViewCommand&) {
+    const std::vector<atom> cords =
+        can_edit(x) ? objects_of(x->canvas->getLineSelection()) : std::vector<atom>();
+    return std::any_of(cords.begin(), cords.end(), is_watched);
 }
 
 static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
@@ -558,6 +598,12 @@ std::span<const ViewCommand> edit_commands() {
         {"excludebg", tell_boxes, would_change<"background", false>, "excludebg", 1},
 
         {"route", tell_cords, enough_cords, "route", 1},
+        {"addwiretap_watch", watch_cords<WIRETAP_WATCH>, enough_cords, "setattr", 1},
+        {"addwiretap_print", watch_cords<WIRETAP_WATCH | WIRETAP_PRINT>, enough_cords, "setattr",
+         1},
+        {"addwiretap_break", watch_cords<WIRETAP_BREAK>, enough_cords, "setattr", 1},
+        {"disablewiretap", disable_watchpoints, has_watched_cord},
+        {"removewiretap", watch_cords<0>, has_watched_cord},
         {"lineupconnections", straighten_cords, enough_boxes, "alignboxes", 2},
     };
     return rows;

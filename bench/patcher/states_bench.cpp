@@ -66,6 +66,17 @@ static const stored& ten_thousand_values() {
         atom slot;
         atom_setlong(&slot, 1);
         object_method_typed(all.preset, "store"_sym, 1, &slot, nullptr);
+        // As in a patcher that was opened: they come from its file.
+        _dictionary* const saved = dictionary_new();
+        jpreset_jsave(all.preset, saved);
+        object_free(all.preset);
+        all.preset = (jpreset*)new_box(patcher, "preset");
+        long count = 0;
+        atom* records = nullptr;
+        dictionary_getatoms(saved, "preset_data"_sym, &count, &records);
+        jpreset_setdata(all.preset, nullptr, count, records);
+        object_method_typed(all.preset, "loadbang"_sym, 0, nullptr, nullptr);
+        object_free(saved);
         return all;
     }();
     return made;

@@ -3,6 +3,7 @@
 #include "files/audio/Vx9RawAudioFormat.h"
 #include "files/disktree.h"
 #include "files/filetags.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "system/sysfile.h"
@@ -490,10 +491,7 @@ void jsoundfile_initclass() {
 #define INSTRUMENT(name)                                                                           \
     { "get" #name, (method)get_instrument<&instrument::name> }
     using Reader = juce::AudioFormatReader;
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         METHOD(open),
         METHOD(close),
         METHOD(readfloats),
@@ -533,8 +531,7 @@ void jsoundfile_initclass() {
     };
 #undef METHOD
 #undef INSTRUMENT
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_addattr(c, attr_offset_new("forcefloat", "char"_sym, 0, nullptr, nullptr,
                                      offsetof(_jsoundfile, forcefloat)));
     class_register("nobox"_sym, c);

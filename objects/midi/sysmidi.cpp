@@ -1,5 +1,6 @@
 // The object that all of MIDI hangs on, and its messages.
 #include "kernel/containers/linklist.h"
+#include "kernel/object/messagerow.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
 #include "zub/atom.h"
@@ -362,11 +363,7 @@ void sysmidi_initclass() {
     zubclass* const c =
         class_new("sysmidi", nullptr, (method)sysmidi_free, sizeof(sysmidi), nullptr, 0);
     using saved = PortSettings::saved;
-    const struct {
-        const char* name;
-        method function;
-        int types[4];
-    } messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)sysmidi_notify, {ATYPE_CANT}},
         {"autosetup", (method)sysmidi_autosetup, {}},
         {"revert", (method)sysmidi_revert, {}},
@@ -408,9 +405,7 @@ void sysmidi_initclass() {
         {"init", (method)ignore, {ATYPE_CANT}},
         {"uninit", (method)ignore, {ATYPE_CANT}},
     };
-    for (const auto& each : messages)
-        class_addmethod(c, each.function, each.name, each.types[0], each.types[1], each.types[2],
-                        each.types[3]);
+    class_addmessages(c, messages);
     class_register(common_sym(nobox), c);
     s_sysmidi_class = c;
 }

@@ -8,8 +8,8 @@
 
 #include <deque>
 
-// Filled at start-up. Records stay where they are.
-static std::deque<_parameter_map_source> s_sources;
+// Filled at start-up. Records stay where they are, until the end.
+static auto& s_sources = *new std::deque<_parameter_map_source>;
 
 const _parameter_map_source* parameter_map_global_getsource(const symbol* type) {
     for (const _parameter_map_source& each : s_sources)

@@ -58,10 +58,10 @@ static void read_usedslots(presetdata& d) {
         sysmem_freeptr(atoms);
 }
 
-// The storage, when the box names one that exists.
+// The storage, when the box names one that exists. The main thread looks for it.
 object* jpreset_getstorage(jpreset* x) {
     presetdata& d = *x->data;
-    if (d.storagename == ps_ || d.storage)
+    if (d.storagename == ps_ || d.storage || !systhread_ismainthread())
         return d.storage;
     _jbox* const box = jpatcher_resolvebox(patcher_of(x), d.storagename, nullptr);
     if (!box)
@@ -227,6 +227,7 @@ static void convert(jpreset* x) {
 }
 
 static void jpreset_int(jpreset* x, long n) {
+    jpreset_getstorage(x); // it knows what is stored
     if (is_stored(x, n) && recall(x, n))
         outlet_int(x->recalled, n);
 }

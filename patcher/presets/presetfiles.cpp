@@ -144,8 +144,9 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
     atom* records = nullptr;
     if (dictionary_read(name, folder, &d) || !d)
         object_error(x, "preset: can't read %s", name);
-    else if (!dictionary_getatoms(d, "preset_data"_sym, &length, &records))
-        jpreset_setdata(x, nullptr, length, records);
+    else if (!dictionary_getatoms(d, "preset_data"_sym, &length, &records) &&
+             !jpreset_setdata(x, nullptr, length, records))
+        x->data->slots.convert();
     if (d)
         object_free(d);
 }

@@ -63,10 +63,15 @@ presettarget* PresetSlots::targetOf(void* object) {
         target = &targets.emplace_back();
         target->id = id;
     }
-    target->object = object;
-    objects[object] = target;
-    object_attach_byptr_register(owner, object, "box"_sym);
+    keep(*target, object);
     return target;
+}
+
+void PresetSlots::keep(presettarget& target, void* object) {
+    if (!objects.emplace(object, &target).second)
+        return;
+    target.object = object;
+    object_attach_byptr_register(owner, object, "box"_sym);
 }
 
 presettarget* PresetSlots::targetNamed(symbol* id) {
@@ -79,7 +84,7 @@ presettarget* PresetSlots::targetNamed(symbol* id) {
 }
 
 // A box that was deleted is back, or has another object now.
-void* PresetSlots::find(presettarget& target) {
+void* PresetSlots::find(const presettarget& target) const {
     if (void* const object = target.object)
         return object;
     _jbox* const box = target.id ? jpatcher_getboxfromid(patcher, target.id) : nullptr;
@@ -158,6 +163,11 @@ void PresetSlots::convert() {
         }
         set(n, made);
     }
+    // Whoever recalls needn't look them up each time.
+    for (presettarget& each : targets)
+        if (!each.object)
+            if (void* const object = find(each))
+                keep(each, object);
 }
 
 static bool is_of(void* object, symbol* classname) {

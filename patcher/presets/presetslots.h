@@ -50,7 +50,7 @@ public:
     void add(presetcontent& content, long count, const atom* line);
     // The same with the id of the object's box instead of it, for as many lines as there are.
     void addSaved(presetcontent& content, long count, const atom* lines);
-    // Old lines name the objects of the patcher, which has to be complete.
+    // Files name the objects of the patcher, which has to be complete: finds them.
     void convert();
 
     // Sends the messages, until `owner` is gone: false.
@@ -64,7 +64,8 @@ public:
 private:
     presettarget* targetOf(void* object);
     presettarget* targetNamed(symbol* id);
-    void* find(presettarget& target);
+    void* find(const presettarget& target) const;
+    void keep(presettarget& target, void* object);
 
     _jpatcher* const patcher;
     void* const owner;

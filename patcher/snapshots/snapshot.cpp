@@ -143,6 +143,16 @@ void snapshot_deletefile(_dictionary* d, long own) {
         zubdb_removefile(pathname);
 }
 
+void snapshot_holdpayload(_dictionary* d) {
+    _dictionary* payload = nullptr;
+    _snapshotreader* const reader = snapshotreader_from_dictionary(d);
+    if (reader && !reader->payload && !snapshotreader_getpayload(reader, &payload) &&
+        dictionary_appenddictionary(d, "snapshot"_sym, payload))
+        object_free(payload);
+    if (reader)
+        object_free(reader);
+}
+
 symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origin, long filepos) {
     char pathname[PATH_NAME_SIZE];
     if (!path || path_topotentialname(path, filename, pathname, 0))

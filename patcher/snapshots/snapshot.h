@@ -69,6 +69,8 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path);
 long snapshot_fileexists(_dictionary* d); // 1 or 0
 // Without `own` only when it lies among the user's snapshots and is one.
 void snapshot_deletefile(_dictionary* d, long own);
+// Takes the state over from that file: a snapshot may have it only there.
+void snapshot_holdpayload(_dictionary* d);
 void snapshot_append_fileref(_dictionary* d, symbol* name, symbol* filename, symbol* filepath,
                              symbol* origin, long filepos);
 symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origin, long filepos);

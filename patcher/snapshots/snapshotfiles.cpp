@@ -24,7 +24,7 @@
 
 // Reading and writing one.
 
-static long position_of_file(const _snapshotlist* x, symbol* id) {
+long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id) {
     for (long i = 0; id != ps_ && i < snapshotlist_count(x); ++i)
         if (snapshot_getfileid(snapshotlist_at(x, i)) == id)
             return i;
@@ -40,7 +40,7 @@ bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* po
     bool done = false;
     if (lives && snapshotlist_accepts(x, reader)) {
         if (target == -1)
-            target = position_of_file(x, snapshotreader_getfileid(reader));
+            target = snapshotlist_positionoffile(x, snapshotreader_getfileid(reader));
         if (islist)
             *islist = reader->list;
         done = snapshotlist_read(x, reader, target, position, nullptr);
@@ -111,9 +111,24 @@ void snapshotlist_export(void* client, symbol*, long argc, atom* argv) {
     }
 }
 
+// Who reads the list elsewhere doesn't have the files that its snapshots lie in.
+static void hold_states(_dictionary* list) {
+    long count = 0;
+    atom* entries = nullptr;
+    if (dictionary_getatoms(list, "entries"_sym, &count, &entries))
+        return;
+    for (long i = 0; i < count; ++i) {
+        auto* const snapshot = (_dictionary*)atom_getobj(entries + i);
+        snapshot_holdpayload(snapshot);
+        dictionary_deleteentry(snapshot, "fileref"_sym);
+        dictionary_appendlong(snapshot, "embed"_sym, 1);
+    }
+}
+
 void snapshotlist_exportall(void* client) {
     _snapshotlist* const x = snapshotlist_of(client);
     if (_snapshotwriter* const writer = x ? snapshotlist_newwriter(x) : nullptr) {
+        hold_states(writer->list);
         write_copy(x, writer, nullptr, snapshotlist_clientname(x));
         object_free(writer);
     }

@@ -174,8 +174,10 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
     _dictionary* const container = snapshotlist_container(x, index);
     if (!container)
         return;
-    if (index <= x->current)
-        x->current = index == x->current ? 0 : x->current - 1;
+    if (index < x->current)
+        --x->current;
+    else if (index == x->current || (x->current < 0 && snapshotlist_count(x) > 1))
+        x->current = 0;
     x->data->fileids.erase(snapshot_getfileid(snapshot_in(container)));
     x->data->containers.erase(x->data->containers.begin() + index);
     object_free(container);
@@ -260,10 +262,8 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
         object_method(jpatcher_get_hubholder(patcher), "devalidatesnapshot"_sym);
 }
 
-void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
-    main_thread_only();
-    if (!x || !(x->valid | x->momentaryvalid | x->nested))
-        return;
+// Apart from the question whether there is anything to do, which each change of a parameter asks.
+[[gnu::noinline]] static void devalidate(_snapshotlist* x) {
     x->momentaryvalid = 0;
     const Outlived lives(x);
     if (x->valid && snapshotlist_hascurrent(x))
@@ -272,6 +272,12 @@ void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
         x->valid = 0;
     if (lives)
         snapshotlist_devalidateparent(x);
+}
+
+void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
+    main_thread_only();
+    if (x && (x->valid | x->momentaryvalid | x->nested))
+        devalidate(x);
 }
 
 // What the list saves and reads.

@@ -153,6 +153,7 @@ bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* po
 void snapshotlist_updatefiles(_snapshotlist* x);
 // Asks to be told when files change.
 void snapshotlist_watchfiles(_snapshotlist* x);
+long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id); // -1: none
 // The files behind snapshots that go and come back.
 void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot);
 void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot);

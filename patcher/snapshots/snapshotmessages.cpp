@@ -21,17 +21,6 @@
 
 // Edits.
 
-// The state must not go with the file: undo needs it.
-static void hold_payload(_dictionary* snapshot) {
-    _dictionary* payload = nullptr;
-    _snapshotreader* const reader = snapshotreader_from_dictionary(snapshot);
-    if (reader && !reader->payload && !snapshotreader_getpayload(reader, &payload) &&
-        dictionary_appenddictionary(snapshot, "snapshot"_sym, payload))
-        object_free(payload);
-    if (reader)
-        object_free(reader);
-}
-
 static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
     _snapshotlist* const x = snapshotlist_of(client);
     const long index = x && argc > 0 && argv->type == ATYPE_LONG ? argv->value.as_long : -1;
@@ -40,7 +29,7 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
         return;
     const Outlived lives(x);
     if (snapshotlist_isrecorded(x)) {
-        hold_payload(snapshot);
+        snapshot_holdpayload(snapshot); // undo needs it
         jpatchercontroller_deletesnapshot(client, container_id(snapshotlist_container(x, index)),
                                           index);
     } else {

@@ -59,6 +59,7 @@ struct snapshotwish {
     symbol* name = ps_;
     symbol* pathname = ps_; // of a file
     bool replace = false;
+    bool sameid = false; // of the one that is replaced
     long embed = 0;
 };
 
@@ -68,12 +69,23 @@ static void write_file(_snapshotlist* x, _snapshotwriter* writer) {
         object_error(x->client, "could not write snapshot: %s%s", writer->filename->name,
                      disk_reason(result));
         snapshotwriter_resetfilename(writer); // the patcher keeps it
+        snapshotwriter_setembed(writer, 1);
     }
-    snapshotwriter_setembed(writer, result != 0);
+}
+
+// Takes the container over.
+static void put_at(_snapshotlist* x, _dictionary* container, long index) {
+    if (!snapshotlist_isrecorded(x)) {
+        snapshotlist_replace(x, container, index);
+        return;
+    }
+    jpatchercontroller_replacesnapshot(x->client, container_id(snapshotlist_container(x, index)),
+                                       container);
+    object_free(container);
 }
 
 static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long index) {
-    snapshotwriter_setembed(writer, 1);
+    snapshotwriter_setembed(writer, !tofile);
     if (tofile)
         write_file(x, writer);
     _dictionary* snapshot = nullptr;
@@ -81,9 +93,13 @@ static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long ind
     _dictionary* const container = new_container(snapshot);
     if (!container)
         return;
-    if (tofile && writer->filename != ps_)
-        x->data->written.insert(snapshot_getfileid(snapshot_in(container)));
-    if (snapshotlist_isrecorded(x)) {
+    symbol* const file = snapshot_getfileid(snapshot_in(container));
+    if (file != ps_)
+        x->data->written.insert(file);
+    if (const long known = snapshotlist_positionoffile(x, file); known >= 0) {
+        put_at(x, container, known); // the file was there before, with another state
+        index = known;
+    } else if (snapshotlist_isrecorded(x)) {
         jpatchercontroller_addsnapshot(x->client, container, index);
         object_free(container);
     } else {
@@ -93,22 +109,15 @@ static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long ind
 }
 
 // The file of the old one stays as it is. The new state is in the list.
-static void replace_at(_snapshotlist* x, _snapshotwriter* writer, long index) {
+static void replace_at(_snapshotlist* x, _snapshotwriter* writer, long index, bool sameid) {
     _dictionary* const old = snapshotlist_at(x, index);
     snapshotwriter_copyfileref(writer, old);
     snapshotwriter_setembed(writer, snapshot_getembed(old));
     _dictionary* snapshot = nullptr;
     snapshotwriter_buildtodictionary(writer, &snapshot);
-    _dictionary* const container = new_container(snapshot);
-    if (!container)
-        return;
-    if (snapshotlist_isrecorded(x)) {
-        jpatchercontroller_replacesnapshot(
-            x->client, container_id(snapshotlist_container(x, index)), container);
-        object_free(container);
-    } else {
-        snapshotlist_replace(x, container, index);
-    }
+    symbol* const id = sameid ? container_id(snapshotlist_container(x, index)) : nullptr;
+    if (_dictionary* const container = new_container(snapshot, id))
+        put_at(x, container, index);
 }
 
 static void take(_snapshotlist* x, snapshotwish wish) {
@@ -135,7 +144,7 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     if (wish.index < 0)
         wish.index = snapshotlist_count(x);
     if (wish.replace && !tofile && snapshotlist_at(x, wish.index))
-        replace_at(x, writer, wish.index);
+        replace_at(x, writer, wish.index, wish.sameid);
     else
         add(x, writer, tofile, std::min(wish.index, snapshotlist_count(x)));
     object_free(writer);
@@ -193,6 +202,7 @@ void snapshotlist_autosave(_snapshotlist* x) {
     snapshotwish wish;
     wish.index = x->current < 0 && snapshotlist_count(x) ? 0 : x->current;
     wish.replace = true;
+    wish.sameid = true; // what was done before the client was saved can still be undone
     wish.embed = !snapshotlist_hascurrent(x);
     take(x, wish);
 }

@@ -71,7 +71,7 @@ TEST_F(PasteFrom, KeepsTheListsOfTwoCommandsApart) {
          {"x/sub/one.zubpat", "x/two.zubpat", "y/sub/three.zubpat", "y/four.zubpat"})
         write(name, "{}");
     const command& list = pastefrom_commands().front();
-    ASSERT_STREQ(list.selector, "listclippings_box");
+    ASSERT_STREQ(list.name, "listclippings_box");
     _jcommand* commands[2];
     t_jmenu* menus[2];
     for (int i = 0; i < 2; ++i) {

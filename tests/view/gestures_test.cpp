@@ -97,7 +97,12 @@ protected:
     }
     void* controller() const { return jpatcher_get_controller(p); }
     std::string undo_name() const { return jpatchercontroller_topundoname(controller()); }
-    long cords() const { return linklist_getsize(p->lines); }
+    long cords() const { // but not those that retreat
+        long count = 0;
+        for (const linklistelem* e = p->lines->head; e; e = e->next)
+            count += ((const _jpatchline*)e->thing)->box1 && ((const _jpatchline*)e->thing)->box2;
+        return count;
+    }
     long boxes() const { return linklist_getsize(p->boxes); }
     _pt port(_jbox* box, long index, bool outlet) const {
         _rect r{};

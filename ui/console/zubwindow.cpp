@@ -51,14 +51,17 @@ static std::string without_line_ends(const char* text) {
     return {text, length};
 }
 
-static void post_into(Postqueue& queue, void* x, long kind, long flags, const std::string& text) {
-    long badge = 0;
-    if (kind == POST_KIND_WATCHPOINT) {
-        void* watched = nullptr;
-        object_method(x, "info"_sym, &watched, &badge);
-        x = watched;
-        kind = POST_KIND_POST;
-    }
+// A watchpoint posts for the object that it watches, under its own number.
+static long ask_watchpoint(void*& x) {
+    void* watched = nullptr;
+    long number = 0;
+    object_method(x, "info"_sym, &watched, &number);
+    x = watched;
+    return number;
+}
+
+static void post_into(Postqueue& queue, void* x, long kind, long flags, const std::string& text,
+                      long badge) {
     if (queue.isFull())
         queue.drop(x, kind);
     else
@@ -66,7 +69,7 @@ static void post_into(Postqueue& queue, void* x, long kind, long flags, const st
 }
 
 void zubwindow_poststring(_zubwindow* x, void* poster, long kind, long flags, const char* text) {
-    post_into(x->store->queue, poster, kind, flags, without_line_ends(text));
+    post_into(x->store->queue, poster, kind, flags, without_line_ends(text), 0);
 }
 
 // With the poster's name, unless the line begins with it, in one call: lines of several threads
@@ -80,8 +83,10 @@ static void write_to_log(const char* name, const std::string& line) {
 
 void object_poststring(void* x, long kind, long flags, char* text) {
     const std::string line = without_line_ends(text);
-    post_into(global_queue(), x, kind, flags, line);
     const bool subscribed = kind == POST_KIND_ERROR || kind == POST_KIND_POST;
+    const long badge = kind == POST_KIND_WATCHPOINT ? ask_watchpoint(x) : 0;
+    post_into(global_queue(), x, kind == POST_KIND_WATCHPOINT ? POST_KIND_POST : kind, flags, line,
+              badge);
     if (!g_zub_mirrortoconsole && !subscribed)
         return;
     const char* const name = postrow_refname(x)->name;

@@ -83,9 +83,16 @@ void JedCodeEditorComponent::updateColors() {
     };
     for (const auto& each : colours)
         setColour(each.id, interface_color(each.name));
+    if (textColour)
+        setColour(defaultTextColourId, *textColour);
     if (tokeniser)
         setColourScheme(tokeniser->getDefaultColourScheme());
     repaint();
+}
+
+void JedCodeEditorComponent::setTextColour(juce::Colour colour) {
+    textColour = colour;
+    updateColors();
 }
 
 void JedCodeEditorComponent::lookAndFeelChanged() {

@@ -5,6 +5,7 @@
 #include "juce-additions/LineCodeEditorComponent.h"
 #include "zub/base.h"
 
+#include <optional>
 #include <vector>
 
 class JedCodeEditorComponent : public LineCodeEditorComponent, public juce::ChangeBroadcaster {
@@ -24,7 +25,8 @@ public:
     void removeJedListener(JedListener* listener);
 
     void updateColors();
-    void handlePaste(); // copied boxes come as readable text
+    void setTextColour(juce::Colour colour); // instead of the theme's
+    void handlePaste();                      // copied boxes come as readable text
     bool isInActiveWindow() const;
     bool whitespaceUntilEnd() const; // behind the caret, in its line
 
@@ -45,6 +47,7 @@ private:
     juce::CodeTokeniser* const tokeniser;
     int lastFirstLine = 0;
     juce::Font lastFont;
+    std::optional<juce::Colour> textColour;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(JedCodeEditorComponent)
 };

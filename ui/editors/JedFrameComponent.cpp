@@ -115,14 +115,30 @@ void JedFrameComponent::makeEditorComponents() {
     findBar = std::make_unique<FindComponent>(false);
     findBar->setFindMaster(owner);
     statusBar = std::make_unique<JedLineComponent>(owner, *textEditor);
+    textEditor->getCodeEditor().addChangeListener(this);
     addChildComponent(*findBar);
     addAndMakeVisible(textEditor->getAnnotationComponent());
     addAndMakeVisible(*statusBar);
     resized();
 }
 
+void JedFrameComponent::showToolbar(const jtoolbar* definition) {
+    toolbar = definition ? std::make_unique<JedToolbarComponent>(owner, definition) : nullptr;
+    if (toolbar)
+        addAndMakeVisible(*toolbar);
+    resized();
+}
+
+// Commands such as Undo may be enabled now.
+void JedFrameComponent::changeListenerCallback(juce::ChangeBroadcaster*) {
+    if (toolbar)
+        toolbar->update();
+}
+
 void JedFrameComponent::resized() {
     juce::Rectangle<int> area = getLocalBounds();
+    if (toolbar)
+        toolbar->setBounds(area.removeFromBottom(JedToolbarComponent::thickness));
     findBar->setBounds(area.removeFromTop(findBar->isVisible() ? 26 : 0));
     statusBar->setBounds(area.removeFromBottom(20));
     textEditor->getAnnotationComponent().setBounds(area);

@@ -1,9 +1,11 @@
 // What a text window shows: the text, the find bar above it while one searches, and below it a bar
-// that names the lines of the mouse and of the caret, and what the owner says about errors.
+// that names the lines of the mouse and of the caret, and what the owner says about errors. Windows
+// also have a toolbar there.
 #pragma once
 
 #include "ui/FindComponent.h"
 #include "ui/editors/JedTextEditor.h"
+#include "ui/editors/JedToolbarComponent.h"
 
 class JedLineComponent : public juce::Component, private juce::ChangeListener {
 public:
@@ -32,11 +34,12 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(JedLineComponent)
 };
 
-class JedFrameComponent : public juce::Component {
+class JedFrameComponent : public juce::Component, private juce::ChangeListener {
 public:
     explicit JedFrameComponent(object* ownerObject); // which outlives it
 
     void makeEditorComponents(); // anew, for another syntax: the text is empty then
+    void showToolbar(const jtoolbar* definition); // null: none
     JedTextEditor& getTextEditor() { return *textEditor; }
     FindComponent& getFindBar() { return *findBar; }
     JedLineComponent& getStatusBar() { return *statusBar; }
@@ -44,7 +47,10 @@ public:
     void resized() override;
 
 private:
+    void changeListenerCallback(juce::ChangeBroadcaster*) override;
+
     object* const owner;
+    std::unique_ptr<JedToolbarComponent> toolbar;
     std::unique_ptr<JedTextEditor> textEditor;
     std::unique_ptr<FindComponent> findBar;
     std::unique_ptr<JedLineComponent> statusBar; // goes before the editor

@@ -40,6 +40,7 @@ JedTextEditor::~JedTextEditor() {
 void JedTextEditor::documentChanged() {
     set_dirty(owner, document.hasChangedSinceSavePoint());
     annotationComponent->updateAnnotations();
+    getCodeEditor().sendChangeMessage(); // undoing may leave the caret where it was
 }
 
 void JedTextEditor::setText(const juce::String& text, bool resetHistory) {

@@ -80,9 +80,7 @@ static void apply_font(_codebox* x, CodeBoxComponent& component) {
 }
 
 static void apply_textcolor(_codebox* x, CodeBoxComponent& component) {
-    component.getCodeEditor().setColour(juce::CodeEditorComponent::defaultTextColourId,
-                                        juce_color_from_jrgba(x->textcolor));
-    component.repaint();
+    component.getCodeEditor().setTextColour(juce_color_from_jrgba(x->textcolor));
 }
 
 static void fill(_codebox* x, const codebox_views::Shown& shown) {
@@ -160,6 +158,15 @@ static void view_changed(_codebox* x, void* view, symbol* name) {
     }
 }
 
+// Attributes may change on any thread; the components belong to the main one.
+static void font_changed(_codebox* x, symbol*, long, atom*) {
+    for_each_component(x, [x](CodeBoxComponent& c) { apply_font(x, c); });
+}
+
+static void textcolor_changed(_codebox* x, symbol*, long, atom*) {
+    for_each_component(x, [x](CodeBoxComponent& c) { apply_textcolor(x, c); });
+}
+
 static void* notify(_codebox* x, symbol* sendername, symbol* message, void* sender, void* data) {
     symbol* const name = message == "attr_modified"_sym && data
                              ? (symbol*)object_method(data, "getname"_sym)
@@ -169,9 +176,9 @@ static void* notify(_codebox* x, symbol* sendername, symbol* message, void* send
     else if (name && sender != x)
         view_changed(x, sender, name);
     else if (name == "textcolor"_sym)
-        for_each_component(x, [x](CodeBoxComponent& c) { apply_textcolor(x, c); });
+        defer(x, (method)textcolor_changed, nullptr, 0, nullptr);
     else if (name == "fontname"_sym || name == "fontsize"_sym || name == "fontface"_sym)
-        for_each_component(x, [x](CodeBoxComponent& c) { apply_font(x, c); });
+        defer(x, (method)font_changed, nullptr, 0, nullptr);
     return jbox_notify(&x->box, sendername, message, sender, data);
 }
 
@@ -341,7 +348,7 @@ static void setcompiletarget(_codebox* x, object* target) {
 
 // --- Attributes
 
-static void lay_out(_codebox* x) {
+static void lay_out(_codebox* x, symbol*, long, atom*) {
     for_each_component(x, [](CodeBoxComponent& c) {
         c.resized();
         c.repaint();
@@ -350,26 +357,29 @@ static void lay_out(_codebox* x) {
 
 static long set_margin(_codebox* x, void*, long count, atom* atoms) {
     x->margin = count > 0 ? (int32_t)std::clamp(atom_getlong(atoms), 0L, 1000L) : 0;
-    lay_out(x);
+    plain<lay_out>(x);
     return KERR_NONE;
 }
 
 static long set_insidebar(_codebox* x, void*, long count, atom* atoms) {
     const long on = count > 0 && atom_getlong(atoms);
     if (std::exchange(x->insidebar, on) != on)
-        lay_out(x);
+        plain<lay_out>(x);
     return KERR_NONE;
 }
 
-static long set_syntax(_codebox* x, void*, long count, atom* atoms) {
-    symbol* const syntax = count > 0 ? atom_getsym(atoms) : ps_;
+static void change_syntax(_codebox* x, symbol* syntax, long, atom*) {
     if (std::exchange(x->syntax, syntax) == syntax)
-        return KERR_NONE;
+        return;
     updatecode(x);
     for (const auto& each : std::vector<codebox_views::Shown>(x->views->all)) {
         each.component->makeEditor();
         fill(x, each);
     }
+}
+
+static long set_syntax(_codebox* x, void*, long count, atom* atoms) {
+    defer(x, (method)change_syntax, count > 0 ? atom_getsym(atoms) : ps_, 0, nullptr);
     return KERR_NONE;
 }
 

@@ -8,6 +8,7 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/codebox.h"
 #include "ui/editors/jed_record.h"
+#include "ui/toolbars/jtoolbar.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"
@@ -218,10 +219,15 @@ void jed_updatesyntax(jed* x) {
         if (void* const d = linklist_getindex(x->errors, i++))
             dictionary_appendlong((_dictionary*)d, "line"_sym, each->getLine());
     const juce::String text = text_editor(x).getDocument().getAllContent();
+    const int caret = code_editor(x).getCaretPosition();
+    const bool typing = code_editor(x).hasKeyboardFocus(true);
     x->frame->makeEditorComponents();
     text_editor(x).setText(text, true);
     apply_font(x);
     add_annotations(x);
+    text_editor(x).setCaretPosition(caret);
+    if (typing)
+        code_editor(x).grabKeyboardFocus();
 }
 
 // --- Fonts
@@ -376,6 +382,8 @@ void* jed_new(void* owner, long flags) {
     x->fontsize = s_fontsize;
     object_attr_setchar(x, "fontpanel_isfixedwidth"_sym, 1);
     x->frame = new JedFrameComponent(as_object(x));
+    if (const jtoolbargroup* const toolbars = jtoolbargroup_lookup("texteditor"_sym))
+        x->frame->showToolbar(jtoolbar_lookup(toolbars->bottom));
     fontpanel_clientwindow_setfontinfo(x, x->fontname, 0, x->fontsize);
     atom self;
     atom_setobj(&self, x);

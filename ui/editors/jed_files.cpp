@@ -92,19 +92,25 @@ static void finish_opening(jed* x, long failed) {
 
 // How the lines of a file end, for those that are written back.
 static long line_ends(const char* name, t_pathid path) {
-    char bytes[4096];
-    uint64_t count = sizeof bytes;
     sysfile* file = nullptr;
     if (path_opensysfile(name, path, &file, SYSFILE_READ))
         return TEXT_LF;
-    sysfile_read(file, &count, bytes);
+    long found = 0;
+    bool returned = false; // the last letter was a CR
+    char bytes[4096];
+    for (uint64_t count = sizeof bytes; !found && !sysfile_read(file, &count, bytes) && count > 0;
+         count = sizeof bytes)
+        for (const char* c = bytes; c != bytes + count && !found; ++c) {
+            if (*c == '\0') // there are two bytes for each letter
+                continue;
+            if (returned)
+                found = *c == '\n' ? TEXT_CRLF : TEXT_CR;
+            else if (*c == '\n')
+                found = TEXT_LF;
+            returned = *c == '\r';
+        }
     sysfile_close(file);
-    std::string text(bytes, count);
-    std::erase(text, '\0'); // two bytes for each letter
-    const size_t end = text.find_first_of("\r\n");
-    return end == text.npos || text[end] == '\n' ? TEXT_LF
-           : text[end + 1] == '\n'               ? TEXT_CRLF
-                                                 : TEXT_CR;
+    return found ? found : returned ? (long)TEXT_CR : (long)TEXT_LF;
 }
 
 static sysmem_handle binary_astext(const char* name, t_pathid path) {
@@ -223,6 +229,7 @@ static long saveto(jed* x, const char* name, long path) {
     jed_savelocation(x, gensym(name));
     jed_setfile(x, name, path);
     text_editor(x).getDocument().setSavePoint();
+    code_editor(x).sendChangeMessage(); // other commands may be enabled: it has a file
     object_attr_setchar(x, "dirty"_sym, 0);
     eventcontext_watch(x);
     if (x->owner)

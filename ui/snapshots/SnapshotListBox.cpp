@@ -16,6 +16,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <iterator>
 
 // Where the columns of a row end: the triangle that restores, the circle that embeds.
@@ -352,8 +353,23 @@ int SnapshotListBox::getSelectedSnapshot() const {
 }
 
 void SnapshotListBox::selectNext() {
-    if (!model->isNewRow(getSelectedRow())) // the header is row 0: this is the one behind
+    if (!model->isNewRow(std::max(getSelectedRow(), 0))) // the header is row 0: the one behind
         HierarchicalListBox::selectNext();
+}
+
+// The keys of the list stop at each row, also at the header and at "New...".
+bool SnapshotListBox::keyPressed(const juce::KeyPress& key) {
+    if (key.isKeyCode(juce::KeyPress::upKey) || key.isKeyCode(juce::KeyPress::downKey))
+        return otherKeyPressed(key, getSelectedRow());
+    const SafePointer<juce::Component> there(this);
+    const int before = getSelectedRow();
+    const bool used = HierarchicalListBox::keyPressed(key);
+    if (there && getSelectedRow() != before) {
+        if (getSelectedRow() == 0)
+            selectNext();
+        fixSelection();
+    }
+    return used;
 }
 
 void SnapshotListBox::fixSelection() {

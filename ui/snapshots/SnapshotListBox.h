@@ -66,6 +66,7 @@ class SnapshotListBox : public HierarchicalListBox {
 public:
     SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows);
 
+    bool keyPressed(const juce::KeyPress& key) override;
     void selectNext() override;
     void fixSelection();             // "New..." is never selected
     int getSelectedSnapshot() const; // -1: none

@@ -465,7 +465,8 @@ void hear_change(snapshotwindow* x, void* sender, symbol* attribute) {
              (sender == x->tracked && attribute == "selectedboxes"_sym && !x->dragging) ||
              (sender == x->shown && attribute == "snapshotvalid"_sym))
         check_selection(x);
-    else if (sender == x->shown && attribute == "autosavesnapshot"_sym)
+    else if (sender == x->shown &&
+             (attribute == "autosavesnapshot"_sym || attribute == "autosave"_sym))
         object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
 }
 

@@ -14,7 +14,7 @@ MarkupComponent::MarkupComponent(_markup* shownBox, bool scrolls)
     } else {
         addAndMakeVisible(*text);
     }
-    setBorderSize(border);
+    text->setBorder(border, border);
 }
 
 MarkupComponent::~MarkupComponent() {
@@ -22,6 +22,8 @@ MarkupComponent::~MarkupComponent() {
 }
 
 void MarkupComponent::setBorderSize(int size) {
+    if (size == border)
+        return;
     border = size;
     text->setBorder(border, border);
     resized();

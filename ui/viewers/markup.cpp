@@ -54,6 +54,7 @@ static void lay_out(_markup* x) {
     if (!component || !x->text)
         return;
     component->setBackgroundColor(juce_color_from_jrgba(x->bgcolor));
+    component->setBorderSize(x->border);
     HypertextComponent& text = component->getLayout();
     if (x->justification >= 0 && x->justification < 3)
         text.setJustification(justifications[x->justification]);
@@ -298,9 +299,7 @@ static void newpatcherview(_markup* x, void* view) {
 
 static long set_border(_markup* x, void*, long count, atom* atoms) {
     x->border = count > 0 ? (int32_t)std::clamp(atom_getlong(atoms), 0L, 10000L) : 0;
-    if (MarkupComponent* const component = component_of(x))
-        component->setBorderSize(x->border);
-    lay_out(x);
+    on_mainthread<bang>(x, nullptr, 0, nullptr);
     return KERR_NONE;
 }
 

@@ -1,6 +1,7 @@
 #include "view/gestures/PullCord.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
@@ -42,7 +43,8 @@ void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, boo
             if (jbox_ioplacement(box, nullptr, i, &place, nullptr, outlets))
                 continue;
             fit[(size_t)i] = true;
-            ports.push_back({box, i,
+            ports.push_back({box,
+                             i,
                              {box->patching_rect.x + place.x + place.width / 2,
                               box->patching_rect.y + place.y + place.height / 2}});
         }
@@ -130,8 +132,7 @@ void PullCord::lookForPort(_pt end) {
     double least = 0;
     for (const OfferedPorts::Port& port : offered.getPorts()) {
         const double distance = std::hypot(port.middle.x - end.x, port.middle.y - end.y) * zoom;
-        const double limit =
-            jgraphics_ptinrect(end, port.box->patching_rect) ? boxReach : reach;
+        const double limit = jgraphics_ptinrect(end, port.box->patching_rect) ? boxReach : reach;
         if (port.box == caught.box && port.index == caught.index && distance <= limit + more)
             held = &port;
         if (distance > limit || (nearest && distance >= least))
@@ -185,8 +186,8 @@ void PullCord::connect() {
     }
     // Whoever heard of the new cord may have removed the old one.
     if (old && step.getController() && linklist_objptr2index(patcher->lines, old) >= 0) {
-        const bool wasSelected =
-            canvas && canvas->lineComponentFromLine(old) && canvas->lineComponentFromLine(old)->isSelected();
+        const bool wasSelected = canvas && canvas->lineComponentFromLine(old) &&
+                                 canvas->lineComponentFromLine(old)->isSelected();
         atom a;
         atom_setobj(&a, old);
         jpatchercontroller_removelines(controller, 1, &a);
@@ -198,8 +199,9 @@ void PullCord::connect() {
 }
 
 void PullCord::dropLine() {
+    constexpr double retreat = 250; // milliseconds
     if (_jpatchline* const dropped = std::exchange(line, nullptr))
-        object_free(dropped);
+        jpatchline_free_animated(dropped, retreat);
 }
 
 // --- A click, and a cord in hand

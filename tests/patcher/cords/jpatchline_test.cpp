@@ -11,6 +11,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -417,12 +418,20 @@ TEST_F(Cord, IsBentWhenCordsAreCurved) {
         jpatchline_getbounds(line, &bounds);
         return bounds.height;
     };
+    const auto move = [this] { // they bend in small steps
+        for (int i = 0; i < 20; ++i) {
+            pass_time(34);
+            sched_dequeue();
+        }
+    };
     const double straight = height();
     atom on;
     atom_setlong(&on, 1);
     jpatchline_attrset_patchline_curved(nullptr, nullptr, 1, &on);
+    move();
     EXPECT_GT(height(), straight + 10);
     jpatchline_attrset_patchline_curved(nullptr, nullptr, 0, nullptr);
+    move();
     EXPECT_EQ(height(), straight);
 }
 

@@ -160,10 +160,15 @@ TEST_F(Preset, OutlivesWhatItKeeps) {
     // Undo brings a box back under its id, typing makes another object of it.
     a = add("a");
     b = add("b", "otherkeeper");
-    send("int", "1");
-    EXPECT_EQ(a->value, 1);
-    EXPECT_EQ(b->value, 0);
+    for (int i = 0; i < 2; ++i) {
+        a->value = 0;
+        send("int", "1");
+        EXPECT_EQ(a->value, 1);
+        EXPECT_EQ(b->value, 0);
+        send("loadbang"); // finds them for good
+    }
     object_free(a);
+    send("int", "1");
     EXPECT_NE(saved_box(&x->box).find(R"("data":[5,"a","keeper","int",1,5,"b","keeper","int",1])"),
               std::string::npos)
         << saved_box(&x->box);
@@ -302,4 +307,9 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     object_free(kept);
     send("int", "3");
     EXPECT_EQ(states(), "----");
+    // Another one takes its place.
+    make("teststorage", R"({"varname": "states"})");
+    s_told.clear();
+    send("int", "3");
+    EXPECT_EQ(s_told, "int 3; ");
 }

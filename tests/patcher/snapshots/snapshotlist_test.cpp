@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "platform/desktop.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/failing.h"
@@ -142,6 +143,10 @@ TEST_F(Snapshots, AreTakenWhereMessagesSay) {
     EXPECT_EQ(listed(), "coda:4*");
     send("deletesnapshot", "0");
     take("snapshot", "", 8);
+    EXPECT_EQ(listed(), "song:8*");
+    send("addsnapshot", "1 other");
+    object_method(p, "setcurrentsnapshot"_sym, -1L);
+    send("deletesnapshot", "1");
     EXPECT_EQ(listed(), "song:8*");
 }
 
@@ -285,6 +290,9 @@ TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
         before = at;
     }
     EXPECT_EQ(text.find("fileref"), std::string::npos);
+    _dictionary* const written = parse(text.c_str());
+    EXPECT_EQ(snapshot_getembed(written), 0);
+    object_free(written);
 
     const std::string name = (userfolder / "mytake.zubsnap").string();
     for (int i = 0; i < 2; ++i) // the same file, so the same entry
@@ -319,6 +327,35 @@ TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
     fs::remove(userfolder / "gone.zubsnap");
     snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
     EXPECT_EQ(listed(), "other:3*");
+}
+
+TEST_F(Snapshots, HaveTheirFilesNewState) {
+    take("addsnapshot", "mytake", 1);
+    take("addsnapshot", "1 other", 2);
+    take("addsnapshot", "mytake", 3);
+    EXPECT_EQ(listed(), "mytake:3* other:2");
+}
+
+static fs::path s_chosen;
+
+TEST_F(Snapshots, GoIntoOneFileForOthers) {
+    take("addsnapshot", "infile", 1);
+    take("addsnapshot", "1 kept", 2);
+    const desktop_calls before = g_desktop;
+    s_chosen = folder;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "all.zubsnap");
+        char rest[FILE_NAME_SIZE];
+        return path_frompathname(s_chosen.c_str(), path, rest);
+    };
+    object_method(p, "exportallsnapshots"_sym);
+    g_desktop = before;
+    EXPECT_EQ(read("all.zubsnap").find("fileref"), std::string::npos);
+    fs::remove(userfolder / "infile.zubsnap"); // as on another machine
+    send("importsnapshot", ("\"" + (folder / "all.zubsnap").string() + "\"").c_str());
+    snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+    EXPECT_EQ(listed(), "infile:1 kept:2*");
 }
 
 TEST_F(Snapshots, StayWhenTheirFileCantBeWritten) {
@@ -395,6 +432,11 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     saved(p); // for a copy
     EXPECT_EQ(listed(), "song:1*");
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    EXPECT_EQ(listed(), "song:2*");
+    // What was done before can still be undone.
+    by_hand([&] { send("addsnapshot", "1 more"); });
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    undo();
     EXPECT_EQ(listed(), "song:2*");
 }
 

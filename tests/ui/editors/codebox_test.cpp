@@ -12,6 +12,7 @@
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -187,6 +188,10 @@ TEST_F(CodeBox, ChangesItsLanguageFontAndFrameAtOnce) {
     object_attr_setlong(box, "insidebar"_sym, 5);
     EXPECT_EQ(box->insidebar, 1);
     EXPECT_EQ(editor(), juce::Rectangle<int>(10, 0, 280, 200));
+    elsewhere([this] { object_attr_setlong(box, "margin"_sym, 20); }); // with overdrive on
+    EXPECT_EQ(editor(), juce::Rectangle<int>(10, 0, 280, 200));
+    sched_dequeue();
+    EXPECT_EQ(editor(), juce::Rectangle<int>(20, 0, 260, 200));
     type(view, "x");
     object_attr_setsym(box, "syntax"_sym, ".lua"_sym);
     EXPECT_EQ(text(view), "xvar a;\n");
@@ -194,5 +199,10 @@ TEST_F(CodeBox, ChangesItsLanguageFontAndFrameAtOnce) {
     const int before = in(view).getCodeEditor().getLineHeight();
     object_attr_setfloat(box, "fontsize"_sym, 24);
     EXPECT_GT(in(view).getCodeEditor().getLineHeight(), before);
+    const double red[] = {1, 0, 0, 1};
+    object_attr_setdouble_array(box, "textcolor"_sym, 4, red);
+    in(view).sendLookAndFeelChange(); // as another theme does
+    EXPECT_EQ(in(view).getCodeEditor().findColour(juce::CodeEditorComponent::defaultTextColourId),
+              juce::Colours::red);
     object_free(new_box(patcher, "codebox", "{}"));
 }

@@ -6,6 +6,7 @@
 #include "tests/support/folder.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/jed_record.h"
@@ -81,6 +82,7 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
     if (!runs_on_display())
         return;
     using namespace std::string_literals;
+    const std::string line(4095, 'x'); // its end lies in two blocks of the file
     const struct {
         const char* name;
         std::string file, text, saved;
@@ -91,6 +93,7 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\xc3\xa9\rb!"},
         {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "a\r\nb!"},
         {"empty.txt", "", "", "!"},
+        {"long.txt", line + "\r\nb", line + "\nb", line + "\r\nb!"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -177,6 +180,8 @@ TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
         EXPECT_EQ(x->syntax, gensym(c.syntax)) << c.name;
         EXPECT_EQ(text(x), "\n\nvar total;\n");
         EXPECT_EQ(code_editor(x).getFont(), font);
+        EXPECT_EQ(code_editor(x).getCaretPosition(), 2);
+        EXPECT_TRUE(code_editor(x).hasKeyboardFocus(true));
         EXPECT_EQ(x->dirty, 0);
         const auto& annotations = text_editor(x).getAnnotationComponent().getAnnotations();
         ASSERT_EQ(annotations.size(), 1u);
@@ -292,6 +297,33 @@ TEST_F(TextWindows, OfferTheCommandsThatCanBeUsed) {
     EXPECT_EQ(offered(x),
               "cut copy clr selectall showinfinder windsave redo find findnext showfontpanel ");
     object_free(untitled);
+    object_free(x);
+}
+
+TEST_F(TextWindows, HaveButtonsForCommands) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    auto* const x = (jed*)jed_new(nullptr, 0);
+    const auto button = [x](const char* title) -> juce::Button* {
+        for (juce::Component* const part : x->frame->getChildren())
+            for (juce::Component* const each : part->getChildren())
+                if (auto* const found = dynamic_cast<juce::Button*>(each);
+                    found && found->getTitle() == title && part->getHeight() == 32)
+                    return found;
+        return nullptr;
+    };
+    for (const char* title : {"Save", "Undo", "Redo", "Find", "Open in Other Editor"})
+        ASSERT_NE(button(title), nullptr) << title;
+    EXPECT_GT(button("Open in Other Editor")->getX(), x->frame->getWidth() - 32);
+    EXPECT_TRUE(wait_until([&] { return !button("Undo")->isEnabled(); }));
+    EXPECT_FALSE(button("Open in Other Editor")->isEnabled());
+    type(x, "typed");
+    EXPECT_TRUE(wait_until([&] { return button("Undo")->isEnabled(); }));
+    button("Undo")->triggerClick();
+    EXPECT_TRUE(wait_until([&] { return text(x).empty() && button("Redo")->isEnabled(); }));
+    button("Find")->triggerClick();
+    EXPECT_TRUE(wait_until([&] { return x->frame->getFindBar().isVisible(); }));
     object_free(x);
 }
 

@@ -203,17 +203,16 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
     std::string names;
     for (const std::string& each : waiting)
         names += each + " ";
-    EXPECT_EQ(names,
-              "addexistingfile addnewfile browsecollections browsefexodsp "
-              "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
-              "browser_images browser_objects browser_plugin browser_snippet browser_video "
-              "browsewibn consolidate deconsolidate docintro docnew docrondo "
-              "dupeproject exportkdev forcestartuptour "
-              "keycommands kwtindex lessonbrowser lockbackground magnifier "
-              "projectsearchpaths reference "
-              "reloadproject removeallwiretaps resolveconflicts savecoll savesnippet shortcuts "
-              "showopenactions showprojectfolder "
-              "showprojectinspector showunibrowser showwatchpoints snapshot vblindex zubindex ");
+    EXPECT_EQ(names, "addexistingfile addnewfile browsecollections browsefexodsp "
+                     "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
+                     "browser_images browser_objects browser_plugin browser_snippet browser_video "
+                     "browsewibn consolidate deconsolidate docintro docnew docrondo "
+                     "dupeproject exportkdev forcestartuptour "
+                     "keycommands kwtindex lessonbrowser lockbackground magnifier "
+                     "projectsearchpaths reference "
+                     "reloadproject resolveconflicts savecoll savesnippet shortcuts "
+                     "showopenactions showprojectfolder "
+                     "showprojectinspector showunibrowser snapshot vblindex zubindex ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {

@@ -122,6 +122,16 @@ TEST_F(SnapshotWindow, EditsTheSnapshotsOfThePatcher) {
     EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 1);
     EXPECT_TRUE(can("undo"));
 
+    // The keys stay among the snapshots.
+    for (const auto& [key, row] :
+         {std::pair(juce::KeyPress::downKey, 1), std::pair(juce::KeyPress::upKey, 0),
+          std::pair(juce::KeyPress::upKey, 0), std::pair(juce::KeyPress::endKey, 1),
+          std::pair(juce::KeyPress::homeKey, 0)}) {
+        rows().keyPressed(juce::KeyPress(key));
+        EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), row);
+        EXPECT_EQ(rows().getSelectedRow(), row + 1);
+    }
+
     // A name is typed in its row.
     click(2, 80, true);
     ASSERT_EQ(list->rowtoedit, 1);

@@ -22,9 +22,10 @@ void ConsoleTest::post(void* x, const char* text, long kind, long flags) {
 }
 
 void ConsoleTest::list() {
-    do
+    do {
         sched_dequeue();
-    while (!store().queue.isEmpty());
+        sysqelem_dequeue(); // while messages are traced
+    } while (!store().queue.isEmpty());
 }
 
 std::string ConsoleTest::lines() {

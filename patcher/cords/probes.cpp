@@ -1,0 +1,149 @@
+#include "patcher/cords/probes.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "ui/viewers/wiretap.h"
+#include "zub/atom.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+static void tell(_jpatchline* line, symbol* what) {
+    jpatcher_linenotify(line->patcher, line, what);
+}
+
+// --- Signals
+
+static long ask_source(_jpatchline* line, const char* question) {
+    object* source = nullptr;
+    const method ask = jpatchline_getsourcemethod(line, question, &source);
+    return ask ? (long)ask(source, (void*)line->outletnum) : 0;
+}
+
+void jpatchline_startprobe(_jpatchline* line, long* result) {
+    line->probing = 1;
+    const long answer = ask_source(line, "startprobe");
+    if (result)
+        *result = answer;
+}
+
+void jpatchline_endprobe(_jpatchline* line) {
+    if (std::exchange(line->probing, 0))
+        ask_source(line, "endprobe");
+}
+
+void jpatchline_getprobevalue(_jpatchline* line, void*, long* count, atom** atoms) {
+    object* source = nullptr;
+    long status = -1;
+    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source))
+        ask(source, (void*)-1L, (void*)line->outletnum, &status, count, atoms);
+    if (status)
+        *count = 0;
+}
+
+static bool has_dashes(const _jpatchline* line) {
+    const auto* const kind = line->paintmethod;
+    return kind && (kind->paint == jpatchline_paint_signal ||
+                    kind->paint == jpatchline_paint_multichannelsignal);
+}
+
+void jpatchline_showprobe(_jpatchline* line, long value, char* redraw) {
+    if (!has_dashes(line))
+        return;
+    if (value)
+        line->probephase = (line->probephase + 1) % 32;
+    if (value || !line->probephase)
+        *redraw = 1;
+}
+
+void jpatchline_exitprobe(_jpatchline* line, char* redraw) {
+    if (!has_dashes(line))
+        return;
+    line->probephase = 0;
+    *redraw = 1;
+}
+
+// --- Messages
+
+void jpatchline_eventprobe_start(_jpatchline* line) {
+    if (line->outlet)
+        outlet_cache_setprobe(line->outlet, line);
+}
+
+void jpatchline_eventprobe_stop(_jpatchline* line) {
+    if (line->outlet)
+        outlet_cache_clearprobe(line->outlet, line);
+}
+
+void jpatchline_eventprobe_setdata(_jpatchline* line, symbol*, long, atom*) {
+    tell(line, "watchpoint_gotmessage"_sym);
+}
+
+long jpatchline_eventprobe_getdata(_jpatchline* line, symbol** selector, long* count,
+                                   atom** atoms) {
+    uint64_t serial = 0;
+    long cut = 0;
+    if (line->outlet)
+        cut = outlet_cache_getdata(line->outlet, selector, count, atoms, &serial);
+    if (line->outlet && (int64_t)serial > line->connectserial)
+        return cut;
+    *selector = nullptr;
+    *count = 0;
+    return 0;
+}
+
+void jpatchline_eventprobe_cleardata(_jpatchline* line) {
+    if (line->outlet)
+        outlet_cache_clear(line->outlet);
+}
+
+// --- Watchpoints
+
+void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
+    line->wiretap_id = line->wiretap ? wiretap_get_id(line->wiretap) : id;
+    line->wiretap_flags = flags;
+    if (line->wiretap) { // perhaps from a connection before this one
+        if (line->outlet && line->box1 && line->box2)
+            wiretap_connect(line->wiretap, line->outlet, jbox_get_object(line->box1),
+                            jbox_get_object(line->box2), line->inlet);
+        wiretap_set_flags(line->wiretap, flags);
+        tell(line, "linechanged"_sym);
+        return;
+    }
+    if (!line->outlet || !line->box1 || !line->box2)
+        return;
+    line->wiretap =
+        (object*)wiretap_new(line->outlet, jbox_get_object(line->box1), jbox_get_object(line->box2),
+                             line->inlet, line->patcher, line, id, flags);
+    if (!line->wiretap)
+        return;
+    line->wiretap_id = wiretap_get_id(line->wiretap);
+    object_attach_byptr_register(line, line->wiretap, "nobox"_sym);
+    tell(line, "addwiretap"_sym);
+}
+
+void jpatchline_removewiretap(_jpatchline* line) {
+    line->wiretap_id = line->wiretap_flags = 0;
+    if (object* const wiretap = std::exchange(line->wiretap, nullptr)) {
+        object_detach_byptr(line, wiretap);
+        object_free(wiretap);
+    }
+    tell(line, "removewiretap"_sym);
+}
+
+void jpatchline_disablewiretap(_jpatchline* line) {
+    line->wiretap_flags = 0;
+    if (line->wiretap)
+        wiretap_set_flags(line->wiretap, 0);
+    tell(line, "linechanged"_sym);
+}
+
+void jpatchline_pulsate(_jpatchline* line, long on) {
+    line->pulsating = on != 0;
+    tell(line, "pulsate"_sym);
+}

@@ -1,0 +1,71 @@
+// Cords that move by themselves, and what is left of them.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
+#include "patcher/cords/jpatchline.h"
+#include "tests/patcher/support/patcher.h"
+#include "zub/atom.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+
+namespace {
+
+class CordAnimation : public PatcherTest {
+protected:
+    // From an outlet, with its end at that place.
+    static _jpatchline* new_loose(_jbox* box, double x, double y) {
+        atom arguments[3];
+        atom_setobj(arguments, box->patcher);
+        atom_setobj(arguments + 1, box);
+        atom_setlong(arguments + 2, 0);
+        auto* const line =
+            (_jpatchline*)object_new_typed("nobox"_sym, "jpatchline"_sym, 3, arguments);
+        jpatchline_insertsegment(line, 0, x, y);
+        return line;
+    }
+    void pass_frames(int count) {
+        for (int i = 0; i < count; ++i) {
+            pass_time(34);
+            sched_dequeue();
+        }
+    }
+    static long cords(_jpatcher* p) { return p->lines ? linklist_getsize(p->lines) : 0; }
+};
+
+} // namespace
+
+TEST_F(CordAnimation, RetractsAnAbandonedCordAndFreesIt) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, R"({"patching_rect": [10, 10, 80, 22]})");
+    _jpatchline* const line = new_loose(box, 200, 300);
+    jpatchline_free_animated(line, 250);
+    pass_frames(3);
+    ASSERT_EQ(cords(p), 1);
+    const double progress = line->animation->progress;
+    EXPECT_GT(progress, 0);
+    EXPECT_LT(progress, 1);
+    _rect bounds{};
+    jpatchline_getbounds(line, &bounds);
+    EXPECT_LT(bounds.y + bounds.height, 300);
+    pass_frames(8);
+    EXPECT_EQ(cords(p), 0);
+
+    // What ends it before.
+    jpatchline_free_animated(new_loose(box, 200, 300), 250);
+    object_free(box);
+    pass_frames(10);
+    jpatchline_free_animated(
+        new_loose(new_box(p, R"({"patching_rect": [10, 10, 80, 22]})"), 200, 300), 250);
+    object_free(p);
+    pass_frames(10);
+}
+
+TEST_F(CordAnimation, SwingsAllCordsForAWhile) {
+    EXPECT_EQ(jpatchlineanimator_progress(), 1);
+    jpatchlineanimator_start(100);
+    EXPECT_LT(jpatchlineanimator_progress(), 1);
+    pass_frames(2);
+    EXPECT_GT(jpatchlineanimator_progress(), 0.3);
+    pass_frames(3);
+    EXPECT_EQ(jpatchlineanimator_progress(), 1);
+}

@@ -1,0 +1,198 @@
+// Watchpoints: what they record, and what becomes of them.
+#include "app/menucommands.h"
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/cords/probes.h"
+#include "tests/ui/console/support/console.h"
+#include "ui/viewers/tapwindow.h"
+#include "ui/viewers/wiretap.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <thread>
+
+namespace {
+
+static void hear(void*) {
+}
+
+class Watchpoint : public ConsoleTest {
+protected:
+    void SetUp() override {
+        ConsoleTest::SetUp();
+        static const bool added [[maybe_unused]] = [] {
+            zubclass* const c = class_findbyname("box"_sym, "viewbox"_sym);
+            class_addmethod(c, (method)hear, "bang", 0);
+            class_addmethod(c, (method)hear, "int", ATYPE_LONG, 0);
+            class_addmethod(c, (method)hear, "set", ATYPE_GIMME, 0);
+            return true;
+        }();
+        patcher = new_patcher();
+        from = new_box(patcher, "viewbox", R"({"id": "from", "patching_rect": [10, 10, 50, 20]})");
+        to = new_box(patcher, "viewbox", R"({"id": "to", "patching_rect": [10, 90, 50, 20]})");
+        line = connect(from, 0, to, 0);
+        g_msg_debug_tracing = 1;
+    }
+    void TearDown() override {
+        ConsoleTest::TearDown();
+        EXPECT_EQ(wiretap_count(), 0);
+        g_msg_debug_tracing = 0;
+    }
+    static void watch(_jpatchline* cord, long id, long flags) {
+        atom values[2];
+        atom_setlong(values, id);
+        atom_setlong(values + 1, flags);
+        object_attr_setvalueof(cord, "wiretap_info"_sym, 2, values);
+    }
+    static wiretap* tap(_jpatchline* cord) { return (wiretap*)cord->wiretap; }
+    static std::string last(_jpatchline* cord) {
+        return wiretap_text(tap(cord)->record->lastmessage, 0);
+    }
+    void send(const char* selector, std::vector<atom> atoms) const {
+        outlet_anything(line->outlet, gensym(selector), (short)atoms.size(), atoms.data());
+    }
+    static atom number(long value) {
+        atom a;
+        atom_setlong(&a, value);
+        return a;
+    }
+
+    _jpatcher* patcher;
+    _jbox *from, *to;
+    _jpatchline* line;
+};
+
+} // namespace
+
+TEST_F(Watchpoint, RecordsWhatPasses) {
+    watch(line, 0, WIRETAP_WATCH);
+    ASSERT_NE(line->wiretap, nullptr);
+    EXPECT_EQ(line->wiretap_id, 1);
+    ASSERT_NE(tap(line)->changed, nullptr);
+    wiretap_record& record = *tap(line)->record;
+    EXPECT_TRUE(record.past.recent(3).empty());
+    for (int i = 1; i <= 5; ++i)
+        outlet_int(line->outlet, i);
+    EXPECT_EQ(last(line), "5");
+    EXPECT_EQ(record.count, 5);
+    EXPECT_EQ(wiretap_text(record.past.recent(3), 1), "4 3 2");
+    outlet_bang(line->outlet);
+    EXPECT_EQ(last(line), "bang");
+    send("set", {number(1), number(2)});
+    EXPECT_EQ(last(line), "set 1 2");
+    send("list", {number(1), number(2)});
+    EXPECT_EQ(last(line), "1 2");
+
+    const int64_t before = record.count;
+    g_msg_debug_tracing = 0;
+    outlet_int(line->outlet, 9);
+    g_msg_debug_tracing = 1;
+    EXPECT_EQ(record.count, before);
+    watch(line, 0, 0);
+    EXPECT_EQ(line->wiretap, nullptr);
+    EXPECT_FALSE(g_msg_debug_tracing); // it was the last one
+}
+
+TEST(History, KeepsTheNewestAtoms) {
+    history past(2048);
+    atom a;
+    for (int i = 1; i <= 2050; ++i) {
+        atom_setlong(&a, i);
+        past.append(a);
+    }
+    const std::vector<atom> all = past.all();
+    ASSERT_EQ(all.size(), 2048u);
+    EXPECT_EQ(atom_getlong(&all.front()), 3);
+    EXPECT_EQ(atom_getlong(&all.back()), 2050);
+    EXPECT_EQ(wiretap_text(past.recent(0), 1), "2049 2048 2047");
+    EXPECT_EQ(past.recent(100).size(), 16u);
+}
+
+TEST_F(Watchpoint, PrintsForTheSenderUnderItsNumber) {
+    watch(line, 7, WIRETAP_WATCH | WIRETAP_PRINT);
+    _jpatchline* const other = connect(from, 1, to, 0);
+    watch(other, 7, WIRETAP_WATCH); // taken
+    EXPECT_EQ(other->wiretap_id, 1);
+    outlet_int(line->outlet, 3);
+    outlet_bang(line->outlet);
+    EXPECT_EQ(lines(), "viewbox: (to viewbox)  3\nviewbox: (to viewbox) bang \n");
+    EXPECT_EQ(store().getRows()[0]->badge, 7);
+    EXPECT_EQ(postrow_getreferent(store().getRows()[0]), (object*)from);
+}
+
+TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
+    void* const controller = jpatcher_get_controller(patcher);
+    atom cord, values[2];
+    atom_setobj(&cord, line);
+    atom_setlong(values, 0);
+    atom_setlong(values + 1, WIRETAP_WATCH);
+    jpatchercontroller_setattr(controller, 1, &cord, "wiretap_info"_sym, -1, 2, values);
+    outlet_int(line->outlet, 1);
+    jpatchline_unplug(line);
+    jpatchline_plugin(line);
+    outlet_int(line->outlet, 2);
+    EXPECT_EQ(tap(line)->record->count, 2);
+
+    _dictionary* const d = dictionary_new();
+    jpatchline_appendtodictionary(line, d);
+    long id = 0, flags = 0;
+    dictionary_getlong(d, "watchpoint_id"_sym, &id);
+    dictionary_getlong(d, "watchpoint_flags"_sym, &flags);
+    EXPECT_EQ(id, 1);
+    EXPECT_EQ(flags, WIRETAP_WATCH);
+    object_free(d);
+
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(line->wiretap, nullptr);
+    jpatchercontroller_redo(controller);
+    ASSERT_NE(line->wiretap, nullptr);
+    jpatchercontroller_removelines(controller, 1, &cord);
+    EXPECT_EQ(wiretap_count(), 0);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(wiretap_count(), 1);
+}
+
+// The window repaints while another thread sends.
+TEST_F(Watchpoint, IsReadWhileMessagesPass) {
+    watch(line, 0, WIRETAP_WATCH);
+    _jbox* const table = new_box(patcher, "tapviewer", R"({"patching_rect": [0, 120, 400, 100]})");
+    ASSERT_NE(table, nullptr);
+    _patcherview* const view = show(patcher);
+    std::atomic<bool> running = true;
+    std::thread sender([&] {
+        for (int i = 0; i < 100'000; ++i) {
+            atom a = number(i);
+            object_method(line->wiretap, "monitor"_sym, "int"_sym, 1L, &a);
+        }
+        running = false;
+    });
+    while (running) {
+        sysqelem_dequeue();
+        sched_dequeue();
+        paint(view);
+    }
+    sender.join();
+    EXPECT_EQ(tap(line)->record->count, 100'000);
+}
+
+TEST_F(Watchpoint, HasABadgeOnItsCord) {
+    _patcherview* const view = show(patcher);
+    patcherview_set_locked(view, 0);
+    const juce::Colour before = paint(view, 2).getPixelAt(2 * 20, 2 * 60);
+    watch(line, 0, WIRETAP_WATCH);
+    const juce::Image image = paint(view, 2);
+    save(image, "watchpoint.png");
+    EXPECT_NE(image.getPixelAt(2 * 20, 2 * 60), before);
+    jpatchline_pulsate(line, 1);
+    jpatchline_pulsate(line, 0);
+}
