@@ -36,9 +36,9 @@ void jpatcher_inspector_customize(_jpatcher*, void* inspector) {
 }
 
 void jpatcher_inspector_fontattr(_jpatcher*, symbol** name, symbol** size, symbol** face) {
-    *name = "default_fontname"_sym;
-    *size = "default_fontsize"_sym;
-    *face = "default_fontface"_sym;
+    *name = "fontname"_sym;
+    *size = "fontsize"_sym;
+    *face = "fontface"_sym;
 }
 
 void jpatcher_inspector_toolbarid(_jpatcher*, symbol** id) {

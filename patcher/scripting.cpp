@@ -86,7 +86,7 @@ private:
 
 // Sends the patcher one of the messages by which old files make a box. Answers the box: what the
 // message itself answers may be anything.
-_jbox* make_box(_jpatcher* x, symbol* classname, long count, atom* atoms) {
+_jbox* make_box(_jpatcher* x, symbol* name, symbol* classname, long count, atom* atoms) {
     const Making making(x);
     const WalkedPatcher walked(x);
     const symbol* const before = x->lastnewbox ? x->lastnewbox->id : nullptr;
@@ -97,7 +97,7 @@ _jbox* make_box(_jpatcher* x, symbol* classname, long count, atom* atoms) {
     if (made && made->id != before)
         return made;
     if (known) // else the console has it already
-        error("instantiating object via scripting: name=%s", classname->name);
+        error("instantiating object via scripting: name=%s", name->name);
     return nullptr;
 }
 
@@ -105,7 +105,7 @@ _jbox* make_box(_jpatcher* x, symbol* classname, long count, atom* atoms) {
 
 void script_new(const Arguments& a) {
     const Hiding hiding(a.x, a.hidden);
-    if (_jbox* const made = make_box(a.x, a.name(1), a.count - 2, a.atoms + 2))
+    if (_jbox* const made = make_box(a.x, a.name(0), a.name(1), a.count - 2, a.atoms + 2))
         jpatcher_forceboxname(a.x, made, a.name(0));
 }
 
@@ -338,7 +338,7 @@ _dictionary* describe_new(const Arguments& a) {
             return all;
         }
         object_free(wrapper);
-    } else if (_jbox* const made = make_box(a.x, classname, a.count - 2, a.atoms + 2)) {
+    } else if (_jbox* const made = make_box(a.x, a.name(0), classname, a.count - 2, a.atoms + 2)) {
         atom box;
         atom_setobj(&box, made);
         jpatcher_appendboxestodictionary(a.x, all, 1, &box);

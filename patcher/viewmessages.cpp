@@ -5,6 +5,7 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/eachview.h"
+#include "patcher/obtrusiveerrors.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -20,7 +21,6 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
-#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
@@ -250,8 +250,8 @@ void* jpatcher_forbidclose(_jpatcher* x) {
         void* const held = e->thing ? jbox_get_object(e->thing) : nullptr;
         if (!held || !msg_stack_contains_object(held))
             continue;
-        object_error((object*)held, "%s",
-                     str_tr("patcher cannot be closed because objects are in use by debugger"));
+        object_error_obtrusive(
+            held, "%s", str_tr("patcher cannot be closed because objects are in use by debugger"));
         return held;
     }
     return nullptr;

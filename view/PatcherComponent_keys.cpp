@@ -104,6 +104,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
     const typedkey key = typedkey_from_juce(press);
     if (mapping)
         return mapKey(press, key);
+    if (press.getKeyCode() == juce::KeyPress::escapeKey && patcherview_endmapping(view))
+        return true; // from the sidebar or a tool window
     if (isEditingWithMouse()) {
         if (press.getKeyCode() == juce::KeyPress::escapeKey || gesture->goesOn())
             cancelGesture();

@@ -53,12 +53,21 @@ void patcherview_addmappingmessages(zubclass* c) {
 
 // --- Commands
 
-// From a page of the sidebar, that beside it.
+// From a page of the sidebar, that beside it. The window of mappings knows whose they are.
 static _jpatcher* document_of(_patcherview* x) {
     void* tab = nullptr;
-    if (x->patcher->noedit)
-        object_method(patcherview_getrootview(x), "currenttabpatcherview"_sym, &tab);
+    if (!x->patcher->noedit)
+        return x->patcher;
+    if (void* const mapped = x->owner ? object_method(x->owner, "getmappedpatcher"_sym) : nullptr)
+        return (_jpatcher*)mapped;
+    object_method(patcherview_getrootview(x), "currenttabpatcherview"_sym, &tab);
     return tab ? ((_patcherview*)tab)->patcher : x->patcher;
+}
+
+bool patcherview_endmapping(_patcherview* x) {
+    _jpatcher* const document = document_of(x);
+    return parameter_map_ismapping(document, nullptr) &&
+           !parameter_map_mappingenabled(document, nullptr, 0);
 }
 
 static symbol* source_of(const ViewCommand& command) {

@@ -55,6 +55,7 @@ public:
     bool offer(symbol* name, long direction, long flags); // a port of our own
     bool withdraw(_midiportinfo* record);
     void send(Port& port, long count, const uint8_t* bytes);
+    void silence(Port& port);
 
 private:
     struct Found {
@@ -352,6 +353,16 @@ void Sequencer::send(Port& port, long count, const uint8_t* bytes) {
     }
 }
 
+// Lets go of all keys and pedals of a device that gets nothing more.
+void Sequencer::silence(Port& port) {
+    constexpr uint8_t sustain = 64, all_notes_off = 123;
+    for (uint8_t channel = 0; opened && channel < 16; ++channel)
+        for (const uint8_t controller : {sustain, all_notes_off}) {
+            const uint8_t message[] = {(uint8_t)(0xb0 | channel), controller, 0};
+            send(port, sizeof message, message);
+        }
+}
+
 // --- The driver that the program sees
 
 struct coremidi {
@@ -362,6 +373,8 @@ struct coremidi {
 zubclass* s_class;
 
 void coremidi_output(void* x, _midiportinfo* port, long count, long byte1, long byte2, long byte3) {
+    if (!__atomic_load_n(&port->enabled, __ATOMIC_RELAXED))
+        return;
     const uint8_t bytes[] = {(uint8_t)byte1, (uint8_t)byte2, (uint8_t)byte3};
     ((coremidi*)x)->sequencer->send(*(Port*)port->driverref, std::min(count, 3L), bytes);
 }
@@ -397,6 +410,12 @@ void coremidi_stop(coremidi* x) {
     x->sequencer->stop();
 }
 
+void coremidi_portenable(coremidi* x, _midiportinfo* port, long before) {
+    Port& changed = *(Port*)port->driverref;
+    if (before && !port->enabled && changed.direction == OUTPUT)
+        x->sequencer->silence(changed);
+}
+
 void coremidi_saveprefs(coremidi*, symbol*, binbuf*) {
 }
 
@@ -425,6 +444,7 @@ void ext_main(void*) {
     class_addmethod(c, (method)coremidi_setup, "setup", ATYPE_CANT, 0);
     class_addmethod(c, (method)coremidi_openports, "openports", ATYPE_CANT, 0);
     class_addmethod(c, (method)coremidi_stop, "stop", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coremidi_portenable, "portenable", ATYPE_CANT, 0);
     class_addmethod(c, (method)coremidi_saveprefs, "saveprefs", ATYPE_CANT, 0);
     class_addmethod(c, (method)coremidi_createport, "createinport", ATYPE_GIMME, 0);
     class_addmethod(c, (method)coremidi_createport, "createoutport", ATYPE_GIMME, 0);

@@ -1,6 +1,7 @@
 #include "kernel/object/methodcache.h"
 
 std::atomic<uint32_t> g_class_generation;
+std::atomic<uint64_t> g_own_selectors[64];
 constinit thread_local methodcache_slot t_methodcache[128];
 
 messlist* methodcache_fill(methodcache_slot& slot, zubclass* c, symbol* selector) {

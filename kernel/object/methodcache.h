@@ -22,6 +22,24 @@ extern constinit thread_local methodcache_slot t_methodcache[128]
 
 messlist* methodcache_fill(methodcache_slot& slot, zubclass* c, symbol* selector);
 
+// A bit for each hash of a selector for which some object has, or had, a method of its own. With
+// the bit off every object answers like its class, and nobody looks for methods in the object.
+extern std::atomic<uint64_t> g_own_selectors[64];
+
+inline uint64_t selector_hash(const symbol* selector) {
+    return (uintptr_t)selector * 0x9e3779b97f4a7c15 >> 52; // up to 4095
+}
+
+inline void note_own_selector(const symbol* selector) {
+    const uint64_t hash = selector_hash(selector);
+    g_own_selectors[hash / 64].fetch_or(uint64_t(1) << hash % 64, std::memory_order_release);
+}
+
+inline bool may_be_own(const symbol* selector) {
+    const uint64_t hash = selector_hash(selector);
+    return g_own_selectors[hash / 64].load(std::memory_order_relaxed) >> hash % 64 & 1;
+}
+
 // Answers like class_fastmess.
 inline messlist* methodcache_find(zubclass* c, symbol* selector) {
     const uintptr_t hash = (uintptr_t)selector / sizeof(void*) ^ (uintptr_t)c->messages / 64;

@@ -5,6 +5,7 @@
 #include "kernel/containers/light.h"
 #include "kernel/containers/wordlock.h"
 #include "kernel/object/class.h"
+#include "kernel/object/methodcache.h"
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
 #include "zub/linklist.h"
@@ -437,6 +438,8 @@ long object_chuckmethod(void* x, symbol* selector) {
 long object_sticky(void* x, symbol* kind, symbol* name, void* attribute) {
     if (!x || !kind || !name || !attribute)
         return KERR_INVALID_PTR;
+    if (kind == common_sym(methods))
+        note_own_selector(name); // first: the message may be on its way already
     _hashtab* table = own_table(x, kind);
     return table ? hashtab_store(table, name, attribute) : (long)KERR_GENERIC;
 }

@@ -105,7 +105,8 @@ inline messlist* find_entry(void* target, symbol* selector, long exact) {
     }
     zubclass* c = header_class(target);
     // The messages of a classic class stand in its table alone.
-    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0))
+    const bool mixed = c->flags & CLASS_FLAG_OBJECTMETHODS;
+    if (__builtin_expect(mixed, 0) && may_be_own(selector))
         if (method_object* found = object_getmethod_object(target, selector)) {
             messlist* entry = method_object_getmesslist(found);
             return entry->types[0] == ATYPE_CANT ? object_typedwrapper_get(target, selector)
@@ -114,8 +115,8 @@ inline messlist* find_entry(void* target, symbol* selector, long exact) {
     if (messlist* entry = methodcache_find(c, selector)) {
         if (entry->types[0] != ATYPE_CANT)
             return entry;
-        messlist* wrapper = class_typedwrapper_get(c, selector);
-        return wrapper ? wrapper : entry;
+        messlist* wrapper = object_typedwrapper_get(target, selector);
+        return wrapper || mixed ? wrapper : entry;
     }
     return find_other_entry(target, c, selector, exact);
 }
@@ -125,7 +126,7 @@ inline messlist* find_method(void* target, symbol* selector) {
     zubclass* c = header_class(target);
     if (__builtin_expect(selector == common_sym(free) || !c->messages, 0))
         return class_mess(c, selector);
-    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0))
+    if (__builtin_expect(c->flags & CLASS_FLAG_OBJECTMETHODS, 0) && may_be_own(selector))
         if (method_object* found = object_getmethod_object(target, selector))
             return method_object_getmesslist(found);
     return methodcache_find(c, selector);
@@ -578,7 +579,7 @@ void* object_method_direct_getobject(void* target, symbol* selector) {
 
 method getfn_shared(void* target, symbol* selector) {
     zubclass* c = header_class(target);
-    if (c->flags & CLASS_FLAG_OBJECTMETHODS)
+    if (c->flags & CLASS_FLAG_OBJECTMETHODS && may_be_own(selector))
         if (method_object* found = object_getmethod_object(target, selector))
             return method_object_getmethod(found);
     messlist* entry = methodcache_find(c, selector);

@@ -21,6 +21,7 @@ static void set_port(midicommon* x, _midiportinfo* port) {
     x->port = port;
     x->abbrev = port->abbrev;
     x->portnum = port->id + 1;
+    x->missing = nullptr;
 }
 
 static void choose_port(midicommon* x, _midiportinfo* port) {
@@ -33,6 +34,7 @@ static void drop_port(midicommon* x, int8_t portmode) {
     x->portnum = 0;
     x->abbrev = 0;
     x->portmode = portmode;
+    x->missing = nullptr;
 }
 
 void midicommon_choose(midicommon* x, _midiportinfo* port) {
@@ -90,32 +92,55 @@ static void find_port_by_number(midicommon* x) {
     x->portmode = x->port ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
 }
 
-// Its port changed or went, or another one took its letter.
+// Whether the port that a number stands for has come, or come back.
+static bool has_number_of(const midicommon* x, const _midiportinfo* changed) {
+    const int offset = port_channels * x->channel;
+    const bool bynumber = handles_bytes(x) && !x->portnum && !x->abbrev &&
+                          (x->port || x->portmode == PORTMODE_BYCHANNEL);
+    return bynumber && (!x->port || x->port->offset != offset) &&
+           changed == sysmidi_offsettoport(offset, x->isinput);
+}
+
+// Its port changed or went, another one took its letter, or the one that it waits for came.
 static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
-    if (!x->port && !x->portnum && x->portmode == PORTMODE_BYCHANNEL && handles_bytes(x)) {
-        find_port_by_number(x);
+    const bool own = changed == x->port;
+    if (x->context) { // the host is asked again
+        if (own)
+            x->port = nullptr;
         return;
     }
-    const bool own = changed == x->port;
+    const bool there = sysmidi_porttoindex(changed, x->isinput) >= 0;
+    if (there && x->missing && x->missing == changed->name) {
+        choose_port(x, changed);
+        return;
+    }
+    if (x->matchport && !x->savedabbrev) { // no letter makes up for the name
+        if (own && !there) {
+            x->port = nullptr;
+            x->missing = changed->name;
+        }
+        return;
+    }
     const int16_t letter = x->abbrev ? x->abbrev : x->savedabbrev;
+    if (!own && (!letter || (!x->abbrev && x->portnum) || changed->abbrev != letter)) {
+        if (has_number_of(x, changed))
+            find_port_by_number(x);
+        return;
+    }
     const bool bychannel = !x->isinput && !x->portnum && x->portmode == PORTMODE_BYCHANNEL;
     if (own && !letter && bychannel) {
         x->port = nullptr; // the next message looks for the channel's port
         return;
     }
-    if (!own && (!letter || (!x->abbrev && x->portnum) || changed->abbrev != letter))
-        return;
-    if (x->context) {
-        x->port = nullptr;
-        return;
-    }
-    const bool sameletter = !letter || x->abbrev == changed->abbrev;
-    if (own && sameletter && sysmidi_porttoindex(changed, x->isinput) >= 0)
+    if (own && there && (!letter || x->abbrev == changed->abbrev))
         return;
     _midiportinfo* const port = sysmidi_abbrevtoport(letter, x->isinput);
-    if (port)
-        x->abbrev = letter;
-    x->port = port ? port : sysmidi_indextoport(0, x->isinput);
+    if (port && letter)
+        set_port(x, port); // as if it had been there from the start
+    else if (x->matchport)
+        x->port = nullptr;
+    else
+        x->port = port ? port : sysmidi_indextoport(0, x->isinput);
     if (!x->port && !x->portnum && handles_bytes(x))
         x->portmode = PORTMODE_BYCHANNEL;
 }
@@ -207,7 +232,12 @@ static void find_port_of(midicommon* x, const midiargs& arguments, long channel)
             x->channel =
                 valid ? (int16_t)((channel - 1) % port_channels + port->offset + 1) : int16_t(0);
         }
-    } else if (!x->matchport && !means_noport(arguments.portname)) {
+        return;
+    }
+    if (means_noport(arguments.portname))
+        return;
+    x->missing = arguments.portname;
+    if (!x->matchport) {
         if (handles_bytes(x))
             find_port_by_number(x);
         else if (x->isinput)

@@ -24,6 +24,7 @@ struct midicommon {
     int8_t raw;       // handles all bytes of its port
     int8_t portmode;  // without a port: one of the following
     scheduler* sched; // on which its bus calls it
+    symbol* missing;  // the port that its arguments name, until it is there
 };
 
 enum { PORTMODE_BYCHANNEL = -1, PORTMODE_NONE = 0, PORTMODE_ALL = 1 };

@@ -187,6 +187,10 @@ static void midiseq_hook(midiseq* x, double factor) {
     const Lock hold(*x->lock);
     jmidifile_scaleevents(x->store, factor);
     x->position *= factor;
+    // Rounding must not leave it a hair before the next event, which would never play then.
+    _midifile_event event;
+    if (x->playing && x->syncmode == 0 && !jmidifile_getevent(x->store, x->next, &event))
+        x->position = event.time;
 }
 
 // --- Printing

@@ -2,6 +2,7 @@
 // for each event, its time and its bytes.
 #include "files/filetags.h"
 #include "objects/midi/midiseq.h"
+#include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/path.h"
@@ -217,8 +218,11 @@ static void* do_dump(midiseq* x, symbol*, long, atom*) {
             text += "\n";
     }
     object_free(file);
-    if (void* const editor = object_new("nobox"_sym, "jed"_sym, nullptr, 0L))
+    if (void* const editor = object_new("nobox"_sym, "jed"_sym, nullptr, 0L)) {
+        object_attr_setsym(editor, "title"_sym, gensym(name));
         object_method(editor, "inserttext"_sym, text.c_str(), "utf-8"_sym);
+        object_attr_setchar(editor, "dirty"_sym, 0); // nobody has written anything yet
+    }
     return nullptr;
 }
 

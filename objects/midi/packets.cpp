@@ -27,8 +27,13 @@ private:
 
 void sysmidi_enqbigpacket(_midiportinfo* port, const uint8_t* bytes, long length, long stamp,
                           double time) {
-    if (!g_sysmidi || !port || length < 0 || !__atomic_load_n(&port->enabled, __ATOMIC_RELAXED))
+    if (!g_sysmidi || !port || !__atomic_load_n(&port->enabled, __ATOMIC_RELAXED))
         return;
+    if (length < 0) {
+        if (g_zub_debug)
+            warn("MIDI packet header contains bad length %ld", length);
+        return;
+    }
     midipacketheader header = {port, (uint8_t)(stamp ? stamp_when_read : 0), {}, length, time};
     bool queued = false;
     {
@@ -64,7 +69,8 @@ static bool take_packet(PacketRing& ring, midipacketheader* header, midipacketbu
     void* to = buffer->bytes;
     if (length > (int)sizeof buffer->bytes)
         to = buffer->block = (uint8_t*)sysmem_newptr(length);
-    *valid = port && __atomic_load_n(&port->driver, __ATOMIC_RELAXED) && to;
+    *valid = port && __atomic_load_n(&port->driver, __ATOMIC_RELAXED) &&
+             __atomic_load_n(&port->enabled, __ATOMIC_RELAXED) && to; // switched off meanwhile
     if (*valid) {
         ring.read(to, length);
         return true;

@@ -59,7 +59,8 @@ static void midicommon_dblclick(midicommon* x) {
         midicommon_choose(x, nullptr);
     else if (answer == ALL)
         midicommon_chooseall(x);
-    else if (answer >= FIRST_PORT && answer < id)
+    else if (answer >= FIRST_PORT && answer < id &&
+             sysmidi_porttoindex(ports[answer - FIRST_PORT], x->isinput) >= 0) // still there
         midicommon_choose(x, ports[answer - FIRST_PORT]);
 }
 

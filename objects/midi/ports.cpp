@@ -48,16 +48,16 @@ _midiportinfo* sysmidi_createport(int64_t id, int64_t driverref, symbol* name, v
 void sysmidi_deletemarked(long isinput) {
     sysmidi* const x = g_sysmidi;
     while (_midiportinfo* const port = find_port(isinput, port_isdeleted)) {
+        x->settings->remember(port, isinput);
+        // What still waits of it is not delivered, or it would press keys again.
+        __atomic_store_n(&port->enabled, 0, __ATOMIC_RELAXED);
+        __atomic_store_n(&port->driver, nullptr, __ATOMIC_RELAXED);
         if (isinput)
             release_held_keys((portrecord*)port);
-        x->settings->remember(port, isinput);
         linklist_chuckobject(x->ports[isinput != 0], port);
         linklist_append(x->removed, port);
         object_method(x, gensym("reassignobjects"), port, isinput);
         sysmidi_domappingenable(port, 0, isinput);
-        // What still waits of it is not delivered.
-        __atomic_store_n(&port->enabled, 0, __ATOMIC_RELAXED);
-        __atomic_store_n(&port->driver, nullptr, __ATOMIC_RELAXED);
     }
 }
 

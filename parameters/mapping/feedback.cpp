@@ -121,10 +121,8 @@ static outgoing* outgoing_for(_parameter_map* x, const _parameter_mapinfo& m) {
     if (place)
         return place;
     place = (outgoing*)object_alloc(s_class);
-    if (place) {
+    if (place)
         place->clock = clock_new(place, (method)parameter_map_midievent_outgoing_tick);
-        place->event = event_from_mapinfo(m);
-    }
     return place;
 }
 
@@ -172,6 +170,8 @@ void parameter_map_valueof_set(void* patcher, symbol* name) {
     // A parameter that takes values later, or not so many, still follows the controller.
     const double value = linear_value(m);
     o->lock.lock();
+    if (o->mapping.srcname != m.srcname) // or another fader would move
+        o->event = event_from_mapinfo(m);
     o->mapping = m;
     const bool follows = o->held && value == o->asked;
     o->held = follows;

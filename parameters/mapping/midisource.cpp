@@ -50,6 +50,8 @@ static bool s_hasupper;
 
 long parameter_map_global_midievent(const _midi_eventnotification* event) {
     const _midi_eventnotification& e = *event;
+    if (e.type != CONTROLLER && e.type != PITCHBEND && e.type != NOTEON && e.type != NOTEOFF)
+        return KERR_GENERIC;
     const int low = e.data1 & 127, high = e.data2 & 127;
     constexpr int lowerhalf = 32;
     int kind = NOTE;
@@ -73,12 +75,10 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
             kind = BEND;
             number = 0;
             value = (high * 128 + low) / 16383.;
-        } else if (e.type == NOTEON || e.type == NOTEOFF) {
+        } else {
             raw = e.type == NOTEON ? e.data2 : 0;
             value = raw != 0;
             flags = MAP_PRESS | MAP_VALUE;
-        } else {
-            return KERR_GENERIC;
         }
     }
     if (!parameter_map_hasaudience())

@@ -278,7 +278,7 @@ static bool set_parameter(_parameter_map* x, _parameter_map_sourceevent* event,
 }
 
 void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event) {
-    if (x->learning && parameter_map_learn(x, event))
+    if (x->learning && !jpatcher_is_in_zubtilde(x->patcher) && parameter_map_learn(x, event))
         return;
     _parameter_mapinfo first;
     std::vector<_parameter_mapinfo> others;

@@ -15,6 +15,7 @@
 #include "zub/qelem.h"
 
 #include <atomic>
+#include <cmath>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -45,7 +46,7 @@ struct _parameter_mapinfo {
     int32_t relative = RELATIVE_OFF;
     int32_t trigger = TRIGGER_TOGGLE;
     int32_t pickup = PICKUP_OFF;
-    double last; // value of the source, from 0 to 1; not a number before the first
+    double last = NAN; // value of the source, from 0 to 1; not a number before the first
 };
 
 struct _parameter_map_source;

@@ -412,6 +412,19 @@ static void loadmappings(parameter_map_window* x) {
     parameter_map_doloadmappings(x->maps, nullptr);
 }
 
+static void closesidebar(parameter_map_window* x) {
+    if (void* const view = x->maps ? jpatcher_get_firstview(x->maps->patcher) : nullptr)
+        object_method(view, "closesidebar"_sym);
+}
+
+static void nothing(parameter_map_window*) {
+}
+
+static long has_focus(parameter_map_window* x, symbol* command) {
+    jmenu_command_setstate(command, x->view && object_method(x->view, "hasfocus"_sym));
+    return 1;
+}
+
 static void* controller_of(const parameter_map_window* x) {
     return x->maps ? jpatcher_get_controller(x->maps->patcher) : nullptr;
 }
@@ -567,6 +580,10 @@ static void* getpatcherview(parameter_map_window* x) {
     return x->view;
 }
 
+static void* getmappedpatcher(parameter_map_window* x) {
+    return x->maps ? x->maps->patcher : nullptr;
+}
+
 static void* window_new(_parameter_map* maps) {
     auto* const x = maps ? (parameter_map_window*)object_alloc(s_class) : nullptr;
     if (!x)
@@ -617,12 +634,13 @@ void* parameter_map_showmappings(void* patcher) {
 // The one in a window of its own, which the table knows.
 void* parameter_map_showwindow(_parameter_map* maps) {
     auto* x = kept_by(maps);
-    if (x && x->view)
-        return x;
-    if (!(x = (parameter_map_window*)window_new(maps)))
-        return nullptr;
-    object_obex_storeflags(maps, "##mappingswindow##"_sym, x, KFLAG_REF);
-    makepatcherview(x, 0);
+    if (!x || !x->patcher) { // there is none, or it is closing
+        if (!(x = (parameter_map_window*)window_new(maps)))
+            return nullptr;
+        object_obex_storeflags(maps, "##mappingswindow##"_sym, x, KFLAG_REF);
+    }
+    if (!x->view)
+        makepatcherview(x, 0);
     return x;
 }
 
@@ -650,6 +668,7 @@ void parameter_map_window_initclass() {
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
+        {"getmappedpatcher", (method)getmappedpatcher},
         {"makepatcherview", (method)makepatcherview},
         {"updatecommand", (method)toolwindow_updatecommand},
     };
@@ -665,6 +684,9 @@ void parameter_map_window_initclass() {
         {"savemappings", (method)toolwindow_command<window, savemappings>, (method)has_maps},
         {"loadmappings", (method)toolwindow_command<window, loadmappings>,
          (method)toolwindow_always},
+        {"closesidebar", (method)toolwindow_command<window, closesidebar>,
+         (method)toolwindow_always},
+        {"titleenabler", (method)toolwindow_command<window, nothing>, (method)has_focus},
         {"undo", (method)toolwindow_command<window, undo>, (method)can_undo},
         {"redo", (method)toolwindow_command<window, redo>, (method)can_redo},
     };

@@ -50,7 +50,7 @@ static _dictionary* read_state() {
     return d;
 }
 
-// The view is about to close, and the window has forgotten it already.
+// The view may be about to close, when the window has forgotten it already.
 static void savestate(param_hub_window* x, void* view) {
     _rect& rect = remembered_rect();
     t_pathid folder = 0;
@@ -131,6 +131,8 @@ static void window_notify(param_hub_window* x, symbol*, symbol* message, void* s
                 *kept = nullptr;
         if (ends)
             defer_low(x, (method)object_free, nullptr, 0, nullptr);
+    } else if (message == "visibilitychanged"_sym && x->view) { // of a column
+        savestate(x, x->view);
     } else if (message == "attr_modified"_sym && sender == x->owner && data) {
         const auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (name == "autosavesnapshot"_sym)
@@ -197,10 +199,13 @@ void* param_hub_window_new(param_hub* hub) {
     }
     follow_owner(x);
     parameterstable_follow(x->table, hub);
+    hear(x, x->table->table);
     return x;
 }
 
 static void window_free(param_hub_window* x) {
+    if (x->table)
+        object_detach_byptr(x, x->table->table);
     for (object* heard :
          {(object*)std::exchange(x->owner, nullptr), (object*)std::exchange(x->hub, nullptr),
           std::exchange(x->view, nullptr), (object*)std::exchange(x->table, nullptr)})

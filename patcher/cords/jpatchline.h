@@ -83,6 +83,7 @@ struct _dictionary;
 
 extern "C" {
 void jpatchline_initclass();
+void jpatchline_addattributes(zubclass* c);
 extern zubclass* s_jpatchline_class;
 void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
                                double width1, double width2);
@@ -111,8 +112,12 @@ void jbox_applytolines(_jbox* box, method fn, void* argument);
 // The box at an end changes. `end` is the cord's box1 or box2.
 void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box);
 
+// The setter of "disabled": a disabled cord keeps its ends.
+long jpatchline_setdisabled(_jpatchline* line, void* attribute, long count, atom* atoms);
+
 // --- Type. Null is the untyped cord.
 
+void jpatchline_initpaintmethod(_jpatchline* line); // after its ends changed
 symbol* jpatchline_gettype(_jpatchline* line);
 long jpatchline_istype(_jpatchline* line, symbol* type);
 long jpatchline_issignaltype(_jpatchline* line);

@@ -14,6 +14,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -247,9 +248,11 @@ long jpatcher_getlinecount(_jpatcher* x) {
 void* jpatcher_hidden(_jpatcher* x, symbol*, long argc, atom* argv) {
     if (argc < 1 || argv->type != ATYPE_SYM)
         return nullptr;
+    const WalkedPatcher walked(x);
     const long before = std::exchange(x->hidenewboxes, 1);
     void* const made = typedmess(x, argv->value.as_sym, (short)(argc - 1), argv + 1);
-    x->hidenewboxes = before;
+    if (walked.there())
+        x->hidenewboxes = before;
     return made;
 }
 

@@ -108,6 +108,24 @@ TEST_F(MidiDevices, GetWholeMessagesFromSingleBytes) {
     sequencer::remove_client(synth);
 }
 
+TEST_F(MidiDevices, GetNothingWhileTheyAreSwitchedOff) {
+    const int synth = sequencer::add_client("Synth");
+    sequencer::add_port(synth, "one", false, true);
+    start_driver();
+    Network net("out: noteout \"Synth one\"");
+    _midiportinfo* const port = sysmidi_nametoport(gensym("Synth one"), 0);
+    net.send("out", "60");
+    sysmidi_doportenable(port, 0);
+    const std::string sent = sequencer::received();
+    EXPECT_EQ(sent.find("Synth: 144 60 0\nSynth: 176 64 0\nSynth: 176 123 0\n"), 0u) << sent;
+    net.send("out", "61");
+    EXPECT_EQ(sequencer::received(), "");
+    sysmidi_doportenable(port, 1);
+    net.send("out", "62");
+    EXPECT_EQ(sequencer::received(), "Synth: 144 62 0");
+    sequencer::remove_client(synth);
+}
+
 TEST_F(MidiDevices, OfferPortsToOtherPrograms) {
     void* const driver = start_driver();
     atom name = {ATYPE_SYM, {.as_sym = gensym("Extra")}};

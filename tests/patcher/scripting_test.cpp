@@ -141,7 +141,7 @@ TEST_F(Scripting, MakesAndNamesBoxes) {
     EXPECT_EQ(p->hidenewboxes, 0);
     EXPECT_EQ(posted(), "");
     script("new nothing clean");
-    EXPECT_EQ(posted(), "instantiating object via scripting: name=clean");
+    EXPECT_EQ(posted(), "instantiating object via scripting: name=nothing");
 
     const long count = linklist_getsize(p->boxes);
     script("newobject int 5");

@@ -92,7 +92,7 @@ static void getcellvalue(jinspector*, symbol* column, attreditor* row, long* cou
     void* const first = attreditor_first(row);
     const AttributeValue value(first, row->name);
     const bool color = object_attr_geteditortype(first, row->name) == "rgba"_sym;
-    *count = std::min(value.count, color && !is_gradient(row) ? 4 : std::min(*count, most_atoms));
+    *count = std::min({value.count, *count, color && !is_gradient(row) ? 4 : most_atoms});
     std::copy_n(value.atoms, *count, atoms);
 }
 
@@ -234,8 +234,8 @@ static bool is_instance(const attreditor* row) {
 
 static void name_rowcomponent(jinspector*, symbol* column, attreditor* row, long* kind,
                               long* options, symbol**) {
-    if (!is_instance(row) || column != "name"_sym)
-        return;
+    if (!is_instance(row) || text_of(row, column) != row->name->name)
+        return; // what is shown isn't what would be renamed
     *kind = JCOLUMN_COMPONENT_TEXT;
     *options = JCELL_TEXT_ONESYMBOL;
 }

@@ -245,17 +245,23 @@ static bool is_visible(const inspectorcontroller* x) {
     return x->window.view && patcherview_get_visible(x->window.view);
 }
 
+// Sections stay open or closed, and the place stays, also for several objects.
 static void make_anew(inspectorcontroller* x, const objects& shown) {
-    long position = 0;
-    _dictionary* const before =
-        inspector_of(x) ? jinspector_getcachestate(inspector_of(x)) : nullptr;
-    if (before)
-        dictionary_getdeflong(before, "scrollposition"_sym, &position, 0);
+    jinspector* const former = inspector_of(x);
+    if (!former) {
+        show(x, shown);
+        return;
+    }
+    const long position = jinspector_getscrollposition(former);
+    jinspector_updatedisclosurestates(former);
+    _dictionary* disclosure = dictionary_clone(former->parts->disclosure);
     show(x, shown);
-    if (before && inspector_of(x))
-        jinspector_setscrollposition(inspector_of(x), position);
-    if (before)
-        object_free(before);
+    if (jinspector* const now = inspector_of(x)) {
+        std::swap(now->parts->disclosure, disclosure);
+        jinspector_restoredisclosurestates(now);
+        jinspector_setscrollposition(now, position);
+    }
+    object_free(disclosure);
 }
 
 static void check_selection(inspectorcontroller* x, bool forced) {
@@ -906,6 +912,8 @@ static void inspectorcontroller_free(inspectorcontroller* x) {
                              (void*)window.patcher, "zub"_sym->thing})
         if (part)
             object_detach_byptr(x, part);
+    if (window.inspector)
+        window.inspector->controller = nullptr;
     if (window.patcher)
         jpatcher_dispose(window.patcher); // one of its boxes may be what called
     if (x->columnwidths)

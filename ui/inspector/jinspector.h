@@ -105,6 +105,7 @@ void jinspector_restoredisclosurestates(jinspector* x);
 // How the view of a single object was left: the caller's, or null.
 struct _dictionary* jinspector_getcachestate(jinspector* x);
 void jinspector_restorecachestate(jinspector* x, struct _dictionary* state);
+long jinspector_getscrollposition(jinspector* x);
 void jinspector_setscrollposition(jinspector* x, long position);
 
 // --- Rows

@@ -44,15 +44,20 @@ void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
 
 // --- Values
 
-static void set_value(jinspector* x, attreditor* row, long count, atom* value) {
+// What `set` does is one step of undo, for however many objects.
+template <class Set> static void change(jinspector* x, attreditor* row, Set set) {
     const InspectorWatch there(x);
     symbol* const name = row->name;
     jinspector_value_beginchange(x, "value"_sym, row);
-    jinspector_value_setvalue(x, "value"_sym, row, count, value);
+    set();
     if (there)
         jinspector_endchange(x);
     if (there)
         jinspector_redrawattribute(x, name);
+}
+
+static void set_value(jinspector* x, attreditor* row, long count, atom* value) {
+    change(x, row, [=] { jinspector_value_setvalue(x, "value"_sym, row, count, value); });
 }
 
 void jinspector_tool_revert(jinspector* x, attreditor* row) {
@@ -69,11 +74,18 @@ void jinspector_tool_revert(jinspector* x, attreditor* row) {
             object_free(a.value.as_obj);
 }
 
-static void follow_style(attreditor* row) {
+static void* patcher_around(void* x) {
+    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x); // also of the object in one
+    return box ? jbox_get_patcher(box) : nullptr;
+}
+
+static void follow_style(jinspector* x, attreditor* row) {
     void* const first = attreditor_first(row);
-    void* const patcher = jpatcher_is_patcher(first) ? first : jbox_get_patcher(first);
+    void* const patcher = jpatcher_is_patcher(first) ? first : patcher_around(first);
     if (patcher)
-        objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);
+        change(x, row, [=] {
+            objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);
+        });
 }
 
 // False without a default of the user's.
@@ -94,11 +106,12 @@ void jinspector_tool_default(jinspector* x, attreditor* row) {
     void* const first = attreditor_first(row);
     if (!first)
         return;
-    if (objectlist_allhavestyle(row->list) && object_attr_isstyleattr(first, row->name)) {
-        follow_style(row);
+    const bool styled = objectlist_allhavestyle(row->list) != 0;
+    if (styled && object_attr_isstyleattr(first, row->name)) {
+        follow_style(x, row);
         return;
     }
-    if (!row->hasprototype || set_userdefault(x, row, first))
+    if ((!styled && !row->hasprototype) || set_userdefault(x, row, first))
         return;
     long count = 0;
     atom* atoms = nullptr;
@@ -183,10 +196,9 @@ void jinspector_paste(jinspector* x) {
     object_free(d);
 }
 
+// Null for a patcher, which records its own attributes.
 static void* controller_around(void* first) {
-    void* const patcher = !first                       ? nullptr
-                          : jpatcher_is_patcher(first) ? nullptr // it records its own attributes
-                                                       : jbox_get_patcher(first);
+    void* const patcher = jpatcher_is_patcher(first) ? nullptr : patcher_around(first);
     return patcher ? jpatcher_get_controller(patcher) : nullptr;
 }
 

@@ -336,7 +336,8 @@ void jinspector_restoredisclosurestates(jinspector* x) {
 
 // --- How the view was left
 
-static long scroll_position(jinspector* x) {
+long jinspector_getscrollposition(jinspector* x) {
+    main_thread_only();
     double start = 0, end = 0, position = 0, size = 0;
     return jdataview_getvertscrollvalues(x->table, &start, &end, &position, &size) ? 0
                                                                                    : (long)position;
@@ -369,7 +370,7 @@ _dictionary* jinspector_getcachestate(jinspector* x) {
     jinspector_updatedisclosurestates(x);
     dictionary_appendsym(d, "filtertext"_sym, gensym(x->parts->search.c_str()));
     dictionary_appenddictionary(d, "disclosurestate"_sym, dictionary_clone(x->parts->disclosure));
-    dictionary_appendlong(d, "scrollposition"_sym, scroll_position(x));
+    dictionary_appendlong(d, "scrollposition"_sym, jinspector_getscrollposition(x));
     dictionary_appendlong(d, "headervisible"_sym, jdataview_getcolumnheaderheight(x->table) != 0);
     dictionary_appenddictionary(d, "columnwidths"_sym, describe_columns(x));
     if (_jcolumn* const sorted = jdataview_id2column(x->table, jdataview_getsortcolumn(x->table))) {

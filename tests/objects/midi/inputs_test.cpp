@@ -179,6 +179,41 @@ TEST_F(MidiInputs, WaitForDevicesThatComeLater) {
     EXPECT_EQ(midi->sent(), "Synth: 1");
 }
 
+// The port that a box has or waits for, while devices come ("+Piano") and go ("-Piano").
+TEST_F(MidiInputs, ComeBackToTheirPort) {
+    const struct {
+        const char *box, *ports;
+    } cases[] = {
+        {"midiin", "Piano; Pads; Piano"},
+        {"midiin b", "Piano; Pads; Pads"},
+        {"midiin Pads", "Piano; Pads; Pads"},
+        {"notein", "all; all; all"},
+        {"notein b", "all; Pads; Pads"},
+        {"notein Pads", "all; Pads; Pads"},
+        {"notein Pads @matchport 1", "none; Pads; Pads"},
+        {"notein Piano @matchport 1", "Piano; none; Piano"},
+        {"notein a @matchport 1", "Piano; none; Piano"},
+    };
+    for (const auto& c : cases) {
+        start_midi({"Piano"}, {}, "comeback");
+        void* const x = object_from_text(c.box);
+        const auto tell = [&](const char* news, _midiportinfo* port) {
+            object_method(x, gensym(news), port);
+        };
+        const auto port = [&] { return std::string(object_attr_getsym(x, gensym("name"))->name); };
+        std::string ports = port();
+        tell("inportupdate", midi->plug_in("Pads"));
+        _midiportinfo* const piano = input("Piano");
+        midi->unplug("Piano");
+        tell("inportdeleted", piano);
+        ports += "; " + port();
+        tell("inportupdate", midi->plug_in("Piano"));
+        EXPECT_EQ(ports + "; " + port(), c.ports) << c.box;
+        freeobject(x);
+        end_midi();
+    }
+}
+
 TEST_F(MidiInputs, OfferPortsInTheMenuOfTheirBox) {
     start_midi({"Piano", "Pads"}, {"Synth"});
     tell_midi("portenable Pads 0");

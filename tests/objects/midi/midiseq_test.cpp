@@ -86,6 +86,23 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     EXPECT_EQ(posted(), "first event delayed before time 0\nempty\nno sequence");
 }
 
+TEST_F(Sequences, PlayOnWhenTheirTimesAreScaled) {
+    path_setdefault(id(), 0);
+    write("two.txt", "0 192 1; 100 192 2;");
+    for (const char* factor : {"0.1", "0.3", "0.4", "0.9", "1.1"}) { // most can't be exact
+        Network net("x: seq two.txt");
+        net.listen("x");
+        net.send("x", "start");
+        pass_time(1);
+        net.send("x", std::string("hook ") + factor);
+        heard();
+        for (int i = 0; i < 200; ++i)
+            pass_time(1);
+        EXPECT_EQ(heard(), "x 0: int 192\nx 0: int 2\nx 1: bang") << factor;
+    }
+    path_restoredefault(0);
+}
+
 TEST_F(Sequences, RecordBytesAndAppendOthers) {
     Network net("x: seq");
     record(net, "x", {{100, "144 60 100 254"}, {100, "60 0"}});

@@ -52,6 +52,18 @@ TEST_F(Feedback, WaitsUntilTheFaderStandsStill) {
     EXPECT_EQ(midi->sent(), "");
 }
 
+TEST_F(Feedback, GoesToTheFaderThatIsMappedNow) {
+    dial* const a = new_dial(p, {.name = "a", .max = 127});
+    map("7.ctrl.0.chan.1.port.midi", "a", {.max = 127});
+    play({0xb0, 7, 10});
+    pass_time(250);
+    map("8.ctrl.0.chan.1.port.midi", "a", {.max = 127});
+    midi->sent();
+    turn(a, 100);
+    pass_time(1);
+    EXPECT_EQ(midi->sent(), "Desk: 176 8 100");
+}
+
 // One that takes its values later than they come still follows the fader.
 TEST_F(Feedback, WaitsForSlowParametersToo) {
     dial* const a = new_dial(p, {.name = "a", .more = R"(, "parameter_speedlim": 50.)"});

@@ -79,7 +79,8 @@ TEST_F(MapSources, MakeOneOfTwoControllers) {
     send(39, 5); // alone
     EXPECT_EQ(low->value, 5);
     send(7, 100);
-    EXPECT_EQ(pair->arrived, 0); // the rest is to come
+    EXPECT_EQ(pair->arrived, 0);             // the rest is to come
+    EXPECT_EQ(send_midi(5, 9, 0, 0, 1), -1); // pressure, which may come between them
     send(39, 3);
     EXPECT_EQ(pair->value, 100 * 128 + 3);
     send(39, 4); // as long as the upper half stays, it isn't sent again

@@ -1,5 +1,6 @@
 // Mapping by hand, and the windows that show mappings, banks and parameters.
 #include "app/keys.h"
+#include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/sources.h"
@@ -17,6 +18,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -149,6 +151,34 @@ TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
         EXPECT_EQ(each->canvas->getMappingOverlay(), nullptr);
 }
 
+// As keys go: from what has the keyboard to what lies around it.
+static bool press_in_list(juce::Component& around, const juce::KeyPress& key) {
+    if (auto* const list = dynamic_cast<juce::ListBox*>(&around)) {
+        juce::Component* c = list;
+        while (c && !c->keyPressed(key))
+            c = c->getParentComponent();
+        return c != nullptr;
+    }
+    for (juce::Component* each : around.getChildren())
+        if (press_in_list(*each, key))
+            return true;
+    return false;
+}
+
+TEST_F(ParameterWindows, EndMappingFromTheirTableToo) {
+    new_parameter("a", 20);
+    show(p);
+    void* const window = parameter_map_showmappings(p);
+    auto* const page = (_patcherview*)object_method(window, "makepatcherview"_sym, 1L);
+    settle();
+    const juce::KeyPress escape(juce::KeyPress::escapeKey);
+    press_in_list(*page->canvas, escape); // nothing to end
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    EXPECT_TRUE(press_in_list(*page->canvas, escape));
+    EXPECT_FALSE(parameter_map_ismapping(p, nullptr));
+    EXPECT_TRUE(can(window, "closesidebar"));
+}
+
 TEST_F(ParameterWindows, MapKeys) {
     new_parameter("a", 20);
     _patcherview* const view = show(p);
@@ -257,7 +287,14 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
 
     // The next window has the same columns.
-    jcolumn_setvisible(jdataview_getnamedcolumn(table->table, "parameter_type"_sym), 0);
+    constexpr const char* file = "parameter_window.json";
+    t_pathid folder = 0;
+    preferences_savefolder(file, &folder);
+    _jcolumn* const type = jdataview_getnamedcolumn(table->table, "parameter_type"_sym);
+    jcolumn_setvisible(type, 1); // an earlier run may have hidden it
+    path_deletefile(file, folder);
+    jcolumn_setvisible(type, 0);
+    EXPECT_TRUE(path_exists(folder, file)); // kept at once
     jcolumn_setwidth(jdataview_getnamedcolumn(table->table, "parameter_range"_sym), 222);
     object_method(object_method(window, "getpatcherview"_sym), "close"_sym);
     settle();

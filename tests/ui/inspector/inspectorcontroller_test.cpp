@@ -3,6 +3,7 @@
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/inspector/tools.h"
@@ -226,6 +227,29 @@ TEST_F(Inspection, ScrollsBackToWhereItWas) {
     EXPECT_EQ(position(), 72);
 }
 
+// As when the objects become parameters, and have more settings.
+TEST_F(Inspection, KeepsSectionsClosedWhenItsRowsAreMadeAnew) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider, button});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    const jinspector* const before = in(page());
+    symbol* const name =
+        jdataview_section_getname(before->table, jdataview_getnthsection(before->table, 1));
+    jdataview_section_setopen(before->table, jdataview_getnthsection(before->table, 1), 0);
+    object_method(page()->owner, "checkselection"_sym, 1L);
+    wait();
+    const jinspector* const now = in(page());
+    ASSERT_GT(jdataview_numsections(now->table), 2);
+    _jdvsection* const section = jdataview_getnthsection(now->table, 1);
+    EXPECT_EQ(jdataview_section_getname(now->table, section), name);
+    EXPECT_FALSE(jdataview_section_isopen(now->table, section));
+    EXPECT_TRUE(jdataview_section_isopen(now->table, jdataview_getnthsection(now->table, 2)));
+}
+
 TEST_F(Inspection, StaysWhenATabGoes) {
     if (!runs_on_display())
         return;
@@ -362,5 +386,43 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     EXPECT_NE(object_attr_getobj(singleinspector_new(x), "inspector_patcher"_sym), nullptr);
     wait();
     object_free(x); // and its window with it
+    wait();
+}
+
+TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    open();
+    object_method(document, "setname"_sym, "verse"_sym);
+    void* const window = singleinspector_new(document);
+    wait();
+    ASSERT_NE(window, nullptr);
+    auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
+    EXPECT_STREQ(object_attr_getsym(patcher, "title"_sym)->name, "verse inspector");
+    EXPECT_STREQ(object_attr_getsym(patcher, "toolbarid"_sym)->name, "patcherinspector");
+    auto* const first = (_patcherview*)jpatcher_get_firstview(patcher);
+    _rect rect{};
+    patcherview_get_rect(first, &rect);
+    EXPECT_EQ(rect.width, 560);
+    EXPECT_EQ(rect.height, 500);
+    ASSERT_NE(in(first), nullptr);
+    EXPECT_EQ(object_attr_getlong(in(first), "name_width"_sym), 260);
+
+    attreditor* const row = row_in(first, "boxanimatetime");
+    atom value;
+    atom_setlong(&value, 700);
+    jdataview_begincellchange(in(first)->table, "value"_sym, row);
+    jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &value);
+    jdataview_endcellchange(in(first)->table, "value"_sym, row);
+    EXPECT_EQ(object_attr_getlong(document, "boxanimatetime"_sym), 700);
+
+    // The panel of fonts changes the patcher's own.
+    symbol* const font = object_attr_getsym(document, "fontname"_sym);
+    EXPECT_EQ(object_attr_getsym(window, "fontname"_sym), font);
+    fontpanel_clientwindow_setfontinfo(window, font, 0, 15);
+    object_method(window, "fontinfochanged"_sym);
+    EXPECT_EQ(object_attr_getfloat(document, "fontsize"_sym), 15);
+
+    object_free(document); // and the window with it
     wait();
 }

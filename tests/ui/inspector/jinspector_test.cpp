@@ -291,6 +291,39 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
 
+TEST_F(Inspector, ResetsSeveralBoxesInOneStep) {
+    "#P"_sym->thing = document; // whose colours they follow
+    _jbox *const one = box("slider"), *const other = box("slider");
+    "#P"_sym->thing = nullptr;
+    Inspected both(view, {one, other});
+    for (const auto& [name, changed] : {std::pair("bgcolor", "1. 0. 0. 1."), // follows a style
+                                        {"thickness", "77"}}) {
+        SCOPED_TRACE(name);
+        const std::string before = value(one, name);
+        both.set(name, changed);
+        const std::string after = value(one, name);
+        EXPECT_NE(after, before);
+        jinspector_tool_default(both.x, both.row(name));
+        EXPECT_EQ(value(one, name), before);
+        EXPECT_EQ(value(other, name), before);
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(value(one, name), after);
+        EXPECT_EQ(value(other, name), after);
+    }
+}
+
+TEST_F(Inspector, PastesIntoTheObjectInABox) {
+    _jbox* const object = box("newobj", R"({"text": "clerk"})");
+    Inspected shown(view, {object});
+    const std::string before = shown.text("wage");
+    _dictionary* const d = parse(R"({"wage": 250})");
+    objectlist_apply(shown.row("wage")->list, "wage"_sym, d);
+    EXPECT_EQ(shown.text("wage"), "250");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(shown.text("wage"), before);
+    object_free(d);
+}
+
 TEST_F(Inspector, PastesWhatFits) {
     _jbox* const target = box("sampler");
     const struct {

@@ -40,8 +40,6 @@ public:
             m.flags = m.srctype == "key"_sym                   ? MAP_PRESS
                       : name.find("note") != std::string::npos ? MAP_PRESS | MAP_VALUE
                                                                : MAP_VALUE;
-        if (!m.last)
-            m.last = NAN;
         ASSERT_EQ(parameter_map_docreate_direct_imp(table(), &m), 0);
     }
 

@@ -1,0 +1,164 @@
+// What a cord carries: the type that its ends agree on, how many channels, and how it is painted.
+#include "kernel/checks.h"
+#include "kernel/messaging/sends.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+// --- Types. The outlets of a subpatcher, and those of the inlet boxes in it, stand for the outlets
+// that are connected on their other side.
+
+static outlet* next_source(const dll* connection) {
+    auto* source = (outlet*)connection->function;
+    return source && is_outlet(source) ? source : nullptr;
+}
+
+static long index_of(const outlet* x) {
+    long index = 0;
+    for (const outlet* o = x->owner ? x->owner->outlets : nullptr; o && o != x; o = o->next)
+        ++index;
+    return index;
+}
+
+static outlet* find_source(outlet* x, std::vector<outlet*>& visited) {
+    if (!x->chained)
+        return x;
+    // A subpatcher may feed its own inlet.
+    if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
+        return nullptr;
+    visited.push_back(x);
+    for (const dll* c = x->chained->back_connections; c; c = c->next)
+        if (outlet* source = next_source(c))
+            if (outlet* found = find_source(source, visited))
+                return found;
+    return nullptr;
+}
+
+symbol* outlet_gets2(outlet* x, object** owner, long* index) {
+    main_thread_only();
+    if (!x)
+        return nullptr;
+    std::vector<outlet*> visited;
+    const outlet* source = find_source(x, visited);
+    if (!source)
+        return nullptr;
+    if (owner)
+        *owner = source->owner;
+    if (index)
+        *index = index_of(source);
+    return source->type;
+}
+
+void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* index, long anyn) {
+    main_thread_only();
+    std::vector<outlet*> visited;
+    while (x && x->chained) {
+        if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
+            return;
+        visited.push_back(x);
+        const dll* c = x->chained->back_connections;
+        for (long i = 0; c && i < n; ++i)
+            c = c->next;
+        while (c && !next_source(c))
+            c = c->next;
+        x = c ? next_source(c) : nullptr;
+        anyn = 1;
+    }
+    if (!x || (n && !anyn))
+        return;
+    if (owner)
+        *owner = x->owner;
+    if (type)
+        *type = x->type;
+    if (index)
+        *index = index_of(x);
+}
+
+// Calls fn(type) for each type that reaches the cord, until it answers true.
+template <class Function> static bool any_type(_jpatchline* line, Function fn) {
+    for (long n = 0;; ++n) {
+        object* owner = nullptr;
+        symbol* type = nullptr;
+        outlet_gets2_nth(line->outlet, n, &owner, &type, nullptr, 0);
+        if (!owner)
+            return false;
+        if (type && fn(type))
+            return true;
+    }
+}
+
+static symbol* inlet_type(const _jpatchline* line) {
+    return line->inlet && is_inlet(line->inlet) ? ((inlet*)line->inlet)->accepted : nullptr;
+}
+
+symbol* jpatchline_gettype(_jpatchline* line) {
+    main_thread_only();
+    return line->outlet ? outlet_gets2(line->outlet, nullptr, nullptr) : inlet_type(line);
+}
+
+long jpatchline_istype(_jpatchline* line, symbol* type) {
+    main_thread_only();
+    if (!line->outlet)
+        return inlet_type(line) == type;
+    return any_type(line, [=](symbol* t) { return t == type; });
+}
+
+method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source) {
+    *source = line->box1 ? (object*)jbox_get_object(line->box1) : nullptr;
+    method found = nullptr;
+    if (*source && line->outlet)
+        any_type(line, [&](symbol* type) {
+            found = zgetfn(*source, gensym((std::string(type->name) + "_" + name).c_str()));
+            return found != nullptr;
+        });
+    return found;
+}
+
+void jpatchline_getchannels(_jpatchline* line, const char* name, long* count) {
+    main_thread_only();
+    object* source = nullptr;
+    const method ask = count ? jpatchline_getsourcemethod(line, name, &source) : nullptr;
+    if (!ask)
+        return;
+    ask(source, (void*)line->outletnum, count);
+    if (*count == 0)
+        if (const method outputs = zgetfn(source, "multichanneloutputs"_sym))
+            *count = (long)outputs(source, (void*)line->outletnum);
+    if (*count == 0)
+        *count = 1;
+}
+
+static auto& s_paintmethods = *new std::unordered_map<symbol*, jpatchline_paintmethod>;
+
+void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, object*, long, void*),
+                               double width1, double width2) {
+    main_thread_only();
+    s_paintmethods[gensym(type)] = {paint, width1, width2};
+}
+
+void jpatchline_initpaintmethod(_jpatchline* line) {
+    symbol* type = jpatchline_gettype(line);
+    if (!type)
+        type = line->defpaintmethod;
+    const auto found = s_paintmethods.find(type);
+    line->paintmethod = found == s_paintmethods.end() ? nullptr : &found->second;
+}
+
+long jpatchline_ismultichannelsignal(_jpatchline* line) {
+    main_thread_only();
+    return line->paintmethod && line->paintmethod->paint == jpatchline_paint_multichannelsignal;
+}
+
+long jpatchline_issignaltype(_jpatchline* line) {
+    main_thread_only();
+    return jpatchline_ismultichannelsignal(line) ||
+           (line->paintmethod && line->paintmethod->paint == jpatchline_paint_signal);
+}
