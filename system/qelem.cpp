@@ -284,15 +284,17 @@ sysqelem* sysqelem_new(void* owner, method fn) {
 } // namespace
 
 void sysqelem_init(void) {
-    if (s_sysqelem_class != nullptr)
-        return;
-    critical_new(&s_sysregion);
-    zubclass* c = class_new("sysqelem", (method)sysqelem_new, (method)sysqelem_unset,
-                            sizeof(sysqelem), nullptr, ATYPE_CANT, 0);
-    class_addmethod(c, (method)sysqelem_set, "set", ATYPE_CANT, 0);
-    class_addmethod(c, (method)sysqelem_unset, "unset", ATYPE_CANT, 0);
-    class_register(gensym("nobox"), c);
-    s_sysqelem_class = c;
+    if (s_sysqelem_class == nullptr) {
+        critical_new(&s_sysregion);
+        zubclass* c = class_new("sysqelem", (method)sysqelem_new, (method)sysqelem_unset,
+                                sizeof(sysqelem), nullptr, ATYPE_CANT, 0);
+        class_addmethod(c, (method)sysqelem_set, "set", ATYPE_CANT, 0);
+        class_addmethod(c, (method)sysqelem_unset, "unset", ATYPE_CANT, 0);
+        s_sysqelem_class = c;
+    }
+    // The program's first call comes before classes can have names.
+    if (class_findbyname(gensym("nobox"), gensym("sysqelem")) == nullptr)
+        class_register(gensym("nobox"), s_sysqelem_class);
 }
 
 void sysqitem_set(sysqitem* item) {

@@ -290,8 +290,10 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     constexpr const char* file = "parameter_window.json";
     t_pathid folder = 0;
     preferences_savefolder(file, &folder);
+    _jcolumn* const type = jdataview_getnamedcolumn(table->table, "parameter_type"_sym);
+    jcolumn_setvisible(type, 1); // an earlier run may have hidden it
     path_deletefile(file, folder);
-    jcolumn_setvisible(jdataview_getnamedcolumn(table->table, "parameter_type"_sym), 0);
+    jcolumn_setvisible(type, 0);
     EXPECT_TRUE(path_exists(folder, file)); // kept at once
     jcolumn_setwidth(jdataview_getnamedcolumn(table->table, "parameter_range"_sym), 222);
     object_method(object_method(window, "getpatcherview"_sym), "close"_sym);
