@@ -18,6 +18,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
@@ -66,6 +67,25 @@ static void zub_zubinwmenu(void*, long on) {
 
 static void zub_clearzubwindow(void*) {
     zubwindowcontroller_clearall();
+}
+
+static void zub_setmirrortoconsole(void*, long on) {
+    g_zub_mirrortoconsole = on != 0;
+}
+
+static void zub_getmirrortoconsole(void*, symbol* receiver) {
+    atom number;
+    atom_setlong(&number, g_zub_mirrortoconsole);
+    if (receiver->thing)
+        object_method_typed(receiver->thing, "int"_sym, 1, &number, nullptr);
+}
+
+// A line of start-up files may say whether the console opens.
+static void do_setoption(void*, symbol*, long count, atom* atoms) {
+    if (count < 2 || atom_getsym(atoms) != "zubwindowvisible"_sym)
+        return;
+    preferences_setchar("zubatstartup", atom_getlong(atoms + 1) != 0);
+    zubwindow_mayshow();
 }
 
 static void do_favoritefont(void*, symbol* name, long, atom*) {
@@ -219,6 +239,9 @@ std::span<const command> desktop_commands() {
         {"shortcut", (method)on_mainthread<do_shortcut>, {ATYPE_GIMME}},
         {"zubinwmenu", (method)zub_zubinwmenu, {ATYPE_LONG}},
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
+        {"setmirrortoconsole", (method)zub_setmirrortoconsole, {ATYPE_LONG}},
+        {"getmirrortoconsole", (method)zub_getmirrortoconsole, {ATYPE_SYM}},
+        {"setoption", (method)on_mainthread<do_setoption>, {ATYPE_GIMME}},
         {"favoritefont", (method)on_mainthread_name<do_favoritefont>, {ATYPE_SYM}},
         {"settranslation", (method)on_mainthread_name<do_settranslation>, {ATYPE_DEFSYM}},
         {"addobjecttocategory", (method)zub_addobjecttocategory, {ATYPE_SYM, ATYPE_SYM}},

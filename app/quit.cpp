@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/patcher.h"
+#include "platform/relaunch.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
@@ -60,8 +61,6 @@ void quittask_exec() {
     }
 }
 
-static bool s_quits; // all windows have agreed
-
 // Calls a method that the class of all windows answers itself.
 static long ask_windows(symbol* selector, void* argument1, void* argument2) {
     zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
@@ -76,6 +75,7 @@ void wind_quit() {
     if (asking)
         return;
     asking = true;
+    bool quits = false; // all windows have agreed
     void* const workspace = zubworkspace_getglobal();
     if (g_msg_debug_intraceloop) {
         advise_explain(str_tr("Quitting is not possible now"),
@@ -88,14 +88,16 @@ void wind_quit() {
         if (ask_windows("closeall"_sym, nullptr, nullptr)) {
             object_attr_setchar(zub, "quitting"_sym, 0);
         } else {
-            s_quits = true;
+            quits = true;
             zubworkspace_notifywillquit(workspace);
             if (void* const application = "zubapplication"_sym->thing)
                 object_method(application, "quit"_sym, 1);
         }
     }
-    if (!s_quits)
+    if (!quits) {
+        relaunch_calloff();
         zubworkspace_notifyquitcancelled(workspace);
+    }
     asking = false;
 }
 

@@ -58,6 +58,17 @@ static void play_block(void*, const float* const*, int, float* const* out, int o
     engine().playBlock(out, outs, frames);
 }
 
+// Drivers may choose a near rate for one that the device doesn't have: all would sound out of tune.
+static bool can_play(void* wrapper, double rate) {
+    double* rates = nullptr;
+    long count = 0;
+    object_method(wrapper, gensym("getsamplerates"), &rates, &count);
+    const bool possible = std::find(rates, rates + count, rate) != rates + count;
+    if (rates)
+        sysmem_freeptr(rates);
+    return possible;
+}
+
 // Chooses the device of this attempt. False when there is none.
 bool Device::prepare() {
     if (attempt == nobody) {
@@ -89,7 +100,7 @@ bool Device::prepare() {
     if (!outputs)
         return false;
     rate = (double)settings.rate;
-    if (settings.rate <= 0)
+    if (!can_play(wrapper, rate))
         object_method(wrapper, gensym("getdefaultsamplerate"), &rate);
     frames = settings.frames;
     if (settings.frames <= 0)
@@ -106,15 +117,11 @@ void Device::open(const DeviceSettings& wanted, bool next) {
     attempt = next ? std::min(attempt + 1, (int)nobody) : chosen;
     while (!prepare())
         ++attempt;
-    if (attempt == nobody && wrapper) {
-        object_free(wrapper);
-        wrapper = nullptr;
-    }
     missed = false;
 }
 
 void Device::start() {
-    if (wrapper) {
+    if (attempt != nobody) {
         object_method(wrapper, gensym("setiocallback"), (void*)play_block);
         object_method(wrapper, gensym("start"));
         return;
@@ -139,9 +146,9 @@ void Device::close() {
 }
 
 bool Device::isBetterThere() {
-    if (!isSubstitute())
+    if (!isSubstitute() || !wrapper)
         return false;
-    const std::vector<symbol*> all = names(settings.driver);
+    const std::vector<symbol*> all = names_of(wrapper);
     const bool there = settings.output
                            ? std::find(all.begin(), all.end(), settings.output) != all.end()
                            : all.size() > 1;

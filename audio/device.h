@@ -42,8 +42,8 @@ private:
 
     DeviceSettings settings;
     int attempt = chosen;
-    bool missed = false; // the better one has been away
-    void* wrapper = nullptr;
+    bool missed = false;     // the better one has been away
+    void* wrapper = nullptr; // kept without a device, too: it sees new ones
     double rate = 44100;
     long frames = 512;
     std::string name;

@@ -124,14 +124,16 @@ void Engine::start(bool following) {
     settled = true;
     quiet = lost = looks = false;
     active = true;
+    if (!renders) {
+        if (device.isSilent())
+            object_warn(dsp, "no audio device: nothing is heard");
+        device.start(); // some take seconds
+        lastblock = milliseconds_now();
+    }
     if (audioclock)
         takeOver(true);
-    if (renders)
-        return;
-    if (device.isSilent())
-        object_warn(dsp, "no audio device: nothing is heard");
-    device.start();
-    pulse_start();
+    if (!renders)
+        pulse_start();
 }
 
 void Engine::stop() {
@@ -209,7 +211,9 @@ void Engine::beginBlock() {
     if (now - began > 2 * length)
         late.fetch_add(blocks > 0, std::memory_order_relaxed);
     began = now;
-    if (!taken && !renders) {
+    if (!renders && !blocks) {
+        time = now + ahead; // the device took its time to start
+    } else if (!taken && !renders) {
         const double difference = now + systemahead.load(std::memory_order_relaxed) - time;
         time += std::abs(difference) < 200 ? difference / 50 : difference;
     }

@@ -94,12 +94,21 @@ void* owner_new(void*, void* patcher) {
     (*x->bus)->on = is_on(x);
     engine().edited();
     engine().powered();
+    object_attach_byptr_register(x, patcher, gensym("nobox"));
     // Commands of the windows can be used from now on.
     if (void* const view = jpatcher_get_firstview(patcher))
         defer_low(
             view, (method) + [](void* v) { object_method(v, gensym("commandupdate")); }, nullptr, 0,
             nullptr);
     return x;
+}
+
+void owner_notify(mixerowner* x, symbol*, symbol* message, void*, void* data) {
+    if (message != gensym("attr_modified") || !data ||
+        object_method(data, gensym("getname")) != gensym("isolateaudio"))
+        return;
+    x->own = (*x->bus)->on; // it goes on as it was
+    update_owners();
 }
 
 // The patcher is half gone by now.
@@ -241,6 +250,7 @@ void add_attribute(zubclass* c, const char* name, const char* type, method get, 
 void mixer_initclasses() {
     zubclass* c = class_new("mixerpatcherowner", (method)owner_new, (method)owner_free,
                             sizeof(mixerowner), nullptr, ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_notify, "notify", ATYPE_CANT, 0);
     class_addcommand(c, (method)owner_audiopower, (method)answer_enabled, nullptr, "audiopower");
     class_addcommand(c, (method)owner_audiomute, (method)answer_enabled, nullptr, "audiomute");
     class_addattr(c, attr_offset_new("uniquename", gensym("symbol"),
@@ -301,6 +311,8 @@ std::vector<std::shared_ptr<Bus>> mixer_buses() {
 
 void mixer_setpower(bool on) {
     s_power = on;
+    for (mixerowner* const each : s_owners)
+        each->own &= on;
     update_owners();
 }
 

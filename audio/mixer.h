@@ -11,7 +11,7 @@
 void mixer_initclasses();
 std::shared_ptr<Bus> mixer_busof(void* x); // of the patcher around an object; null: none (yet)
 std::vector<std::shared_ptr<Bus>> mixer_buses();
-void mixer_setpower(bool on); // of all patchers but those that are switched alone
+void mixer_setpower(bool on); // those that are switched alone only go off with all others
 bool mixer_getpower();
 void mixer_switchpatcher(void* x, bool on); // as the patcher around x is switched
 bool mixer_isanyon();

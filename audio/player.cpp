@@ -54,6 +54,7 @@ void Player::finish() {
 
 void Player::play(std::shared_ptr<Playback> next) {
     pulse_remove(this);
+    clock_unset(clock); // the end of the former one
     playback = std::move(next);
     told = false;
     if (!playback) {
@@ -83,16 +84,22 @@ bool Player::open(symbol* file) {
 void Player::start() {
     if (!playback)
         return;
+    const bool untold = playback->ended && begun.exchange(false);
     if (!playback->isFresh() || playback->ended)
         play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
     resume();
+    if (untold)
+        outlet_bang(end);
 }
 
 void Player::stop() {
-    if (!playback || playback->isFresh())
+    if (!playback)
         return;
     begun = false;
-    play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
+    if (playback->isFresh()) // it was to begin with the next block
+        playback->plays = false;
+    else
+        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
     changed();
 }
 
@@ -120,20 +127,20 @@ void Player::toggle() {
 
 void Player::loop(bool on) {
     loops = on;
-    if (playback && playback->isFresh() && playback->loops != on)
-        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
-    else if (playback)
+    if (playback)
         playback->loops = on;
 }
 
 void Player::rateChanged(long rate) {
     if (!playback || playback->getRate() == (double)rate)
         return;
-    const bool plays = playback->plays;
+    const bool ended = playback->ended, plays = playback->plays && !ended;
     play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
                         playback->getPosition()));
     if (playback)
         playback->plays = plays;
+    if (ended)
+        clock_fdelay(clock, 0); // it may not be told yet
 }
 
 void Player::getState(long* playing, double* place, long* looping) const {

@@ -3,6 +3,7 @@
 #include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
@@ -12,6 +13,8 @@
 
 static std::mutex s_lock; // guards the playbacks
 static auto& s_playbacks = *new std::vector<std::weak_ptr<Playback>>;
+static auto& s_finished = *new std::vector<Playback*>; // the reader was the last to hold them
+static qelem* s_free;
 static systhread* s_thread;
 static std::atomic<bool> s_stops;
 
@@ -39,12 +42,34 @@ void reader_fill() {
         each->fill();
 }
 
+// Files are closed on the main thread.
+void Playback::finish(Playback* x) {
+    if (systhread_ismainthread()) {
+        delete x;
+        return;
+    }
+    const std::lock_guard hold(s_lock);
+    s_finished.push_back(x);
+    qelem_set(s_free);
+}
+
+void Playback::freeFinished() {
+    std::vector<Playback*> all;
+    {
+        const std::lock_guard hold(s_lock);
+        all.swap(s_finished);
+    }
+    for (Playback* const each : all)
+        delete each;
+}
+
 void reader_stop() {
     if (!s_thread)
         return;
     s_stops = true;
     systhread_join(s_thread, nullptr);
     s_thread = nullptr;
+    Playback::freeFinished();
 }
 
 std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, double rate,
@@ -57,7 +82,10 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
         object_error(x, "can't find \"%s\"", file->name);
         return nullptr;
     }
-    std::shared_ptr<Playback> made(new Playback);
+    if (!s_free)
+        s_free = qelem_new(
+            nullptr, (method) + [](void*) { Playback::freeFinished(); });
+    std::shared_ptr<Playback> made(new Playback, finish);
     made->source = object_new(gensym("nobox"), gensym("jsoundfile"));
     if (!made->source ||
         object_method(made->source, gensym("open"), (long)path, name, (long)channels, chunk)) {
@@ -113,18 +141,31 @@ void Playback::read() {
     object_method(source, gensym("playsamples"), (long)channels, chunk, places);
 }
 
+// What was read ahead may hold the file many times. Not within the blocks that play now.
+void Playback::endThisPass() {
+    const int64_t from = taken + (plays ? 8 * chunk : 0);
+    const int64_t passend = (from / length + 1) * length;
+    if (passend <= written)
+        end.store(passend, std::memory_order_release);
+}
+
 void Playback::fill() {
     const std::lock_guard hold(lock);
     if (looping != loops) {
         looping = loops;
         object_method(source, gensym("loop"), (long)looping);
-        if (looping && end && !ended) { // it goes on behind its last sample
-            object_method(source, gensym("start"));
+        if (!looping)
+            endThisPass();
+        else if (end && !ended) { // it goes on behind its last sample
+            if (end == written)
+                object_method(source, gensym("start"));
             end.store(0, std::memory_order_release);
         }
     }
-    for (; skipped < begin; skipped += chunk)
+    for (int i = 0; i < 256 && skipped < begin; ++i, skipped += chunk) // others wait for theirs
         read();
+    if (skipped < begin)
+        return;
     while (writable() >= chunk && !end) {
         read();
         const int64_t at = written.load(std::memory_order_relaxed);

@@ -18,11 +18,11 @@ public:
     // Null when the file can't be read: the console says why. Begins at a part of it, from 0 to 1.
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
                                           bool loops, double from = 0);
-    ~Playback();
 
     // Audio thread. What isn't there yet is silence.
     void play(double* const* out, int channels, double* position, long frames);
-    void fill(); // reader
+    void fill();                // reader
+    static void freeFinished(); // main thread
 
     std::atomic<bool> plays{false}, loops{false};
     std::atomic<bool> ended{false}; // the last sample was played
@@ -34,8 +34,11 @@ public:
 
 private:
     Playback() = default;
+    ~Playback();
+    static void finish(Playback* x); // by the last who holds it, on any thread
     long writable() const;
     void read(); // the next frames into `block`
+    void endThisPass();
 
     symbol* file = nullptr;
     std::mutex lock; // guards the file

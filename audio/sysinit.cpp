@@ -3,11 +3,13 @@
 #include "classes.h"
 #include "engine.h"
 #include "mixer.h"
+#include "pluginscan.h"
 #include "reader.h"
 #include "zub/quit.h"
 #include "zub/symbol.h"
 
 static void finish(void*) {
+    pluginscan_stop();
     engine().stop();
     reader_stop();
 }
@@ -31,5 +33,6 @@ extern "C" __attribute__((visibility("default"))) void z_sysinit(long) {
     playlist_initclass();
     vst_initclass();
     engine_definepreferences();
+    pluginscan_init();
     quittask_install((method)finish, nullptr);
 }

@@ -9,6 +9,8 @@
 #include "zub/audioplugin.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/filedialog.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
@@ -157,13 +159,40 @@ void prepare(Plugin& p) {
 
 // --- Loading
 
-// A path, or a name with or without its suffix. The place that it stands in, or nothing.
-std::string find_plugin(const symbol* name) {
+struct Found {
+    std::string file; // or nothing
+    long uniqueid = 0;
+};
+
+// By the name that the plug-in gives itself, as the scan wrote it down; or that note itself.
+Found find_known(const std::string& name) {
+    char pathname[PATH_NAME_SIZE] = "", file[PATH_NAME_SIZE] = "";
+    constexpr const char* prefix = "Vx9_VST3:/";
+    const std::string note =
+        name.starts_with(prefix) || name.ends_with(".vst3info") ? name : prefix + name;
+    t_pathid folder = 0;
+    _dictionary* record = nullptr;
+    if (path_nameconform(note.c_str(), pathname, PATH_STYLE_SLASH, PATH_TYPE_ABSOLUTE) ||
+        path_frompathname(pathname, &folder, file) || dictionary_read(file, folder, &record) ||
+        !record)
+        return {};
+    Found found;
+    const char* place = nullptr;
+    if (!dictionary_getstring(record, gensym("path"), &place) && place)
+        found.file = place;
+    dictionary_getlong(record, gensym("uniqueid"), &found.uniqueid);
+    object_free(record);
+    std::error_code code;
+    return std::filesystem::exists(found.file, code) ? found : Found();
+}
+
+// A path, or a name with or without its suffix.
+Found find_plugin(const symbol* name) {
     namespace fs = std::filesystem;
     std::error_code code;
     const fs::path given(name->name);
-    if (given.is_absolute())
-        return fs::exists(given, code) ? given.string() : "";
+    if (given.is_absolute() && given.extension() != ".vst3info")
+        return {fs::exists(given, code) ? given.string() : ""};
     fs::path file = given;
     if (file.extension() != ".vst3")
         file += ".vst3";
@@ -173,27 +202,29 @@ std::string find_plugin(const symbol* name) {
     folders.insert(folders.end(), {"/usr/lib/vst3", "/usr/local/lib/vst3"});
     for (const fs::path& folder : folders) {
         if (fs::exists(folder / file, code))
-            return (folder / file).string();
+            return {(folder / file).string()};
         for (fs::recursive_directory_iterator each(folder, code), end; !code && each != end;
              each.increment(code)) {
             if (each->path().filename() == file)
-                return each->path().string();
+                return {each->path().string()};
             if (each->path().extension() == ".vst3")
                 each.disable_recursion_pending();
         }
     }
+    if (Found known = find_known(name->name); !known.file.empty())
+        return known;
     char found[PATH_NAME_SIZE] = "", system[PATH_NAME_SIZE] = "";
     snprintf(found, sizeof found, "%s", file.c_str());
     t_pathid path = 0;
     uint32_t type = 0;
-    return locatefile_extended(found, &path, &type, nullptr, 0) ||
-                   path_toabsolutesystempath(path, found, system)
-               ? ""
-               : system;
+    if (locatefile_extended(found, &path, &type, nullptr, 0) ||
+        path_toabsolutesystempath(path, found, system))
+        return {};
+    return {system};
 }
 
 std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
-    const std::string file = find_plugin(name);
+    const auto [file, uniqueid] = find_plugin(name);
     if (file.empty()) {
         object_error(x, "can't find the plug-in \"%s\"", name->name);
         return nullptr;
@@ -207,7 +238,7 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
     made->owner->time = new itm_syncrecord{};
     const std::string title = std::filesystem::path(file).filename().string();
     made->wrapper = object_new(gensym("nobox"), gensym("jpluginwrapper"), gensym("VST3"),
-                               title.c_str(), 0L, made->owner, file.c_str(), 0L);
+                               title.c_str(), 0L, made->owner, file.c_str(), uniqueid);
     if (!made->wrapper) // which has told why
         return nullptr;
     const long count = object_attr_getlong(made->wrapper, gensym("parametercount"));

@@ -4,10 +4,10 @@ include(GNUInstallDirs)
 set(home "${CMAKE_INSTALL_LIBDIR}/zub")
 set(installed_bundle "${home}/Zub 8.app/Contents")
 
-set_target_properties(zub PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
+set_target_properties(zub pluginscanner PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
 install(TARGETS libzub LIBRARY DESTINATION "${installed_bundle}/Frameworks")
-install(TARGETS relaunch RUNTIME DESTINATION "${installed_bundle}/Resources")
+install(TARGETS relaunch pluginscanner RUNTIME DESTINATION "${installed_bundle}/Resources")
 install(TARGETS audioengine LIBRARY
         DESTINATION "${installed_bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
 install(FILES "${bundle}/Info.json" DESTINATION "${installed_bundle}")

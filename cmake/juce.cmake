@@ -98,8 +98,13 @@ add_juce_module(juce_gui_extra PkgConfig::juce_graphics_needs PkgConfig::juce_gu
 add_juce_module(juce_audio_basics)
 add_juce_module(juce_audio_devices PkgConfig::juce_audio_needs)
 add_juce_module(juce_audio_formats PkgConfig::juce_audio_needs)
-add_juce_module(juce_audio_processors PkgConfig::juce_gui_needs) # a yardstick only
+add_juce_module(juce_audio_processors PkgConfig::juce_gui_needs)
+# Only the module itself sees the plug-in format's kit: others ask for formats by name.
+target_compile_definitions(juce_audio_processors PRIVATE JUCE_PLUGINHOST_VST3=1)
+target_include_directories(juce_audio_processors PRIVATE
+                           ${juce_modules}/juce_audio_processors/format_types/VST3_SDK)
 
 set(juce_libraries
     juce_core juce_events juce_data_structures juce_cryptography juce_graphics juce_gui_basics
-    juce_gui_extra juce_audio_basics juce_audio_devices juce_audio_formats)
+    juce_gui_extra juce_audio_basics juce_audio_devices juce_audio_formats
+    juce_audio_processors)

@@ -88,7 +88,11 @@ add_dependencies(zub resources)
 # Opens the program again after it has quit.
 add_executable(relaunch app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
-add_custom_target(program DEPENDS zub relaunch)
+# Looks into audio plug-ins, which may crash.
+add_executable(pluginscanner app/pluginscanner/main.cpp)
+target_link_libraries(pluginscanner libzub)
+set_target_properties(pluginscanner PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
+add_custom_target(program DEPENDS zub relaunch pluginscanner)
 
 # Plug-in bundles, beside the program's, where it finds them: each folder below externals/ is one
 # shared object, which sees only include/. The program tries all in the drivers' folder as drivers.
@@ -159,7 +163,7 @@ function(add_test_program target layers prefix)
         # Windows and their framework keep things until the program ends.
         set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
-    gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST
+    gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
                          WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
 endfunction()
 
@@ -194,8 +198,41 @@ set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+# Audio plug-ins for tests: one made with the framework's own client, and one that crashes.
+set(audioplugins ${CMAKE_BINARY_DIR}/audioplugins)
+function(add_audioplugin name)
+    add_library(audioplugin_${name} MODULE EXCLUDE_FROM_ALL tests/audioplugins/${name}.cpp ${ARGN})
+    set_target_properties(audioplugin_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
+        LIBRARY_OUTPUT_DIRECTORY
+        ${audioplugins}/${name}.vst3/Contents/${CMAKE_SYSTEM_PROCESSOR}-linux)
+    # It has a framework of its own, whatever the program brings.
+    target_link_options(audioplugin_${name} PRIVATE
+        -Wl,--version-script=${CMAKE_SOURCE_DIR}/tests/audioplugins/exports.map)
+endfunction()
+add_audioplugin(crash)
+add_audioplugin(gain ${juce_modules}/juce_audio_plugin_client/juce_audio_plugin_client_VST3.cpp
+                     ${juce_modules}/juce_audio_plugin_client/juce_audio_plugin_client_utils.cpp)
+target_link_libraries(audioplugin_gain PRIVATE
+    juce_core juce_events juce_data_structures juce_graphics juce_gui_basics juce_gui_extra
+    juce_audio_basics juce_audio_processors)
+target_include_directories(audioplugin_gain PRIVATE
+                           ${juce_modules}/juce_audio_processors/format_types/VST3_SDK)
+target_compile_definitions(audioplugin_gain PRIVATE
+    JUCE_PLUGINHOST_VST3=1 JUCE_VST3_CAN_REPLACE_VST2=0 JucePlugin_Build_VST3=1
+    "JucePlugin_Name=\"Smooth Gain\"" JucePlugin_Desc="Gain" JucePlugin_Manufacturer="Zub"
+    JucePlugin_ManufacturerWebsite="" JucePlugin_ManufacturerEmail=""
+    JucePlugin_ManufacturerCode=0x5a756220 JucePlugin_PluginCode=0x47616e31
+    JucePlugin_VSTUniqueID=0x47616e31 JucePlugin_Vst3Category="Fx"
+    JucePlugin_VersionCode=0x10000 JucePlugin_VersionString="1.0.0"
+    JucePlugin_IsSynth=0 JucePlugin_IsMidiEffect=0 JucePlugin_EditorRequiresKeyboardFocus=0
+    JucePlugin_WantsMidiInput=1 JucePlugin_ProducesMidiOutput=1
+    JucePlugin_VSTNumMidiInputs=16 JucePlugin_VSTNumMidiOutputs=16)
+target_compile_options(audioplugin_gain PRIVATE -w)
+
 if(TARGET zub_tests)
-    add_dependencies(zub_tests audioengine)
+    add_dependencies(zub_tests audioengine pluginscanner audioplugin_gain audioplugin_crash)
+    set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
+                                AUDIOPLUGINS="${audioplugins}")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
 endif()
@@ -229,9 +266,11 @@ endif()
 find_sources(upper_benches bench/ ${upper_folders} audio externals)
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
+    set_source_files_properties(bench/objects/audio/jpluginwrapper_bench.cpp PROPERTIES
+                                COMPILE_DEFINITIONS AUDIOPLUGINS="${audioplugins}")
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
-    add_dependencies(zub_bench external_coll audioengine)
+    add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
 endif()

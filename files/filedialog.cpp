@@ -117,7 +117,7 @@ short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* ty
         fileutils_getdialogpath(s_key, &start);
     const auto result = (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
                                                  s_openmessage.c_str(), s_openprompt.c_str());
-    remember(*path, result != 0);
+    remember(result ? start : *path, result != 0);
     return result;
 }
 

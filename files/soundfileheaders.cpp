@@ -81,10 +81,10 @@ int64_t even(int64_t size) {
     return size + (size & 1);
 }
 
-// Samples to the end of the file: who writes into a pipe can't know how many will come. False when
-// the header promises more than there is.
+// Who writes into a pipe can't know how many samples will come, and promises a great many: they go
+// to the end of the file. False when the header promises more than there is otherwise.
 bool take_data(header& h, Source& s, int64_t size) {
-    if (size >= 0x7ffff000)
+    if (size == 0xffffffff || (size >= 0x7ffff000 && size > s.left()))
         size = s.left();
     if (size < 0 || size > s.left())
         return false;

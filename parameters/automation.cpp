@@ -59,10 +59,6 @@ bool param_ramp_advance(param_ramp* r, double now) {
     return true;
 }
 
-bool param_ramp_runs(const param_ramp* r) {
-    return r->increment != 0;
-}
-
 // Timers that know what to do when they fire. The first byte says whether the owner is told, the
 // second whether the host was it.
 
@@ -208,8 +204,14 @@ void param_object_freetimers(param_object* p) {
 
 // Ticks.
 
+static void finish_tick(param_object* p, double now, param_setting setting);
+
 void param_object_tick(param_object* p, long force, double now) {
-    if (!p->registered || pushes_here(p))
+    tick_parameter(p, force, now, param_object_setting(p));
+}
+
+void tick_parameter(param_object* p, bool force, double now, param_setting setting) {
+    if (!p->registered || (p->pushing && setting.state >= SETTING_PUSHING))
         return;
     double elapsed = now - p->lastoutput;
     if (elapsed <= -1) { // the time was set back
@@ -224,8 +226,8 @@ void param_object_tick(param_object* p, long force, double now) {
         p->pending = 1;
     else if (!force && !p->pending)
         return;
-    if (elapsed != 0 && param_get_notify_state(p)) {
-        const int8_t data[2] = {1, param_get_setting_state(p) == SETTING_AUTOMATION};
+    if (elapsed != 0 && setting.notify) {
+        const int8_t data[2] = {1, setting.state == SETTING_AUTOMATION};
         if (p->speedlim > elapsed) {
             output_after(p, p->speedlim - elapsed, data);
             return;
@@ -235,7 +237,7 @@ void param_object_tick(param_object* p, long force, double now) {
             return;
         }
     }
-    param_object_tick_finish(p, now);
+    finish_tick(p, now, setting);
 }
 
 static double combined(const param_object* p) {
@@ -261,14 +263,17 @@ static double combined(const param_object* p) {
 }
 
 void param_object_tick_finish(param_object* p, double now) {
+    finish_tick(p, now, param_object_setting(p));
+}
+
+static void finish_tick(param_object* p, double now, param_setting setting) {
     p->lastoutput = now;
     p->pending = 0;
     if (!p->owner || !p->registered)
         return;
-    const bool notify = param_get_notify_state(p);
     ObjectWatch alive(p);
-    param_object_parameter_liveval_setter(p, combined(p));
-    if (notify && alive.x && p->hub)
+    set_parameter(p, combined(p), setting);
+    if (setting.notify && alive.x && p->hub)
         param_hub_value_output(p->hub, p);
 }
 

@@ -207,11 +207,12 @@ static bool set_automation(param_hub* hub, param_object* p, double value, double
     ObjectWatch alive(p), there(hub);
     if (atonce) {
         const long wanted = host ? SETTING_AUTOMATION : SETTING_ORDINARY;
-        if (param_get_setting_state(p) == wanted) {
-            param_object_tick(p, 0, time);
+        const param_setting setting = param_object_setting(p);
+        if (setting.state == wanted) {
+            tick_parameter(p, false, time, setting);
         } else {
-            const SettingState state(p, wanted, param_get_notify_state(p));
-            param_object_tick(p, 0, time);
+            const SettingState state(p, wanted, setting.notify);
+            tick_parameter(p, false, time, {wanted, setting.notify});
         }
     }
     if (!alive.x || !there.x)

@@ -383,9 +383,9 @@ static bool is_whole(const param_object* p) {
     return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
 }
 
-static double owner_value(param_object* p) {
+static double owner_value(param_object* p, bool notify) {
     double value = 0;
-    if (!param_get_notify_state(p))
+    if (!notify)
         value = p->held;
     else if (p->owner)
         param_object_ownervalue(p, &value);
@@ -397,7 +397,7 @@ long object_valueof_get(void* x, void*, long* count, atom** atoms) {
     param_object* const p = object_parameter_getparameter(x);
     if (!p || !is_numeric(p))
         return object_getvalueof_ext(x, count, atoms, nullptr);
-    const double value = owner_value(p);
+    const double value = owner_value(p, param_get_notify_state(p));
     return give_atoms(1, count, atoms, [value](atom* a) { atom_setfloat(a, value); })
                ? KERR_OUT_OF_MEMORY
                : KERR_NONE;
@@ -514,7 +514,7 @@ long object_parameter_value_set(void* x, long operation, double* normalised, dou
         if (!alive.x)
             return KERR_NONE;
     }
-    *real = owner_value(p);
+    *real = owner_value(p, !silent);
     *normalised = operation == PARAMETER_READ ? param_object_real2distance(p, *real)
                                               : param_object_linear2distance(p, p->liveval);
     return KERR_NONE;

@@ -26,7 +26,7 @@ param_hub* param_object_get_hub(param_object* p) {
     return p->owner ? p->hub : nullptr;
 }
 
-void* param_object_get_valueof(param_object* p) {
+void* param_object_find_valueof(param_object* p) {
     if (!p->valueof && p->owner)
         p->valueof = object_attr_get(p->owner, param_sym(valueof));
     return p->owner ? p->valueof : nullptr;

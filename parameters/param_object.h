@@ -222,6 +222,13 @@ long param_get_setting_state(void* p);
 long param_get_notify_state(void* p);
 }
 
+// Both, found in one walk through the contexts.
+struct param_setting {
+    long state;
+    bool notify;
+};
+param_setting param_object_setting(const void* p);
+
 // For as long as it lives. The last two states can't be begun with param_begin_setting_state.
 class SettingState {
 public:
@@ -247,7 +254,10 @@ param_object* param_object_new(void* owner); // null for null
 void param_object_notify(param_object* p, symbol* name, symbol* message, void* sender, void* data);
 
 param_hub* param_object_get_hub(param_object* p);
-void* param_object_get_valueof(param_object* p);
+void* param_object_find_valueof(param_object* p);
+inline void* param_object_get_valueof(param_object* p) {
+    return p->owner && p->valueof ? p->valueof : param_object_find_valueof(p);
+}
 void* param_object_get_plugdevice(param_object* p);
 long param_plugdevice_is_Rondo(void* device);
 
@@ -341,7 +351,13 @@ void param_object_freetimers(param_object* p);
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);
 void param_ramp_put(param_ramp* r, double value);   // it is there at once
 bool param_ramp_advance(param_ramp* r, double now); // whether it moved
-bool param_ramp_runs(const param_ramp* r);
+inline bool param_ramp_runs(const param_ramp* r) {
+    return r->increment != 0;
+}
+
+// The same as their namesakes above, for those who know what their thread is doing.
+void tick_parameter(param_object* p, bool force, double now, param_setting setting);
+void set_parameter(param_object* p, double linear, param_setting setting);
 
 // Atoms that can be kept: the array owns what they hold. Null when memory runs out.
 _atomarray* keep_atoms(long count, const atom* atoms);

@@ -61,6 +61,11 @@ void SettingState::become(long state) {
     context.variant = context_word(state, context.variant & context_notifies);
 }
 
+param_setting param_object_setting(const void* p) {
+    const eventcontext* const context = context_of(p);
+    return {state_of(context), notifies(context)};
+}
+
 long param_get_setting_state(void* p) {
     return state_of(context_of(p));
 }
@@ -101,15 +106,19 @@ static double clip(double x, double a, double b) {
     return !(x > a) ? a : x >= b ? b : x;
 }
 
-static double bend(const param_object* p, double x, bool toreal) {
-    const double a = lowest(p), b = highest(p), e = p->exponent;
-    x = clip(x, a, b);
-    if (e == 1 || !(e > 0) || std::isinf(e) || x == a || x == b)
+static double bend_within(double x, double a, double b, double e, bool toreal) {
+    if (!(e > 0) || std::isinf(e) || x == a || x == b)
         return x;
     const double width = b - a;
     return std::isinf(width)
                ? x
                : clip(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
+}
+
+static double bend(const param_object* p, double x, bool toreal) {
+    const double a = lowest(p), b = highest(p);
+    x = clip(x, a, b);
+    return p->exponent == 1 ? x : bend_within(x, a, b, p->exponent, toreal);
 }
 
 double param_object_linear2real(const param_object* p, double linear) {
@@ -138,6 +147,8 @@ double param_object_real2distance(const param_object* p, double real) {
 double param_object_clip_and_step(const param_object* p, double x) {
     if (!is_numeric(p))
         return x;
+    if (p->type != PARAMETER_TYPE_ENUM && p->steps < 2)
+        return clip(x, p->mmin, p->mmax);
     const double a = lowest(p), b = highest(p);
     x = clip(x, a, b);
     if (p->type == PARAMETER_TYPE_ENUM || p->steps < 2 || a == b)
@@ -197,27 +208,46 @@ constexpr int most_pushes = 16;
 // parameter is the only one who listens.
 static void tell_listeners(param_object* p, symbol* message, void* data) {
     void* const owner = p->owner;
+    if (!(header_class(owner)->flags & CLASS_FLAG_UI)) {
+        object_notify(owner, message, data);
+        return;
+    }
     const mobex* const m = obex_record(obex_of(owner));
     const auto* const entry = m ? (const reg_object*)m->registry_entry : nullptr;
-    if (!(header_class(owner)->flags & CLASS_FLAG_UI))
-        object_notify(owner, message, data);
-    else if (entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1)
+    if (entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1)
         registry_tell(owner, message, data);
+}
+
+static method method_of(void* x, symbol* extended, symbol* usual) {
+    const method found = zgetfn(x, extended);
+    return found ? found : zgetfn(x, usual);
+}
+
+// The caller watches both. The owner's methods are looked up once.
+static void set_owner(param_object* p, atom* value, const ObjectWatch& owner,
+                      const ObjectWatch& parameter) {
+    if (!p->setvalueof)
+        p->setvalueof = method_of(p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
+    if (!p->setvalueof)
+        return;
+    p->setvalueof(p->owner, 1, value, nullptr);
+    if (owner.x && parameter.x && p->owner)
+        tell_listeners(p, common_sym(setvalueof), nullptr);
 }
 
 // What setting the owner's "valueof" comes to, without looking for it. What the owner sets while it
 // takes the value is only converted; what others set when they hear of it is refused.
-static void hand_over(param_object* p, double linear, bool notify) {
+static void hand_over(param_object* p, double linear, bool notify, const ObjectWatch& parameter) {
     void* const attribute = param_object_get_valueof(p);
     if (!attribute)
         return;
     atom value;
     atom_setfloat(&value, param_object_linear2real(p, linear));
     p->held = value.value.as_float;
-    ObjectWatch owner(p->owner), parameter(p);
+    ObjectWatch owner(p->owner);
     SettingState state(p, notify ? SETTING_CONVERTING : SETTING_PUSHING, notify);
     if (notify) {
-        param_object_setownervalue(p, &value);
+        set_owner(p, &value, owner, parameter);
         if (!parameter.x)
             return;
         state.become(SETTING_PUSHING);
@@ -236,7 +266,7 @@ static void push_value(param_object* p, bool notify) {
     for (int pushes = 0;;) {
         const double value = p->liveval;
         if (p->owner)
-            hand_over(p, value, notify);
+            hand_over(p, value, notify, alive);
         if (!alive.x)
             return;
         do
@@ -252,15 +282,16 @@ static void push_value(param_object* p, bool notify) {
     }
 }
 
-long param_object_parameter_liveval_setter(param_object* p, double linear) {
-    if (!is_numeric(p) || !p->owner)
-        return KERR_NONE;
-    const eventcontext* const context = context_of(p);
-    const long state = state_of(context);
-    if (state == SETTING_PUSHING || state == SETTING_CONVERTING || !needs_update(p, linear, state))
-        return KERR_NONE;
+void set_parameter(param_object* p, double linear, param_setting setting) {
+    if (!is_numeric(p) || !p->owner || setting.state == SETTING_PUSHING ||
+        setting.state == SETTING_CONVERTING || !needs_update(p, linear, setting.state))
+        return;
     param_object_parameter_do_liveval_set(p, linear);
-    push_value(p, notifies(context));
+    push_value(p, setting.notify);
+}
+
+long param_object_parameter_liveval_setter(param_object* p, double linear) {
+    set_parameter(p, linear, param_object_setting(p));
     return KERR_NONE;
 }
 
@@ -349,12 +380,7 @@ void param_object_parameter_setblobval(param_object* p, long count, const atom* 
     free_atoms(value);
 }
 
-// The owner's own value. Its methods are looked up once.
-
-static method method_of(void* x, symbol* extended, symbol* usual) {
-    const method found = zgetfn(x, extended);
-    return found ? found : zgetfn(x, usual);
-}
+// The owner's own value.
 
 bool param_object_ownervalue(param_object* p, double* value) {
     atom one = {};
@@ -376,14 +402,8 @@ bool param_object_ownervalue(param_object* p, double* value) {
 }
 
 void param_object_setownervalue(param_object* p, atom* value) {
-    if (!p->setvalueof)
-        p->setvalueof = method_of(p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
-    if (!p->setvalueof)
-        return;
-    ObjectWatch owner(p->owner), alive(p);
-    p->setvalueof(p->owner, 1, value, nullptr);
-    if (owner.x && alive.x && p->owner)
-        tell_listeners(p, common_sym(setvalueof), nullptr);
+    const ObjectWatch owner(p->owner), alive(p);
+    set_owner(p, value, owner, alive);
 }
 
 void param_object_readowner(param_object* p) {

@@ -16,7 +16,7 @@
 // Those that have ended have to be asked for, or they stay in the table of processes.
 static std::vector<pid_t> s_running;
 
-int launch_program(std::vector<std::string> arguments) {
+int launch_program(std::vector<std::string> arguments, pid_t* started) {
     std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
     std::vector<char*> words;
     for (std::string& each : arguments)
@@ -33,8 +33,11 @@ int launch_program(std::vector<std::string> arguments) {
     pid_t child;
     const int failed = posix_spawnp(&child, words[0], nullptr, &attributes, words.data(), environ);
     posix_spawnattr_destroy(&attributes);
-    if (!failed)
+    if (!failed) {
         s_running.push_back(child);
+        if (started)
+            *started = child;
+    }
     return failed;
 }
 

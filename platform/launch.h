@@ -5,10 +5,11 @@
 #pragma once
 
 #include <string>
+#include <sys/types.h>
 #include <vector>
 
 // Starts a program of the search path and doesn't wait for it. 0 or the system's error number.
-int launch_program(std::vector<std::string> arguments);
+int launch_program(std::vector<std::string> arguments, pid_t* started = nullptr);
 
 // With the program that the user chose for it. `what` is a web address or an absolute path.
 int launch_default(const std::string& what);

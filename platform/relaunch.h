@@ -6,3 +6,5 @@ extern "C" {
 // helper; then nothing happens.
 long cocoa_utils_relaunchzub();
 }
+
+void relaunch_calloff(); // the program stays: the helper must not wait for a later end

@@ -1,6 +1,7 @@
 #include "system/clock.h"
 
 #include "kernel/object/class.h"
+#include "kernel/object/obex.h"
 #include "system/clockindex.h"
 #include "system/smallclass.h"
 #include "system/systhread.h"
@@ -370,14 +371,14 @@ scheduler* scheduler_getglobal(void) {
 scheduler* scheduler_fromobject(void* x) {
     if (!is_full_object(x))
         return g_scheduler;
-    const mobex* extension = object_mobex_get(x);
+    const mobex* extension = obex_record(obex_of(x));
     if (extension == nullptr)
         return g_scheduler;
     if (extension->scheduler != nullptr)
         return static_cast<scheduler*>(extension->scheduler);
     if (!is_full_object(extension->patcher))
         return g_scheduler;
-    const mobex* patcher = object_mobex_get(extension->patcher);
+    const mobex* patcher = obex_record(obex_of(extension->patcher));
     if (patcher == nullptr || patcher->scheduler == nullptr)
         return g_scheduler;
     object_obex_storeflags(x, ps_hash_S, patcher->scheduler, KFLAG_REF);

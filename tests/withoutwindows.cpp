@@ -94,6 +94,8 @@ void jsoundfile_initclass() {
 }
 void jaudiowrapper_initclass() {
 }
+void jpluginwrapper_initclass() {
+}
 void jglbox_initclass() {
 }
 void toolbaraudiopower_initclass() {

@@ -3,6 +3,4 @@
 extern "C" {
 void obc_initclass() {
 }
-void jpluginwrapper_initclass() {
-}
 }

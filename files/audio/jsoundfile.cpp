@@ -1,5 +1,6 @@
 // Sound files that code opens, reads, writes and plays. Whoever plays one calls "playsamples" on
 // one thread, and nothing else meanwhile on another.
+#include "files/audio/EncodedAudioReader.h"
 #include "files/audio/Vx9RawAudioFormat.h"
 #include "files/disktree.h"
 #include "files/filetags.h"
@@ -26,11 +27,28 @@
 
 namespace {
 
+// The framework's own source repeats nothing that is shorter than a block.
+class FileSource : public juce::AudioFormatReaderSource {
+public:
+    explicit FileSource(juce::AudioFormatReader& file) : AudioFormatReaderSource(&file, false) {}
+
+    void getNextAudioBlock(const juce::AudioSourceChannelInfo& info) override {
+        for (int done = 0; done < info.numSamples;) {
+            const juce::int64 left = getTotalLength() - getNextReadPosition();
+            const int all = info.numSamples - done;
+            const int part = isLooping() ? (int)std::min<juce::int64>(all, left) : all;
+            AudioFormatReaderSource::getNextAudioBlock(
+                juce::AudioSourceChannelInfo(info.buffer, info.startSample + done, part));
+            done += part;
+        }
+    }
+};
+
 // What is there only while a file is open.
 struct opened {
     juce::MemoryBlock memory; // the whole file, when it isn't one on disk
     std::unique_ptr<juce::AudioFormatReader> reader;
-    std::unique_ptr<juce::AudioFormatReaderSource> source;
+    std::unique_ptr<FileSource> source;
     std::unique_ptr<juce::AudioTransportSource> transport;
     std::unique_ptr<juce::ResamplingAudioSource> resampler;
     juce::AudioBuffer<float> buffer;
@@ -104,22 +122,44 @@ long read_whole(const char* name, long path, juce::MemoryBlock& block) {
 }
 
 void make_playback(_jsoundfile* x, opened& f, int channels, int length) {
-    f.source = std::make_unique<juce::AudioFormatReaderSource>(f.reader.get(), false);
+    f.source = std::make_unique<FileSource>(*f.reader);
     f.transport = std::make_unique<juce::AudioTransportSource>();
     // Whoever plays it reads ahead.
     f.transport->setSource(f.source.get(), 0, nullptr, 0, 2);
     f.resampler = std::make_unique<juce::ResamplingAudioSource>(f.transport.get(), false, 2);
     f.buffer.setSize(channels < 0 ? (int)f.reader->numChannels : channels, length);
+    f.buffer.clear(); // no more than two channels are played
     f.info = juce::AudioSourceChannelInfo(&f.buffer, 0, length);
     f.transport->setPosition(0);
     if (x->blocksize)
         f.resampler->prepareToPlay(x->blocksize, x->samplerate);
 }
 
-void take_instrument(_jsoundfile* x, const char* name, long path) {
-    t_soundfileinfo info{};
-    if (soundfile_info(name, (t_pathid)path, filetype("AIFF"), &info))
-        return;
+// The framework misses some encodings, and trusts headers that make it divide by zero.
+bool choose_reader(opened& f, const t_soundfileinfo& info, const juce::File& disk) {
+    const bool knows = f.reader && info.format != SOUNDFORMAT_FLOAT64 &&
+                       info.format != SOUNDFORMAT_ULAW && info.format != SOUNDFORMAT_ALAW &&
+                       (info.format != SOUNDFORMAT_FLOAT32 || f.reader->bitsPerSample == 32) &&
+                       (info.format != SOUNDFORMAT_UNKNOWN || !f.reader->lengthInSamples);
+    if (!knows && info.channels) {
+        std::unique_ptr<juce::InputStream> stream;
+        if (f.memory.isEmpty())
+            stream = disk.createInputStream();
+        else
+            stream = std::make_unique<juce::MemoryInputStream>(f.memory, false);
+        if (!stream)
+            return false;
+        const juce::String name = f.reader ? f.reader->getFormatName() : "AU file";
+        f.reader = std::make_unique<EncodedAudioReader>(stream.release(), name, info);
+    }
+    if (!f.reader || !f.reader->numChannels || f.reader->sampleRate <= 0)
+        return false;
+    constexpr unsigned int most = 5760; // bytes that the framework reads at once
+    const unsigned int frame = f.reader->numChannels * f.reader->bitsPerSample / 8;
+    return frame && frame <= most;
+}
+
+void take_instrument(_jsoundfile* x, const t_soundfileinfo& info) {
     if (const auto* const chunk = (const uint8_t*)info.instrument) {
         const auto word = [=](int at) {
             int16_t value;
@@ -130,7 +170,6 @@ void take_instrument(_jsoundfile* x, const char* name, long path) {
                          word(26),  chunk[8],  (int8_t)chunk[9], chunk[10], chunk[11],
                          chunk[12], chunk[13], word(14)};
     }
-    sysmem_freeptr(info.instrument);
     x->markers = (uint8_t*)info.markers;
 }
 
@@ -141,13 +180,14 @@ long jsoundfile_open(_jsoundfile* x, long path, const char* name, long channels,
     formats.registerBasicFormats();
     formats.registerFormat(new Vx9RawAudioFormat, false);
     auto f = std::make_unique<opened>();
+    juce::File disk;
     int64_t size = 0;
     if ((t_pathid)path < 0) {
         char file[PATH_NAME_SIZE] = "";
         if (const long failed = path_toabsolutesystempath((t_pathid)path, name, file))
             return failed;
         *x->target = file;
-        const juce::File disk(juce::String::fromUTF8(file));
+        disk = juce::File(juce::String::fromUTF8(file));
         size = disk.getSize();
         f->reader.reset(formats.createReaderFor(disk));
     } else {
@@ -157,15 +197,21 @@ long jsoundfile_open(_jsoundfile* x, long path, const char* name, long channels,
         f->reader.reset(
             formats.createReaderFor(std::make_unique<juce::MemoryInputStream>(f->memory, false)));
     }
-    if (!f->reader || !f->reader->numChannels || f->reader->sampleRate <= 0)
+    const uint32_t format = f->reader ? format_of(f->reader->getFormatName()) : 0;
+    t_soundfileinfo info{};
+    if (!format || format == filetype("AIFF") || format == filetype("WAVE"))
+        soundfile_info(name, (t_pathid)path, format, &info);
+    const std::unique_ptr<void, void (*)(void*)> instrument(info.instrument, sysmem_freeptr);
+    if (!choose_reader(*f, info, disk)) {
+        sysmem_freeptr(info.markers);
         return -1;
+    }
     x->format = format_of(f->reader->getFormatName());
     if (x->format == filetype("DATA"))
         f->reader->lengthInSamples = size / 4;
     if (length > 0)
         make_playback(x, *f, (int)std::min(channels, 64L), (int)std::min(length, 1L << 24));
-    if (x->format == filetype("AIFF"))
-        take_instrument(x, name, path);
+    take_instrument(x, info);
     x->file = f.release();
     return 0;
 }
@@ -357,6 +403,7 @@ void jsoundfile_start(_jsoundfile* x) {
     if (!x->file || !x->file->transport)
         return;
     x->file->transport->setPosition(0);
+    x->file->resampler->flushBuffers();
     x->file->transport->start();
     x->started = 1;
 }
@@ -373,7 +420,7 @@ void jsoundfile_resume(_jsoundfile* x) {
 
 void jsoundfile_loop(_jsoundfile* x, long on) {
     if (x->file && x->file->source) // which is what the transport asks, too
-        x->file->source->setLooping(on != 0);
+        x->file->source->setLooping(on && x->file->reader->lengthInSamples > 0);
 }
 
 void jsoundfile_speed(_jsoundfile* x, const double* ratio) {

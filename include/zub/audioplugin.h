@@ -28,6 +28,10 @@
 extern "C" {
 #endif
 
+// The folder where it is kept which plug-ins there are (PATH_NAME_SIZE); made when it is missing. 0
+// or an error code. Main thread.
+long audioplugin_folder(char* systempath);
+
 // Both work in place. The queues hold items of 4 bytes: a MIDI message of up to three, and 0.
 typedef void (*audioplugin_perform)(void* x, float** channels, long count, long frames,
                                     lockfreequeue* midiin, lockfreequeue* midiout);

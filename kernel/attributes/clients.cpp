@@ -56,32 +56,25 @@ static void release(reg_object* entry) {
         freeobject(entry);
 }
 
-void registry_tell(void* sender, symbol* message, void* data) {
-    const mobex* m = object_mobex_get(sender);
-    RegistryLock hold;
-    reg_object* entry = m ? (reg_object*)m->registry_entry : nullptr;
-    const long count = entry ? entry->client_count : 0;
+static const reg_object_client& with_method(reg_object_client& one) {
+    if (one.notify == (method)MOBEX_NOTIFY_UNKNOWN)
+        one.notify = object_obex_notify_get(one.client);
+    return one;
+}
+
+static void tell_several(reg_object* entry, RegistryLock& hold, void* sender, symbol* message,
+                         void* data) {
+    const long count = entry->client_count;
     reg_object_client few[32];
     reg_object_client* clients = few;
     if (count > (long)std::size(few))
         clients = (reg_object_client*)sysmem_newptr(count * sizeof *clients);
-    if (!count || !clients)
+    if (!clients)
         return;
-    for (long i = 0; i < count; ++i) {
-        reg_object_client& one = entry->order[i];
-        if (one.notify == (method)MOBEX_NOTIFY_UNKNOWN)
-            one.notify = object_obex_notify_get(one.client);
-        clients[i] = one;
-    }
+    for (long i = 0; i < count; ++i)
+        clients[i] = with_method(entry->order[i]);
     const int64_t before = entry->detached;
     symbol* name = entry->name;
-    if (count == 1) { // nobody can leave before its turn, and the entry isn't needed any more
-        const reg_object_client only = clients[0];
-        hold.unlock();
-        if (only.notify)
-            only.notify(only.client, name, message, sender, data);
-        return;
-    }
     __atomic_add_fetch(&entry->users, 1, __ATOMIC_RELAXED);
     hold.unlock();
 
@@ -93,6 +86,24 @@ void registry_tell(void* sender, symbol* message, void* data) {
     release(entry);
     if (clients != few)
         sysmem_freeptr(clients);
+}
+
+void registry_tell(void* sender, symbol* message, void* data) {
+    const mobex* m = header_alive(sender) ? obex_record(obex_of(sender)) : nullptr;
+    RegistryLock hold;
+    reg_object* entry = m ? (reg_object*)m->registry_entry : nullptr;
+    if (!entry || !entry->client_count)
+        return;
+    if (entry->client_count > 1) {
+        tell_several(entry, hold, sender, message, data);
+        return;
+    }
+    // Nobody can leave before its turn, and the entry isn't needed any more.
+    const reg_object_client only = with_method(entry->order[0]);
+    symbol* name = entry->name;
+    hold.unlock();
+    if (only.notify)
+        only.notify(only.client, name, message, sender, data);
 }
 
 void registry_discard(reg_object* entry) {

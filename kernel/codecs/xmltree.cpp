@@ -4,6 +4,7 @@
 #include "kernel/codecs/json.h"
 #include "kernel/codecs/xmltext.h"
 #include "kernel/object/header.h"
+#include "kernel/object/symbol_literal.h"
 #include "kernel/text/numbertext.h"
 #include "kernel/text/textbuffer.h"
 #include "kernel/text/wholechars.h"
@@ -587,22 +588,24 @@ char* xmltree_charnode_substringdata(xmltree_charnode* x, long offset, long coun
 
 static zubclass *s_document, *s_element, *s_attribute, *s_text, *s_comment, *s_cdata;
 
-template <class Node> static Node* make_node(zubclass* c, const char* type) {
-    auto* const x = (Node*)object_alloc(c);
-    if (x)
-        xmltree_node_new((xmltree_node*)x, gensym(type));
+template <class Node> static Node* make_node(zubclass* c, symbol* type) {
+    auto* const x = (Node*)object_alloc(c); // zeroed
+    if (auto* const node = (xmltree_node*)x) {
+        node->nodename = common_sym(empty);
+        node->nodetype = type;
+    }
     return x;
 }
 
-static xmltree_charnode* make_charnode(zubclass* c, const char* type) {
+static xmltree_charnode* make_charnode(zubclass* c, symbol* type) {
     auto* const x = (xmltree_charnode*)object_alloc(c);
     if (x)
-        xmltree_charnode_new(x, gensym(type));
+        xmltree_charnode_new(x, type);
     return x;
 }
 
 static void* xmltree_document_new() {
-    auto* const x = make_node<xmltree_document>(s_document, "document");
+    auto* const x = make_node<xmltree_document>(s_document, "document"_sym);
     if (x) {
         x->filename = x->instruction_target = x->instruction_data = common_sym(empty);
         x->encoding = gensym("utf-8");
@@ -611,23 +614,23 @@ static void* xmltree_document_new() {
 }
 
 static void* xmltree_element_new() {
-    return make_node<xmltree_node>(s_element, "element");
+    return make_node<xmltree_node>(s_element, "element"_sym);
 }
 
 static void* xmltree_attribute_new() {
-    return make_node<xmltree_attribute>(s_attribute, "attribute");
+    return make_node<xmltree_attribute>(s_attribute, "attribute"_sym);
 }
 
 static void* xmltree_text_new() {
-    return make_charnode(s_text, "text");
+    return make_charnode(s_text, "text"_sym);
 }
 
 static void* xmltree_comment_new() {
-    return make_charnode(s_comment, "comment");
+    return make_charnode(s_comment, "comment"_sym);
 }
 
 static void* xmltree_cdata_new() {
-    return make_charnode(s_cdata, "cdata");
+    return make_charnode(s_cdata, "cdata"_sym);
 }
 
 static void* named_node(xmltree_document* x, void* made, symbol* name) {

@@ -62,11 +62,33 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
         EXPECT_EQ(path, songs);
         EXPECT_EQ(type, json);
     }
-    char name[FILE_NAME_SIZE] = "untouched";
+    const uint32_t both[] = {json, 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T'};
+    uint32_t type = both[1]; // preselected
     t_pathid path = 0;
+    char name[FILE_NAME_SIZE] = "";
+    answer(1);
+    EXPECT_EQ(g_desktop.savefile(name, &path, &type, both, 2, songs, "verse", "", "", 1), 0);
+    EXPECT_STREQ(name, "verse.txt");
+    EXPECT_EQ(type, both[1]);
+
+    strcpy(name, "untouched");
     answer(0);
     EXPECT_NE(g_desktop.savefile(name, &path, nullptr, &json, 1, songs, "verse", "", "", 1), 0);
     EXPECT_STREQ(name, "untouched");
+}
+
+TEST_F(Dialogs, ChooseTheFolderTheyShow) {
+    if (!runs_on_display())
+        return;
+    const t_pathid songs = id("songs");
+    t_pathid path = 0;
+    answer(1);
+    EXPECT_EQ(g_desktop.choosefolder(&path, songs), 0);
+    EXPECT_EQ(path, songs);
+    answer(0);
+    path = 0;
+    EXPECT_NE(g_desktop.choosefolder(&path, songs), 0);
+    EXPECT_EQ(path, 0);
 }
 
 TEST_F(Dialogs, AnswerAlertsByTheButton) {

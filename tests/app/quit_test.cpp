@@ -2,6 +2,8 @@
 #include "app/quit.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "platform/bundle.h"
+#include "platform/relaunch.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
@@ -13,6 +15,10 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+
+#include <fstream>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 
@@ -103,6 +109,31 @@ TEST_F(Quitting, AsksOnTheMainThread) {
     sched_dequeue();
     EXPECT_EQ(asked().substr(0, 28), "Quitting is not possible now");
     g_msg_debug_intraceloop = 0;
+}
+
+// Else the program would open again at some later end.
+TEST_F(Quitting, CalledOffEndsWhatWaitsForIt) {
+    const std::filesystem::path helper = bundle_resources(bundle_main()) + "/relaunch",
+                                started = folder / "started";
+    ASSERT_FALSE(std::filesystem::exists(helper));
+    std::ofstream(helper) << "#!/bin/sh\necho $$ > '" << started.string() << "'\nexec sleep 5\n";
+    std::filesystem::permissions(helper, std::filesystem::perms::owner_all);
+    g_msg_debug_intraceloop = 1; // quitting is refused
+    const long failed = cocoa_utils_relaunchzub();
+    pid_t process = 0;
+    for (int i = 0; i < 500 && !failed && !process; ++i) {
+        usleep(10000);
+        std::ifstream(started) >> process;
+    }
+    std::filesystem::remove(helper);
+    for (int i = 0; i < 3; ++i) // it waits behind the messages that are being sent
+        sched_dequeue();
+    g_msg_debug_intraceloop = 0;
+    ASSERT_GT(process, 0);
+    EXPECT_EQ(asked().substr(0, 28), "Quitting is not possible now");
+    int status = 0;
+    EXPECT_EQ(waitpid(process, &status, 0), process);
+    EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 TEST_F(Alerts, AnswerByButton) {

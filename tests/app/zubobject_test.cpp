@@ -83,6 +83,8 @@ TEST_F(Zub, TakesSettingsOfTheSchedulerWithinTheirLimits) {
         {"refreshrate 30", "getrefreshrate", "float 30"},
         {"enablerefresh 0", "getenablerefresh", "int 0"},
         {"enablerefresh 7", "getenablerefresh", "int 1"},
+        {"setmirrortoconsole 0", "getmirrortoconsole", "int 0"},
+        {"setmirrortoconsole 7", "getmirrortoconsole", "int 1"},
         {"preempt 3", "checkpreempt", "int 1"},
         {"preempt 0", "checkpreempt", "int 0"},
     };
@@ -129,6 +131,14 @@ TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
     EXPECT_EQ(posted(), "debugrepaints message is no longer supported!");
     send("goto 1 1 1904");
     EXPECT_EQ(posted(), "0");
+}
+
+TEST_F(Zub, IsToldWhetherTheConsoleOpens) {
+    preferences_setchar("zubatstartup", 1);
+    send("setoption zubwindowvisible");
+    EXPECT_EQ(preferences_getchar("zubatstartup"), 1);
+    send("setoption zubwindowvisible 0");
+    EXPECT_EQ(preferences_getchar("zubatstartup"), 0);
 }
 
 TEST_F(Zub, LetsMessagesSetOnlyWhatIsForThem) {

@@ -3,7 +3,9 @@
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
 #include "zub/attr.h"
+#include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/typedmess.h"
 
 #include <thread>
 
@@ -43,6 +45,9 @@ TEST_F(EngineDevices, PlayEditsAndSwitchesAsTheyCome) {
     FakeDevices& devices = fake_devices();
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
     EXPECT_STREQ(devices.playing, "Speakers");
+    double rate = 0; // the device has no 44100 Hz
+    object_method(dsp(), "getsr"_sym, &rate);
+    EXPECT_EQ(rate, 48000);
     for (int i = 0; i < 100; ++i) {
         disconnect("osc", 0, "out", 0);
         add("more" + std::to_string(i), "cycle~ 300");

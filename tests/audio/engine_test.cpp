@@ -223,7 +223,23 @@ TEST_F(Engine, SwitchesIsolatedPatchersAlone) {
     send("out", "1");
     render(1000);
     EXPECT_NEAR(peak(render(1000)), 1, 0.001);
-    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0); // really all
+    render(1000);
+    EXPECT_EQ(peak(render(1000)), 0);
+
+    // Isolated while it plays, it goes on, and hears no more of the others.
+    object_attr_setlong(p, "isolateaudio"_sym, 0);
+    send("out", "1");
+    render(1000);
+    object_attr_setlong(p, "isolateaudio"_sym, 1);
+    EXPECT_NEAR(peak(render(1000)), 1, 0.001);
+    send("out", "0");
+    render(1000);
+    EXPECT_EQ(peak(render(1000)), 0);
+    EXPECT_EQ(object_attr_getlong(dsp(), "attr_dspstate"_sym), 1);
+    object_attr_setlong(p, "isolateaudio"_sym, 0);
+    render(1000);
+    EXPECT_NEAR(peak(render(1000)), 1, 0.001);
 }
 
 TEST_F(Engine, SendsWhatItObserves) {

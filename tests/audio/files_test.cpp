@@ -101,6 +101,48 @@ TEST_F(PlayedFiles, LoopAndFollowTheRate) {
     EXPECT_EQ(told(), "play 1: bang");
 }
 
+// Messages that come between two blocks, or while audio is off.
+TEST_F(PlayedFiles, TakeMessagesBeforeTheyAreHeard) {
+    const std::string file = save("short.wav", 4410);
+    make("play: sfplay~ 3 @audiofile " + file +
+         "\n"
+         "out: dac~ 1 2\n"
+         "third: dac~ 1\n"
+         "play 0 -> out 0");
+    listen("play");
+    send("play", "1");
+    send("play", "0");
+    send("out", "1");
+    EXPECT_EQ(peak(render(3000)), 0);
+    send("play", "1");
+    send("play", "loop 1");
+    render(10000);
+    EXPECT_NEAR(peak(render(5000)), 1, 0.001);
+    send("play", "loop 0");
+    render(15000); // not all that was read ahead
+    EXPECT_EQ(told(), "play 3: bang");
+    EXPECT_EQ(peak(render(1000)), 0);
+
+    // The end isn't told yet when it begins again.
+    send("play", "1");
+    render(5000);
+    send("play", "1");
+    EXPECT_EQ(::heard(), "play 3: bang");
+    render(5000);
+    EXPECT_EQ(told(), "play 3: bang");
+
+    // What has ended stays so when the rate changes.
+    object_attr_setlong(dsp(), "samplerate"_sym, 22050);
+    EXPECT_EQ(peak(render(3000)), 0);
+    object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+
+    disconnect("play", 0, "out", 0);
+    connect("play", 2, "third", 0); // files play two channels
+    render(1000);
+    send("play", "1");
+    EXPECT_EQ(peak(render(3000)), 0);
+}
+
 TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     const std::string a = save("a.wav", 44100), b = save("b.wav", 44100);
     make("play: sfplay~ 1\n"

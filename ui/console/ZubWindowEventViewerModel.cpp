@@ -100,6 +100,8 @@ void ZubWindowEventViewerModel::filterChanged() {
 
 void ZubWindowEventViewerModel::addNewRows() {
     const std::vector<Postrow*>& rows = store.getRows();
+    if (appliedcount < rows.size())
+        recalculateLastRow(); // it may have grown before the others came
     for (; appliedcount < rows.size(); ++appliedcount)
         if (performFilter(*rows[appliedcount]))
             add(rows[appliedcount]);

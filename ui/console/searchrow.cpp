@@ -207,14 +207,24 @@ void searchrow_setvalue(_searchrow* x, long criterion, void* object) {
 
 // --- Menus. While one is open the window may close, and what it offers may go.
 
+// Frees the menu. Nothing is chosen when the row has gone.
 static int popup_below(_searchrow* x, t_jpopupmenu* menu, searchbox label, void* view) {
     _rect rect{};
     long left = 0, top = 0, right = 0, bottom = 0;
     jbox_get_patching_rect(x->boxes[label], &rect);
     patcherview_canvas_to_screen(view, rect.x, rect.y, &left, &top);
     patcherview_canvas_to_screen(view, rect.x + rect.width, rect.y + rect.height, &right, &bottom);
-    return jpopupmenu_popup_belowrect(
+    _zubwindowcontroller* const controller = x->controller;
+    controller->busy = 1;
+    eventcontext_watch(controller);
+    eventcontext_watch(x);
+    const int chosen = jpopupmenu_popup_belowrect(
         menu, {(double)left, (double)top, (double)(right - left), (double)(bottom - top)}, 0);
+    jpopupmenu_destroy(menu);
+    const bool there = eventcontext_unwatch();
+    if (eventcontext_unwatch())
+        controller->busy = 0;
+    return there ? chosen : 0;
 }
 
 static void additem(t_jpopupmenu* menu, int id, const char* text) {
@@ -226,12 +236,7 @@ static void choose_criterion(_searchrow* x, void* view) {
     jpopupmenu_setstandardstyle(menu, 1, 0, 0);
     for (int i = CRITERION_CLASS; i <= CRITERION_OBJECT; ++i)
         additem(menu, i, searchrow_criteriatostring(i));
-    eventcontext_watch(x);
     const int chosen = popup_below(x, menu, SEARCH_CRITERIONLABEL, view);
-    jpopupmenu_destroy(menu);
-    if (!eventcontext_unwatch())
-        return;
-    x->controller->busy = 0;
     if (chosen <= 0 || chosen == x->criterion)
         return;
     x->criterion = chosen;
@@ -299,12 +304,7 @@ static void choose_value(_searchrow* x, void* view) {
     additem(menu, 1, str_tr("Any"));
     for (size_t i = 0; i < offers.size(); ++i)
         additem(menu, (int)i + 2, offers[i].text.c_str());
-    eventcontext_watch(x);
     const int chosen = popup_below(x, menu, SEARCH_VALUELABEL, view);
-    jpopupmenu_destroy(menu);
-    if (!eventcontext_unwatch())
-        return;
-    x->controller->busy = 0;
     if (chosen <= 0)
         return;
     x->followsactive = 0;
@@ -327,7 +327,6 @@ static void searchrow_clickscreen_mousedown(_searchrow* x, void* area, void* vie
     const bool criterion = area == x->boxes[SEARCH_CRITERIONCLICK];
     if (x->controller->busy || !(criterion || area == x->boxes[SEARCH_VALUECLICK]))
         return;
-    x->controller->busy = 1;
     if (criterion)
         choose_criterion(x, view);
     else

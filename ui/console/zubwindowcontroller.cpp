@@ -273,7 +273,7 @@ static void toggle_now(_zubwindowcontroller* x) {
 static void toggle_thispatcher(_zubwindowcontroller* x) {
     x->thispatcheronly = !x->thispatcheronly;
     void* const patcher = zubwindowcontroller_getactivepatcher(x);
-    if (!patcher)
+    if (!patcher && x->thispatcheronly)
         return;
     x->viewerbox->model->onlypatcher = x->thispatcheronly ? (object*)patcher : nullptr;
     x->viewerbox->model->filterChanged();

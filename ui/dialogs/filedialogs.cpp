@@ -112,7 +112,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         return -1;
 
     juce::File file = answer[0];
-    uint32_t chosen = count > 0 ? types[0] : 0;
+    uint32_t chosen = type && *type ? *type : count > 0 ? types[0] : 0;
     bool known = false;
     for (long i = 0; i < count && !known; ++i)
         for (const juce::String& suffix : suffixes_of(types[i]))
@@ -123,8 +123,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     uint32_t other = 0;
     fileformat_type(file.getFileName().toRawUTF8(), &other);
     if (autosuffix && !known && !other) // also for "take 1.2"
-        if (const juce::StringArray suffixes = suffixes_of(type && *type ? *type : chosen);
-            !suffixes.isEmpty()) {
+        if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty()) {
             file = juce::File(file.getFullPathName() + suffixes[0]);
             if (file.exists() && !may_replace(file))
                 return -1;
@@ -138,10 +137,13 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
 }
 
 long filedialog_folder(short* path, short start) {
-    const auto chosen = ask(Browser::openMode | Browser::canSelectDirectories, nullptr,
+    // New folders can only be made where something is to be saved.
+    const auto chosen = ask(Browser::saveMode | Browser::canSelectDirectories, nullptr,
                             "Choose a Folder", file_of(start), {});
     char name[FILE_NAME_SIZE];
-    return !chosen.isEmpty() && take_file(chosen[0], path, name) ? 0 : -1;
+    return !chosen.isEmpty() && chosen[0].createDirectory() && take_file(chosen[0], path, name)
+               ? 0
+               : -1;
 }
 
 static chosenfile* new_record(const juce::File& file) {

@@ -183,17 +183,17 @@ static bool inspects(void* view, const fontpanel* x) {
 }
 
 static void follow(fontpanel* x, void* view, bool read) {
-    if (x->view) {
-        if (x->view == view || (view && inspects(view, x)))
-            return;
+    if (x->view && (x->view == view || (view && inspects(view, x))))
+        return;
+    // Other windows change no targets, and only the followed view tells when those go.
+    if (view && object_classname(view) != "patcherview"_sym && !is_clientwindow(view))
+        return;
+    if (x->view)
         object_detach_byptr(x, std::exchange(x->view, nullptr));
-    }
     if (!view) {
         x->targets->clear();
         return;
     }
-    if (object_classname(view) != "patcherview"_sym && !is_clientwindow(view))
-        return;
     x->view = (object*)view;
     x->dragging = false; // the former view tells no more
     object_attach_byptr_register(x, view, "nobox"_sym);

@@ -137,12 +137,12 @@ void* toolbartransport_new(PatcherToolbarItemComponent* item, _jcontrol* control
 }
 
 void toolbartransport_free(_toolbartransport* x) {
+    if (x->time) // which sets the clock, on any thread
+        object_detach_byptr(x, x->time);
     freeobject(x->clock);
     qelem_free(x->redraw);
-    if (x->time) {
-        object_detach_byptr(x, x->time);
+    if (x->time)
         itm_dereference(x->time);
-    }
 }
 
 void toolbartransport_createcomponent(_toolbartransport* x, juce::Component** component) {

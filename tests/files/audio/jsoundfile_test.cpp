@@ -44,6 +44,17 @@ protected:
                                    (long)values.size() / channels, channels, bits, floats);
     }
 
+    // One channel behind the header that plug-ins write.
+    void put(const char* name, const char (&type)[5], uint32_t format, long size,
+             const std::string& samples) {
+        write(name, "");
+        sysfile* file = nullptr;
+        ASSERT_EQ(path_opensysfile(name, id(), &file, SYSFILE_WRITE), 0);
+        sndfile_writeheader(file, filetype(type), (int64_t)samples.size(), 1, size, 48000, format);
+        sysfile_close(file);
+        write(name, TestFolder::read(name) + samples);
+    }
+
     void* x = nullptr;
 };
 
@@ -143,6 +154,59 @@ TEST_F(SoundFiles, PlayToTheEndAndTellItOnce) {
     EXPECT_EQ(left[50], 0);
 }
 
+TEST_F(SoundFiles, RepeatWhatIsShorterThanABlock) {
+    ASSERT_EQ(save("play.wav", "WAVE", 32, 1, slope()), 0);
+    double rate = 48000;
+    std::vector<double> left(3000), right(3000);
+    double* out[] = {left.data(), right.data()};
+    object_method(x, "preparetoplay"_sym, 3000L, &rate);
+    ASSERT_EQ(open("play.wav", 2, 3000), 0);
+    object_method(x, "loop"_sym, 1L);
+    object_method(x, "start"_sym);
+    object_method(x, "playsamples"_sym, 2L, 3000L, out);
+    for (int i = 0; i < 3000; ++i)
+        ASSERT_NEAR(left[i], i % 1000 / 1000.0, 1e-6) << i;
+    // Nothing, again and again.
+    put("empty.wav", "WAVE", SOUNDFORMAT_INTEGER, 2, "");
+    ASSERT_EQ(open("empty.wav", 2, 3000), 0);
+    object_method(x, "loop"_sym, 1L);
+    object_method(x, "start"_sym);
+    object_method(x, "playsamples"_sym, 2L, 3000L, out);
+    EXPECT_EQ(left[100], 0);
+}
+
+TEST_F(SoundFiles, ReadSamplesBehindOurHeaders) {
+    const struct {
+        const char* name;
+        const char (&type)[5];
+        uint32_t format;
+        long size;
+        std::string samples; // 0.5 and -0.5, or nearly
+    } cases[] = {
+        {"a.aiff", "AIFF", SOUNDFORMAT_FLOAT32, 4, {"\x3f\0\0\0\xbf\0\0\0", 8}},
+        {"b.aiff",
+         "AIFF",
+         SOUNDFORMAT_FLOAT64,
+         8,
+         {"\x3f\xe0\0\0\0\0\0\0\xbf\xe0\0\0\0\0\0\0", 16}},
+        {"c.wav", "WAVE", SOUNDFORMAT_FLOAT64, 8, {"\0\0\0\0\0\0\xe0\x3f\0\0\0\0\0\0\xe0\xbf", 16}},
+        {"d.wav", "WAVE", SOUNDFORMAT_ULAW, 1, "\x8f\x0f"},
+        {"e.wav", "WAVE", SOUNDFORMAT_ALAW, 1, "\xa5\x25"},
+        {"f.au", "ULAW", SOUNDFORMAT_INTEGER, 2, {"\x40\0\xc0\0", 4}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        put(each.name, each.type, each.format, each.size, each.samples);
+        ASSERT_EQ(open(each.name), 0);
+        EXPECT_EQ(get("getlength"), 2);
+        float read[3] = {7, 7, 7};
+        object_method(x, "readfloats"_sym, read, 0L, 3L, 1L);
+        EXPECT_NEAR(read[0], 0.5, 0.02);
+        EXPECT_NEAR(read[1], -0.5, 0.02);
+        EXPECT_EQ(read[2], 0);
+    }
+}
+
 // Another program's files. The same as sox writes them, where it is installed.
 TEST_F(SoundFiles, AgreeWithSox) {
     if (system("sox --version > /dev/null 2>&1"))
@@ -179,17 +243,25 @@ TEST_F(SoundFiles, AgreeWithSox) {
         EXPECT_EQ(info.samplerate, 22050);
         EXPECT_EQ(info.channels, 2);
         EXPECT_EQ(info.frames, 1000);
+        ASSERT_EQ(open(each.name), 0);
+        std::vector<float> read(1000);
+        object_method(x, "readfloats"_sym, read.data(), 0L, 1000L, 1L);
+        for (int i = 0; i < 1000; ++i) { // a sine of 50 frames
+            ASSERT_NEAR(read[i], std::sin(i * 2 * M_PI / 50), 0.04) << i;
+        }
     }
     for (const char* name : {"ours.wav", "ours.aiff", "floats.aiff", "ours.flac"}) {
         SCOPED_TRACE(name);
         const bool aiff = strstr(name, "aiff"), floats = strstr(name, "floats");
         ASSERT_EQ(save(name, "WAVE", 16, 0, slope()), 0); // the name is known now
-        if (aiff)
+        if (aiff) {
             ASSERT_EQ(save(name, "AIFF", floats ? 32 : 16, floats, slope()), 0);
-        else if (strstr(name, "flac"))
+        } else if (strstr(name, "flac")) {
             ASSERT_EQ(save(name, "FLAC", 16, 0, slope()), 0);
+        }
         const std::string check = "test \"$(soxi -s " + place + "/" + name + ")\" = 1000 && sox " +
-                                  place + "/" + name + " -n stat 2>&1 | grep -q 'Maximum.*0.99[89]'";
+                                  place + "/" + name +
+                                  " -n stat 2>&1 | grep -q 'Maximum.*0.99[89]'";
         EXPECT_EQ(system(check.c_str()), 0);
     }
 }

@@ -154,6 +154,15 @@ TEST_F(ZubViewerBox, BreaksLinesWhereTheyEnd) {
     post(nullptr, text.c_str(), 0, POSTFLAG_PART);
     list();
     EXPECT_GT(model.getLinesForRow(3), 3);
+    // Another comes at the same time as its last part.
+    store().clear();
+    post(nullptr, "begin", 0, POSTFLAG_PART | POSTFLAG_SHOW);
+    list();
+    post(nullptr, text.c_str(), 0, POSTFLAG_LINE);
+    post(nullptr, "next");
+    list();
+    EXPECT_GT(model.getLinesForRow(0), 3);
+    EXPECT_EQ(model.getLinesForRow(1), 1);
 }
 
 // The next row may get the address of one that was deleted, but not its measurements.

@@ -2,6 +2,7 @@
 #include "app/zubobject.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
 #include "ui/dialogs/fontpanel.h"
@@ -13,6 +14,7 @@
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -95,6 +97,34 @@ TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
     EXPECT_EQ(size_of(boxes[0]), before[0]);
     EXPECT_EQ(size_of(boxes[1]), before[1]);
     EXPECT_EQ(jpatchercontroller_canundo(patcher->controller), 0);
+}
+
+TEST_F(FontPanel, FollowsThePatcherWhileOtherWindowsAreInFront) {
+    _jpatcher* const patcher = new_patcher();
+    atom boxes[2];
+    for (atom& box : boxes)
+        atom_setobj(&box, new_box(patcher, "newobj", R"({"text": "int"})"));
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    view->canvas->setSelectedBoxes(2, boxes);
+    object_method(fontpanel_getinstance(), "set"_sym, 2L, boxes, view);
+    const double before = size_of(boxes[0]);
+
+    void* const zub = "zub"_sym->thing;
+    receiver* const other = receiver_new("other"); // has no font
+    object_addmethod(
+        other, (method) + [](void* x) { return x; }, "getassoc", ATYPE_CANT, 0);
+    object_attr_setobj(zub, "activewindow"_sym, other);
+    view->canvas->setSelectedBoxes(1, boxes + 1);
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 31);
+    EXPECT_EQ(size_of(boxes[0]), before);
+    EXPECT_EQ(size_of(boxes[1]), 31);
+
+    object_free(view); // takes the targets along
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 32);
+    EXPECT_EQ(size_of(boxes[1]), 31);
+    object_attr_setobj(zub, "activewindow"_sym, nullptr);
+    object_free(other);
 }
 
 TEST_F(FontPanel, KeepsFavoritesOnce) {

@@ -1,0 +1,106 @@
+// Looks into audio plug-ins for the program, which stays alive when one of them crashes.
+//
+// pluginscanner list FOLDER [full]: names the files to look into, one a line: those that are new or
+//     have changed, or all. Plug-ins that are gone are forgotten.
+// pluginscanner scan FOLDER FILE: loads a file and writes down what is in it: in the list of known
+//     plug-ins, which the program reads before it loads one, and for the browser.
+//
+// FOLDER is that of the preferences. A file counts as bad from the moment that it is loaded until
+// it has answered, so one that crashed isn't tried again before it is asked for.
+#include "objects/audio/plugincache.h"
+#include "zub/path.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+
+namespace {
+
+const char* const information = ".vst3info";
+
+juce::AudioPluginFormat* format_of(juce::AudioPluginFormatManager& formats) {
+    for (juce::AudioPluginFormat* const each : formats.getFormats())
+        if (each->getName() == "VST3")
+            return each;
+    return nullptr;
+}
+
+void forget_gone(const juce::File& folder) {
+    for (const juce::File& each :
+         folder.findChildFiles(juce::File::findFiles, false, juce::String("*") + information)) {
+        const juce::String file = juce::JSON::parse(each)["path"].toString();
+        if (juce::File::isAbsolutePath(file) && !juce::File(file).exists())
+            each.deleteFile();
+    }
+}
+
+int list(juce::AudioPluginFormat& format, const juce::File& cache, bool full) {
+    juce::KnownPluginList known;
+    plugincache_read(cache, known);
+    for (const juce::String& file :
+         format.searchPathsForPlugins(format.getDefaultLocationsToSearch(), true, false))
+        if (full ||
+            !(known.isListingUpToDate(file, format) || known.getBlacklistedFiles().contains(file)))
+            puts(file.toRawUTF8());
+    return 0;
+}
+
+void write_information(const juce::File& folder, const juce::PluginDescription& plugin) {
+    juce::DynamicObject::Ptr record = new juce::DynamicObject;
+    record->setProperty("path", plugin.fileOrIdentifier);
+    record->setProperty("name", plugin.name);
+    record->setProperty("uniqueid", plugin.uniqueId);
+    char name[PATH_NAME_SIZE];
+    path_sanitizeplugname(plugin.name.toRawUTF8(), name);
+    folder.getChildFile(juce::String::fromUTF8(name) + information)
+        .replaceWithText(juce::JSON::toString(juce::var(record.get())));
+}
+
+int scan(juce::AudioPluginFormat& format, const juce::File& cache, const juce::File& folder,
+         const juce::String& file) {
+    plugincache_change(cache, [&](juce::KnownPluginList& known) { known.addToBlacklist(file); });
+    juce::OwnedArray<juce::PluginDescription> found;
+    format.findAllTypesForFile(found, file);
+    if (found.isEmpty())
+        return 1;
+    plugincache_change(cache, [&](juce::KnownPluginList& known) {
+        known.removeFromBlacklist(file);
+        for (const juce::PluginDescription* const each : found)
+            known.addType(*each);
+    });
+    folder.createDirectory();
+    for (const juce::PluginDescription* const each : found)
+        write_information(folder, *each);
+    return 0;
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    const bool lists = count > 2 && !strcmp(arguments[1], "list");
+    if (!lists && (count != 4 || strcmp(arguments[1], "scan"))) {
+        fputs("usage: pluginscanner list FOLDER [full]\n"
+              "       pluginscanner scan FOLDER FILE\n",
+              stderr);
+        return 2;
+    }
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // nobody waits for it then
+    const rlimit none{0, 0};
+    setrlimit(RLIMIT_CORE, &none);
+
+    const juce::ScopedJuceInitialiser_GUI framework;
+    juce::AudioPluginFormatManager formats;
+    formats.addDefaultFormats();
+    juce::AudioPluginFormat* const format = format_of(formats);
+    if (!format)
+        return 1;
+    const juce::File home(juce::String::fromUTF8(arguments[2]));
+    const juce::File cache = home.getChildFile(plugincache_filename(format->getName()));
+    const juce::File folder = home.getChildFile("VST3s");
+    if (!lists)
+        return scan(*format, cache, folder, juce::String::fromUTF8(arguments[3]));
+    forget_gone(folder);
+    return list(*format, cache, count > 3);
+}

@@ -1,0 +1,88 @@
+#include "objects/audio/plugincache.h"
+
+#include "files/preferencefolder.h"
+#include "zub/audioplugin.h"
+
+namespace {
+
+constexpr const char* audiounit = "AudioUnit:";
+
+// Nowhere without a folder for preferences.
+juce::File cache_of(const juce::AudioPluginFormat& format) {
+    t_pathid folder = 0;
+    char pathname[PATH_NAME_SIZE] = "", native[PATH_NAME_SIZE] = "";
+    if (preferences_path(nullptr, 0, &folder) || path_topathname(folder, "", pathname) ||
+        path_nameconform(pathname, native, PATH_STYLE_NATIVE, PATH_TYPE_BOOT) || !*native)
+        return {};
+    return juce::File(juce::String::fromUTF8(native))
+        .getChildFile(plugincache_filename(format.getName()));
+}
+
+} // namespace
+
+juce::String plugincache_filename(const juce::String& format) {
+    return format + "_Scanned_64.xml";
+}
+
+void plugincache_read(const juce::File& file, juce::KnownPluginList& list) {
+    if (const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(file))
+        list.recreateFromXml(*xml);
+}
+
+void plugincache_change(const juce::File& file,
+                        const std::function<void(juce::KnownPluginList&)>& change) {
+    juce::InterProcessLock lock("zub" + juce::String::toHexString(file.hashCode64()));
+    const juce::InterProcessLock::ScopedLockType hold(lock);
+    juce::KnownPluginList list;
+    plugincache_read(file, list);
+    change(list);
+    juce::XmlElement::TextFormat format;
+    format.customEncoding = "UTF-8";
+    format.lineWrapLength = 60;
+    list.createXml()->writeTo(file, format);
+}
+
+juce::String jpluginwrapper_createidentifierstring(const juce::String& fileOrIdentifier,
+                                                   int64_t uniqueid) {
+    return "-" + juce::String::toHexString(fileOrIdentifier.hashCode()) + "-" +
+           juce::String::toHexString((int)uniqueid);
+}
+
+std::unique_ptr<juce::PluginDescription>
+jpluginwrapper_getdescriptionfromxmlfile(juce::AudioPluginFormat* format, const char* identifier,
+                                         const char* name, int64_t uniqueid) {
+    const juce::File file = cache_of(*format);
+    if (file == juce::File())
+        return nullptr;
+    juce::KnownPluginList list;
+    plugincache_read(file, list);
+    const juce::String wanted = juce::String::fromUTF8(identifier);
+    std::unique_ptr<juce::PluginDescription> found;
+    if (uniqueid)
+        found = list.getTypeForIdentifierString(
+            jpluginwrapper_createidentifierstring(wanted, uniqueid));
+    if (!found)
+        found = list.getTypeForFile(wanted);
+    if (!found)
+        found = list.getTypeForFile(juce::String::fromUTF8(name));
+    if (!found && wanted.startsWith(audiounit) && wanted.containsChar('/')) {
+        const juce::String end = wanted.fromFirstOccurrenceOf("/", true, false);
+        for (const juce::PluginDescription& each : list.getTypes())
+            if (each.fileOrIdentifier.startsWith(audiounit) && each.fileOrIdentifier.endsWith(end))
+                return std::make_unique<juce::PluginDescription>(each);
+    }
+    return found;
+}
+
+void jpluginwrapper_adddescriptiontoxmlfile(juce::AudioPluginFormat* format,
+                                            const juce::PluginDescription& description) {
+    const juce::File file = cache_of(*format);
+    if (file != juce::File())
+        plugincache_change(file, [&](juce::KnownPluginList& list) { list.addType(description); });
+}
+
+long audioplugin_folder(char* systempath) {
+    t_pathid folder = 0;
+    const long failed = preferences_path(nullptr, 1, &folder);
+    return failed ? failed : path_toabsolutesystempath(folder, "", systempath);
+}

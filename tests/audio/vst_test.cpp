@@ -1,0 +1,175 @@
+// Audio plug-ins from files, in patchers and by themselves.
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/audiothreadrules.h"
+#include "tests/audio/engine.h"
+#include "tests/support/folder.h"
+#include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/audioplugin.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <juce_audio_processors/juce_audio_processors.h>
+
+#include <filesystem>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// With plug-ins in the user's folder.
+class PluginFiles : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        fs::create_directories(folder);
+        install("gain");
+    }
+    void TearDown() override {
+        broken_audiothreadrules(); // the format's own code locks, as do plug-ins
+        EngineTest::TearDown();
+        fs::remove_all(folder);
+        char known[PATH_NAME_SIZE];
+        if (!audioplugin_folder(known)) {
+            fs::remove_all(fs::path(known) / "VST3s");
+            fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
+        }
+    }
+    void install(const std::string& name) {
+        fs::create_symlink(fs::path(AUDIOPLUGINS) / (name + ".vst3"), folder / (name + ".vst3"));
+    }
+    template <class Ready> static bool wait(Ready ready) {
+        for (int i = 0; i < 20000 && !ready(); ++i) {
+            sched_dequeue();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return ready();
+    }
+
+    TestFolder files; // makes a home folder
+    const fs::path folder = fs::path(getenv("HOME")) / ".vst3";
+};
+
+long percent() {
+    return ((long (*)(long)) "##setplugpath_vstscan_percent##"_sym->thing)(0);
+}
+
+void scan() {
+    atom kind;
+    atom_setsym(&kind, "full"_sym);
+    ((void (*)(void*, symbol*, long, atom*)) "##setplugpath_fullscan##"_sym->thing)(
+        nullptr, nullptr, 1, &kind);
+}
+
+} // namespace
+
+TEST_F(PluginFiles, SoundInPatchers) {
+    make("osc: cycle~ 441\n"
+         "fx: vst~ gain\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    listen("fx");
+    send("out", "1");
+    render(4410);
+    EXPECT_NEAR(peak(render(4410)), 1, 0.01);
+    ::heard();
+    send("fx", "0 0.5");
+    render(4410);
+    EXPECT_NEAR(peak(render(4410)), 0.5, 0.01);
+    send("fx", "1"); // the soft program
+    render(4410);
+    EXPECT_NEAR(peak(render(4410)), 0.25, 0.01);
+
+    void* const state = object_attr_getobj((*this)["fx"], "state"_sym);
+    ASSERT_TRUE(state);
+    const std::string saved = string_getptr((_string*)state);
+    add("copy", "vst~ " + (folder / "gain.vst3").string() + " @state " + saved);
+    connect("osc", 0, "copy", 0);
+    connect("copy", 0, "out", 1);
+    render(4410);
+    EXPECT_NEAR(peak(render(4410, 1)), 0.25, 0.01);
+}
+
+TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
+    install("crash");
+    posted();
+    scan();
+    EXPECT_GE(percent(), 0);
+    ASSERT_TRUE(wait([] { return percent() < 0; }));
+    const std::string lines = posted();
+    EXPECT_NE(lines.find("crash.vst3: the plug-in crashed"), std::string::npos) << lines;
+    EXPECT_EQ(lines.find("gain.vst3"), std::string::npos) << lines;
+
+    make("fx: vst~ \"Smooth Gain\"\n" // as it calls itself
+         "same: vst~ \"Vx9_VST3:/Smooth Gain\"");
+    EXPECT_EQ(posted(), "");
+    send("fx", "0 0.5");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(PluginFiles, KeepStatesInFiles) {
+    const std::string place = (folder / "gain.vst3").string();
+    void* const x = object_new("nobox"_sym, "jpluginwrapper"_sym, "VST3"_sym, "gain.vst3",
+                               (long)files.id(), nullptr, place.c_str(), 0L);
+    ASSERT_TRUE(x);
+    const auto get = [&] {
+        double value = -1;
+        object_method(x, "getparameter"_sym, 0L, &value);
+        return value;
+    };
+    const auto set =
+        (audioplugin_setparameter)object_method_direct_getmethod(x, "setparameter"_sym);
+    const struct {
+        const char* name;
+        long bank;
+        const char* file;
+    } cases[] = {
+        {"piano", 0, "piano.vst3preset"},
+        {"harp...", 0, "harp.vst3preset"},
+        {"tuba.vst3preset", 0, "tuba.vst3preset"},
+        {"a.b", 0, "a.b.vst3preset"},
+        {"organ", 1, "organ."},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        set(x, 0, 0.25);
+        object_method(x, "savepresetfile"_sym, each.name, (long)files.id(), each.bank);
+        EXPECT_TRUE(fs::exists(files.folder / each.file)) << files.listing();
+        set(x, 0, 1);
+        object_method(x, "loadpresetfile"_sym, each.file, (long)files.id(), each.bank);
+        EXPECT_NEAR(get(), 0.25, 1e-6);
+    }
+    object_method(x, "loadpresetfile"_sym, "missing", (long)files.id(), 0L);
+    EXPECT_NEAR(get(), 0.25, 1e-6);
+    uint32_t types[2] = {};
+    symbol* extensions[2] = {};
+    int16_t count = 0;
+    object_method(x, "presetfiletypes"_sym, types, extensions, &count);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(types[0], 0x56337073u);
+    EXPECT_EQ(extensions[0], "vst3preset"_sym);
+    object_free(x);
+}
+
+TEST_F(PluginFiles, ShowTheirOwnEditor) {
+    if (!runs_on_display())
+        return;
+    const std::string place = (folder / "gain.vst3").string();
+    void* const x = object_new("nobox"_sym, "jpluginwrapper"_sym, "VST3"_sym, "gain.vst3",
+                               (long)files.id(), nullptr, place.c_str(), 0L);
+    ASSERT_TRUE(x);
+    object_method(x, "openeditor"_sym, 0L, 0L, 0L);
+    juce::Component* shown = nullptr;
+    object_method(x, "getcomponent"_sym, &shown);
+    ASSERT_TRUE(shown);
+    EXPECT_FALSE(dynamic_cast<juce::GenericAudioProcessorEditor*>(shown));
+    EXPECT_EQ(shown->getWidth(), 260);
+    EXPECT_EQ(shown->getHeight(), 120);
+    object_free(x);
+}

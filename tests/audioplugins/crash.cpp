@@ -1,0 +1,14 @@
+// A plug-in that takes down whoever loads it.
+#include <cstdlib>
+
+extern "C" {
+bool ModuleEntry(void*) {
+    abort();
+}
+bool ModuleExit() {
+    return true;
+}
+void* GetPluginFactory() {
+    return nullptr;
+}
+}
