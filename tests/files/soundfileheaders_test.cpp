@@ -136,7 +136,7 @@ TEST_F(SoundFileHeaders, RefuseWhatIsCutOrLies) {
         {"ULAW", "2e736e64 00000018 00000000 00000009 0000ac44 00000001", -1},
         {"WAVE", "52494646 00000000 57415645 666d7420 30000000", -1}, // too long a format
         {"WAVE", "52494646 00000000 57415645 64617461 00000000", -1}, // none
-        {"WAVE", "52494646 00000000 5741564", -1},
+        {"WAVE", "52494646 00000000 574156", -1},
         // An extensible format whose leading fields were written the other way round.
         {"WAVE",
          "52494646 00000000 57415645 666d7420 28000000 feff 0100 44ac0000 88580100 0200 1000"
