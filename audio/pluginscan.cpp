@@ -71,7 +71,7 @@ int run(std::vector<std::string> words, std::string* output) {
     arguments.push_back(nullptr);
 
     int ends[2] = {-1, -1};
-    if (output && pipe2(ends, O_CLOEXEC | O_NONBLOCK))
+    if (output && (pipe2(ends, O_CLOEXEC) || fcntl(ends[0], F_SETFL, O_NONBLOCK)))
         return -1;
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
@@ -110,6 +110,10 @@ int run(std::vector<std::string> words, std::string* output) {
         while (left > 0 && !s_scan->cancelled && poll(&ended, 1, step) <= 0) {
             take();
             left -= step;
+        }
+        if (!(ended.revents & POLLIN) && s_scan->cancelled) {
+            kill(child, SIGTERM); // it takes back that the plug-in is bad
+            poll(&ended, 1, 500);
         }
         if (!(ended.revents & POLLIN))
             kill(child, SIGKILL);

@@ -263,9 +263,19 @@ void set_state(vst* x) {
     x->state = nullptr;
 }
 
+std::mutex s_replacing; // guards the pointers to plug-ins, which the main thread changes
+
+std::shared_ptr<Plugin> current(const vst* x) {
+    const std::lock_guard hold(s_replacing);
+    return *x->plugin;
+}
+
 void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     pulse_remove(x);
-    *x->plugin = std::move(next);
+    {
+        const std::lock_guard hold(s_replacing);
+        x->plugin->swap(next);
+    }
     x->told = false;
     run(x);
     pulse_add(x, [](void* object) {
@@ -284,8 +294,11 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
         return;
     }
     std::shared_ptr<Plugin> next = load_plugin(x, name);
-    if (!next)
+    if (!next) {
+        if (!plugin_of(x))
+            x->name = name; // the file keeps what this machine lacks
         return;
+    }
     x->name = name;
     set_plugin(x, std::move(next));
     set_state(x);
@@ -300,7 +313,7 @@ void vst_plug(vst* x, symbol*, long count, atom* atoms) {
 // What the plug-in has told since.
 void vst_tick(vst* x) {
     x->told = false;
-    const std::shared_ptr<Plugin> p = *x->plugin;
+    const std::shared_ptr<Plugin> p = current(x);
     if (!p)
         return;
     outlet_send sends;
@@ -398,7 +411,7 @@ void vst_int(vst* x, long program) {
 
 // At once: notes can't wait for the main thread.
 void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
-    const std::shared_ptr<Plugin> p = *x->plugin;
+    const std::shared_ptr<Plugin> p = current(x);
     if (!p || count < 1 || count > 3)
         return;
     uint8_t event[4] = {};

@@ -15,6 +15,8 @@
 #include <cstring>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -86,7 +88,11 @@ int main(int count, char** arguments) {
               stderr);
         return 2;
     }
-    prctl(PR_SET_PDEATHSIG, SIGKILL); // nobody waits for it then
+    sigset_t end;
+    sigemptyset(&end);
+    sigaddset(&end, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &end, nullptr); // also in the threads of plug-ins
+    prctl(PR_SET_PDEATHSIG, SIGTERM);          // nobody waits for it then
     const rlimit none{0, 0};
     setrlimit(RLIMIT_CORE, &none);
 
@@ -99,8 +105,17 @@ int main(int count, char** arguments) {
     const juce::File home(juce::String::fromUTF8(arguments[2]));
     const juce::File cache = home.getChildFile(plugincache_filename(format->getName()));
     const juce::File folder = home.getChildFile("VST3s");
+    const juce::String file = lists ? juce::String() : juce::String::fromUTF8(arguments[3]);
+    std::thread([=] { // a plug-in that was interrupted isn't bad
+        int signal;
+        sigwait(&end, &signal);
+        if (!lists)
+            plugincache_change(
+                cache, [&](juce::KnownPluginList& known) { known.removeFromBlacklist(file); });
+        _exit(3);
+    }).detach();
     if (!lists)
-        return scan(*format, cache, folder, juce::String::fromUTF8(arguments[3]));
+        return scan(*format, cache, folder, file);
     forget_gone(folder);
     return list(*format, cache, count > 3);
 }

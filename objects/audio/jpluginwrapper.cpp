@@ -157,7 +157,8 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
               message.toRawUTF8());
         return nullptr;
     }
-    x->issynth = found[0]->isInstrument;
+    x->issynth = chosen->isInstrument;
+    x->uniqueid = chosen->uniqueId;
     if (found.size() > 1 && (x->ids = hashtab_new(0)))
         for (const juce::PluginDescription* const each : found)
             hashtab_storeflags(x->ids, gensym(each->name.toRawUTF8()),
