@@ -44,6 +44,11 @@ struct pluginowner {
 
 zubclass *s_class, *s_owner_class;
 
+void free_objects(void*, symbol*, long count, atom* atoms) {
+    for (long i = 0; i < count; ++i)
+        object_free(atom_getobj(atoms + i));
+}
+
 // One plug-in, as long as anything of it is heard.
 struct Plugin {
     void* wrapper = nullptr;
@@ -59,11 +64,13 @@ struct Plugin {
 
     Plugin() = default;
     Plugin(const Plugin&) = delete;
-    ~Plugin() {
-        if (wrapper)
-            object_free(wrapper);
-        if (owner)
-            object_free(owner);
+    ~Plugin() { // wherever the last one lets go of it
+        atom objects[2];
+        long count = 0;
+        for (void* const each : {wrapper, (void*)owner})
+            if (each)
+                atom_setobj(objects + count++, each);
+        defer(nullptr, (method)free_objects, nullptr, count, objects);
         for (lockfreequeue* const queue : {midiin, midiout})
             if (queue)
                 lockfreequeue_free(queue);
@@ -78,7 +85,8 @@ struct vst {
     struct clock* clock;
     std::atomic<bool> told; // the clock is set
     symbol* name;
-    _string* state; // as it was last asked for, or waits for the plug-in
+    _string* state;    // waits for the plug-in
+    _string* answered; // the last one that was asked for
 };
 
 Plugin* plugin_of(const vst* x) {
@@ -246,6 +254,10 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
     made->owner->changes = new std::atomic<bool>[std::max(count, 1L)]();
     made->owner->count = count;
     prepare(*made);
+    if (std::max(made->ins, made->outs) > most_channels) {
+        object_error(x, "\"%s\" has more than %d channels", name->name, most_channels);
+        return nullptr;
+    }
     return made;
 }
 
@@ -446,16 +458,16 @@ long get_state(vst* x, void*, long* count, atom** atoms) {
         uint64_t length = 0;
         char* text = nullptr;
         object_method(p->wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
-        if (x->state)
-            object_free(x->state);
-        x->state = string_new(text ? text : "");
+        if (x->answered)
+            object_free(x->answered);
+        x->answered = string_new(text ? text : "");
         if (text)
             sysmem_freeptr(text);
     } else if (!x->state) {
         x->state = string_new("");
     }
     atom a{};
-    atom_setobj(&a, x->state);
+    atom_setobj(&a, plugin_of(x) ? x->answered : x->state);
     return give_atom(count, atoms, a);
 }
 
@@ -506,8 +518,9 @@ void vst_free(vst* x) {
     freeobject(x->clock);
     signal_free(x->signal);
     delete x->plugin;
-    if (x->state)
-        object_free(x->state);
+    for (_string* const each : {x->state, x->answered})
+        if (each)
+            object_free(each);
 }
 
 } // namespace

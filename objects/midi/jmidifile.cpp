@@ -85,6 +85,7 @@ long jmidifile_read(jmidifile* x, const char* name, long folder) {
     all->updateMatchedPairs();
     x->contents->events = std::move(all);
     x->contents->kept = file->getNumTracks() > 1 ? std::move(file) : nullptr;
+    x->contents->added.reset();
     return KERR_NONE;
 }
 
@@ -205,26 +206,48 @@ long jmidifile_getevent(const jmidifile* x, long index, _midifile_event* event) 
     return KERR_NONE;
 }
 
+// The events stand in the list of all, and in the tracks that a file is written from.
+template <class Change> static void change_times(Contents& contents, Change change) {
+    std::vector<const Sequence*> lists{contents.events.get(), contents.added.get()};
+    for (int i = 0; contents.kept && i < contents.kept->getNumTracks(); ++i)
+        lists.push_back(contents.kept->getTrack(i));
+    for (const Sequence* const list : lists)
+        for (int i = 0; list && i < list->getNumEvents(); ++i) {
+            MidiMessage& message = list->getEventPointer(i)->message;
+            message.setTimeStamp(change(message.getTimeStamp()));
+        }
+}
+
 long jmidifile_delayevents(jmidifile* x, double delay) {
-    Sequence* const events = x->contents->events.get();
+    const Sequence* const events = x->contents->events.get();
     if (!events || delay == 0 || events->getStartTime() + delay / 1000 < 0)
         return KERR_GENERIC;
-    events->addTimeToMessages(delay / 1000);
+    change_times(*x->contents, [=](double time) { return std::max(time + delay / 1000, 0.0); });
     return KERR_NONE;
 }
 
 void jmidifile_scaleevents(jmidifile* x, double factor) {
-    if (Sequence* const events = x->contents->events.get())
-        for (auto* each : *events)
-            each->message.setTimeStamp(each->message.getTimeStamp() * factor);
+    change_times(*x->contents, [=](double time) { return time * factor; });
 }
 
 long jmidifile_setinitialdelay(jmidifile* x, double delay) {
     Sequence* const events = x->contents->events.get();
     if (!events || delay < 0)
         return KERR_GENERIC;
-    if (events->getNumEvents())
-        events->getEventPointer(0)->message.setTimeStamp(delay / 1000);
+    if (!events->getNumEvents())
+        return KERR_NONE;
+    const double before = events->getEventTime(0);
+    bool first = true; // of several at that time, only one moves
+    for (const Sequence* list :
+         {(const Sequence*)events, (const Sequence*)x->contents->added.get()})
+        if (list && list->getNumEvents() && list->getEventTime(0) == before)
+            list->getEventPointer(0)->message.setTimeStamp(delay / 1000);
+    for (int i = 0; x->contents->kept && first && i < x->contents->kept->getNumTracks(); ++i)
+        if (const Sequence* const track = x->contents->kept->getTrack(i);
+            track->getNumEvents() && track->getEventTime(0) == before) {
+            track->getEventPointer(0)->message.setTimeStamp(delay / 1000);
+            first = false;
+        }
     return KERR_NONE;
 }
 

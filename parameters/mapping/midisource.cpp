@@ -61,7 +61,7 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
         kind = CTRL;
         value = high / 127.;
         if (s_hasupper && low == s_upper.data1 + lowerhalf && e.port == s_upper.port &&
-            e.abbrev == s_upper.abbrev) {
+            e.abbrev == s_upper.abbrev && e.channel == s_upper.channel) {
             kind = CTRL14;
             number = s_upper.data1;
             value = ((s_upper.data2 & 127) * 128 + high) / 16383.;

@@ -194,6 +194,7 @@ void snapshotlist_removewithfile(_snapshotlist* x, long index) {
 static void clear(_snapshotlist* x) {
     for (_dictionary* container : std::exchange(x->data->containers, {}))
         object_free(container);
+    x->data->fileids.clear();
 }
 
 // What the controller sends when it has recorded an edit, and to undo and redo it. Dictionaries

@@ -96,6 +96,7 @@ static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long ind
     symbol* const file = snapshot_getfileid(snapshot_in(container));
     if (file != ps_)
         x->data->written.insert(file);
+    const Outlived lives(x);
     if (const long known = snapshotlist_positionoffile(x, file); known >= 0) {
         put_at(x, container, known); // the file was there before, with another state
         index = known;
@@ -105,7 +106,8 @@ static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long ind
     } else {
         snapshotlist_insert(x, container, index);
     }
-    x->current = index;
+    if (lives)
+        x->current = index;
 }
 
 // The file of the old one stays as it is. The new state is in the list.

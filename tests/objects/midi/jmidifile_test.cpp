@@ -112,6 +112,12 @@ TEST_F(MidiFiles, KeepTracksTemposAndTimes) {
     ASSERT_EQ(jmidifile_write(x, "one.mid", id(), 0), 0);
     EXPECT_EQ(read_back("one.mid"), events + ", 4000 145 62 1, 4100 149 63 1, 4100 240 1 247");
 
+    // Tracks keep what was done to the times of their events.
+    ASSERT_EQ(jmidifile_read(x, "two.mid", id()), 0);
+    ASSERT_EQ(jmidifile_delayevents(x, 1000), 0);
+    ASSERT_EQ(jmidifile_write(x, "late.mid", id(), 1), 0);
+    EXPECT_EQ(read_back("late.mid"), events_of(x));
+
     // A file of one track, too, is split by channel, and nothing is lost.
     ASSERT_EQ(jmidifile_read(x, "one.mid", id()), 0);
     ASSERT_EQ(jmidifile_write(x, "split.mid", id(), 1), 0);
