@@ -249,11 +249,11 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
                                title.c_str(), 0L, made->owner, file.c_str(), uniqueid);
     if (!made->wrapper) // which has told why
         return nullptr;
+    prepare(*made); // which may bring more parameters
     const long count = object_attr_getlong(made->wrapper, gensym("parametercount"));
     made->owner->values = new std::atomic<float>[std::max(count, 1L)]();
     made->owner->changes = new std::atomic<bool>[std::max(count, 1L)]();
     made->owner->count = count;
-    prepare(*made);
     if (std::max(made->ins, made->outs) > most_channels) {
         object_error(x, "\"%s\" has more than %d channels", name->name, most_channels);
         return nullptr;

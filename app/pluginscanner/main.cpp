@@ -38,13 +38,18 @@ void forget_gone(const juce::File& folder) {
     }
 }
 
-int list(juce::AudioPluginFormat& format, const juce::File& cache, bool full) {
+int list(juce::AudioPluginFormat& format, const juce::File& cache, const juce::File& folder,
+         bool full) {
     juce::KnownPluginList known;
     plugincache_read(cache, known);
+    juce::StringArray written; // those that the browser knows, too
+    for (const juce::File& each :
+         folder.findChildFiles(juce::File::findFiles, false, juce::String("*") + information))
+        written.add(juce::JSON::parse(each)["path"].toString());
     for (const juce::String& file :
          format.searchPathsForPlugins(format.getDefaultLocationsToSearch(), true, false))
-        if (full ||
-            !(known.isListingUpToDate(file, format) || known.getBlacklistedFiles().contains(file)))
+        if (full || !((known.isListingUpToDate(file, format) && written.contains(file)) ||
+                      known.getBlacklistedFiles().contains(file)))
             puts(file.toRawUTF8());
     return 0;
 }
@@ -113,9 +118,10 @@ int main(int count, char** arguments) {
             plugincache_change(
                 cache, [&](juce::KnownPluginList& known) { known.removeFromBlacklist(file); });
         _exit(3);
-    }).detach();
+    })
+        .detach();
     if (!lists)
         return scan(*format, cache, folder, file);
     forget_gone(folder);
-    return list(*format, cache, count > 3);
+    return list(*format, cache, folder, count > 3);
 }

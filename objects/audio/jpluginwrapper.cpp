@@ -157,8 +157,7 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
               message.toRawUTF8());
         return nullptr;
     }
-    x->issynth = chosen->isInstrument;
-    x->uniqueid = chosen->uniqueId;
+    x->issynth = found[0]->isInstrument;
     if (found.size() > 1 && (x->ids = hashtab_new(0)))
         for (const juce::PluginDescription* const each : found)
             hashtab_storeflags(x->ids, gensym(each->name.toRawUTF8()),
@@ -191,6 +190,7 @@ void* jpluginwrapper_new(symbol* formatname, const char* name, long path, void* 
         return nullptr;
     }
     x->midi = new juce::MidiBuffer;
+    x->wide = new _widebuffers;
     x->views = new std::vector<_editorview*>;
     x->callbacks = new WrapperInterface(owner);
     plugin->addListener(x->callbacks);
@@ -223,6 +223,7 @@ void jpluginwrapper_free(_jpluginwrapper* x) {
     delete x->callbacks;
     delete x->views;
     delete x->midi;
+    delete x->wide;
     if (x->ids)
         object_free(x->ids);
 }
@@ -255,6 +256,10 @@ void jpluginwrapper_prepare(_jpluginwrapper* x, long rate, long frames, long dou
     plugin->setRateAndBufferSizeDetails((double)rate, (int)frames);
     plugin->prepareToPlay((double)rate, (int)frames);
     x->midi->ensureSize(1 << 14); // more than a block brings: the audio thread doesn't allocate
+    const int channels =
+        std::max(plugin->getTotalNumInputChannels(), plugin->getTotalNumOutputChannels());
+    x->wide->floats.setSize(channels, (int)frames);
+    x->wide->doubles.setSize(channels, (int)frames);
     x->parametercount = plugin->getParameters().size();
     pause.was = true;
 }
@@ -290,6 +295,20 @@ void midieventbuf_fromjucemidibuffer(const juce::MidiBuffer& from, lockfreequeue
     }
 }
 
+// A buffer that refers to so many channels or more allocates a list of them.
+constexpr long most_referred = 32;
+
+template <class Sample>
+void perform_copied(juce::AudioBuffer<Sample>& buffer, juce::AudioPluginInstance& plugin,
+                    juce::MidiBuffer& midi, Sample** channels, int count, int frames) {
+    buffer.setSize(count, frames, false, false, true); // within what was prepared
+    for (int i = 0; i < count; ++i)
+        buffer.copyFrom(i, 0, channels[i], frames);
+    plugin.processBlock(buffer, midi);
+    for (int i = 0; i < count; ++i)
+        std::copy_n(buffer.getReadPointer(i), frames, channels[i]);
+}
+
 template <class Sample>
 void jpluginwrapper_perform(_jpluginwrapper* x, Sample** channels, long count, long frames,
                             lockfreequeue* midiin, lockfreequeue* midiout) {
@@ -297,9 +316,14 @@ void jpluginwrapper_perform(_jpluginwrapper* x, Sample** channels, long count, l
     juce::AudioPluginInstance* const plugin = x->instance;
     if (plugin && x->prepared &&
         (sizeof(Sample) == sizeof(float) || plugin->supportsDoublePrecisionProcessing())) {
-        juce::AudioBuffer<Sample> buffer(channels, (int)count, (int)frames);
         midieventbuf_tojucemidibuffer(midiin, *x->midi);
-        plugin->processBlock(buffer, *x->midi);
+        if (count < most_referred) {
+            juce::AudioBuffer<Sample> buffer(channels, (int)count, (int)frames);
+            plugin->processBlock(buffer, *x->midi);
+        } else {
+            perform_copied(x->wide->of<Sample>(), *plugin, *x->midi, channels, (int)count,
+                           (int)frames);
+        }
         midieventbuf_fromjucemidibuffer(*x->midi, midiout);
     }
     x->busy.store(false, std::memory_order_release);

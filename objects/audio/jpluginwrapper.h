@@ -26,6 +26,19 @@ struct _presetformatinfo {
     uint32_t programtype;
 };
 
+// For plug-ins with many channels, which can't work in the caller's memory.
+struct _widebuffers {
+    juce::AudioBuffer<float> floats;
+    juce::AudioBuffer<double> doubles;
+
+    template <class Sample> juce::AudioBuffer<Sample>& of() {
+        if constexpr (sizeof(Sample) == sizeof(float))
+            return floats;
+        else
+            return doubles;
+    }
+};
+
 struct _jpluginwrapper {
     object header;
     symbol* formatname; // as the caller spelled it
@@ -53,6 +66,7 @@ struct _jpluginwrapper {
     std::atomic<bool> prepared; // blocks may be computed
 
     juce::MidiBuffer* midi;           // owned; of the audio thread
+    _widebuffers* wide;               // the same
     std::vector<_editorview*>* views; // owned; each is somebody else's
 };
 

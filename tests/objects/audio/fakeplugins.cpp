@@ -93,7 +93,7 @@ void FakePlugin::log(const juce::String& what) {
 
 bool FakePlugin::isBusesLayoutSupported(const BusesLayout& layout) const {
     const int ins = layout.getMainInputChannels();
-    return (ins == 1 || ins == 2 || ins == 4) && layout.getMainOutputChannels() == 2;
+    return (ins == 1 || ins == 2 || ins == 4 || ins == 40) && layout.getMainOutputChannels() == 2;
 }
 
 bool FakePlugin::supportsDoublePrecisionProcessing() const {

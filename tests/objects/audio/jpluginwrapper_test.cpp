@@ -236,6 +236,18 @@ TEST_F(AudioPlugins, KeepTheRulesOfTheAudioThread) {
     EXPECT_EQ(broken_audiothreadrules(), "");
     uint8_t last[4];
     EXPECT_EQ(lockfreequeue_pop(out, last), 0);
+
+    constexpr long many = 40;
+    ASSERT_EQ(object_attr_setlong(x, "numinputs"_sym, many), 0);
+    object_method(x, "prepare"_sym, 48000L, 2L, 0L);
+    float values[many], *wide[many];
+    for (long i = 0; i < many; ++i)
+        *(wide[i] = values + i) = (float)i;
+    systhread_markasaudiothread_begin();
+    call(x, wide, many, 1, in, out);
+    systhread_markasaudiothread_end();
+    EXPECT_EQ(broken_audiothreadrules(), "");
+    EXPECT_EQ(values[30], 15);
 }
 
 TEST_F(AudioPlugins, HearOfTheTime) {
