@@ -151,6 +151,11 @@ public:
         }
     }
 
+    void removeEverything() {
+        boxes.clear();
+        cords.clear();
+    }
+
 private:
     std::vector<std::unique_ptr<BareBox>> boxes;
     std::vector<std::unique_ptr<BareCord>> cords;
@@ -187,3 +192,39 @@ static void paint_bare_components(benchmark::State& state) {
 }
 YARDSTICK("select 10,000 boxes", select_everything, "painting them in bare JUCE",
           paint_bare_components, 2);
+
+static void delete_everything(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        _patcherview* const view = new_canvas(many, many, true);
+        _jpatcher* const patcher = view->patcher;
+        patcherview_set_locked(view, 0);
+        select_all(view);
+        paint(*view->canvas);
+        state.ResumeTiming();
+        atom done;
+        object_method_typed(view, "clr"_sym, 0, nullptr, &done);
+        paint(*view->canvas);
+        state.PauseTiming();
+        if (linklist_getsize(patcher->boxes) || linklist_getsize(patcher->lines))
+            state.SkipWithError("something is left");
+        object_free(patcher);
+        state.ResumeTiming();
+    }
+}
+
+static void delete_bare_components(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto bare = std::make_unique<Bare>();
+        paint(*bare);
+        state.ResumeTiming();
+        bare->removeEverything();
+        paint(*bare);
+        state.PauseTiming();
+        bare = nullptr;
+        state.ResumeTiming();
+    }
+}
+YARDSTICK("delete 10,000 boxes with 10,000 cords", delete_everything, "the same shapes in bare JUCE",
+          delete_bare_components, 10);
