@@ -40,8 +40,13 @@ protected:
         ViewTest::TearDown();
     }
 
-    void start(double zoom = 1, bool presentation = false) {
+    void start(double zoom = 1, bool presentation = false, bool subpatcher = false) {
         p = new_patcher();
+        if (subpatcher) {
+            _jbox* const box =
+                new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})");
+            p = (_jpatcher*)jbox_get_object(box);
+        }
         a = add("a", 100, 100);
         b = add("b", 200, 200);
         c = add("c", 331, 93);
@@ -172,6 +177,69 @@ TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
             jpatchercontroller_redo(controller());
             EXPECT_EQ(place_of("b"), "240 220 50 20");
         }
+}
+
+// At each zoom, in both layouts, also in a subpatcher and in a second view of the same patcher.
+TEST_F(Gestures, WorkWhereverBoxesAreShown) {
+    enum place { alone, inside, again };
+    for (const double zoom : {0.25, 0.75, 1.0, 2.0})
+        for (const bool presentation : {false, true})
+            for (const place where : {alone, inside, again}) {
+                SCOPED_TRACE(std::to_string(zoom) + (presentation ? " presented " : " ") +
+                             std::to_string(where));
+                start(zoom, presentation, where == inside);
+                _patcherview* const other = where == again ? view : nullptr;
+                if (other) {
+                    view = show(p, 500, 400);
+                    patcherview_set_zoomfactor(view, zoom);
+                    patcherview_set_presentation(view, presentation);
+                    patcherview_set_locked(view, 0);
+                    view->gridsnap = view->objectsnap = 0;
+                }
+                const auto undone = [&](const char* name) {
+                    EXPECT_EQ(undo_name(), name);
+                    jpatchercontroller_undo(controller());
+                    EXPECT_EQ(place_of("a"), "100 100 50 20");
+                    EXPECT_EQ(place_of("b"), "200 200 50 20");
+                    EXPECT_EQ(boxes(), 3);
+                    EXPECT_EQ(cords(), 0);
+                    EXPECT_EQ(undo_name(), "");
+                };
+
+                drag_all_the_way(60, 60, 205, 205);
+                EXPECT_EQ(selected(), "ab");
+                if (other)
+                    EXPECT_TRUE(other->canvas->getSelection().empty()); // each view has its own
+                type(juce::KeyPress(juce::KeyPress::rightKey));
+                EXPECT_EQ(place_of("b"), "201 200 50 20");
+                undone("saveboxrects");
+
+                click(120, 110);
+                drag_all_the_way(120, 110, 160, 310, ctrl);
+                EXPECT_EQ(boxes(), 4);
+                undone("dup");
+
+                click(120, 110);
+                juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
+                drag_all_the_way(100, 120, 80, 150); // bottom left
+                _rect sized{};
+                jbox_get_rect_for_view(jpatcher_getboxfromid(p, "a"_sym), view, &sized);
+                EXPECT_NEAR(sized.x, 80, 1 / zoom); // a pixel
+                EXPECT_EQ(sized.x + sized.width, 150);
+                undone("Size Object");
+
+                if (!presentation) {
+                    pull(port(a, 1, true), port(b, 0, false));
+                    EXPECT_EQ(cords(), 1);
+                    undone("connect");
+                }
+
+                click(220, 210);
+                type(juce::KeyPress(juce::KeyPress::deleteKey));
+                EXPECT_EQ(place_of("b"), "gone");
+                jpatchercontroller_undo(controller());
+                EXPECT_EQ(place_of("b"), "200 200 50 20");
+            }
 }
 
 TEST_F(Gestures, TakeEverythingBackOnEscape) {
