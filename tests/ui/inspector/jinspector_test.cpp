@@ -26,6 +26,7 @@ struct sampler {
     double numbers[4];
     long whole;
     symbol* word;
+    atom any;
 };
 zubclass* s_sampler;
 
@@ -37,6 +38,7 @@ void* sampler_new(symbol*, long count, atom* atoms) {
     }
     x->box.firstin = &x->box.header;
     x->word = "word"_sym;
+    atom_setsym(&x->any, x->word);
     jbox_ready(&x->box);
     return x;
 }
@@ -89,6 +91,7 @@ void make_classes() {
                          .type = k.type,
                          .offset = !strcmp(k.type, "float64") ? (long)offsetof(sampler, numbers)
                                    : !strcmp(k.type, "long")  ? (long)offsetof(sampler, whole)
+                                   : !strcmp(k.type, "atom")  ? (long)offsetof(sampler, any)
                                                               : (long)offsetof(sampler, word),
                          .size = color ? 4 : 0,
                          .category = "Kinds",

@@ -206,8 +206,10 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     p = new_patcher();
     p->name = "song"_sym;
-    const Making making(p);
-    slider = new_box(p, "slider", R"({"parameter_enable": 1})");
+    {
+        const Making making(p);
+        slider = new_box(p, "slider", R"({"parameter_enable": 1})");
+    }
     _jpatcher* const bar = new_patcher();
     _jbox* const menu = new_box(bar, "toolbarsnapshotmenu", R"({"patching_rect": [0, 0, 90, 20]})");
     _patcherview* const shown = show(bar);
