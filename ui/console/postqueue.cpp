@@ -13,15 +13,29 @@ bool Postqueue::isFull() const {
     return (writePosition + 1) % size == readPosition;
 }
 
+// Others hold it for a moment only: sleeping would take longer.
+template <class Lock> static std::unique_lock<Lock> lock_soon(Lock& lock) {
+    std::unique_lock hold(lock, std::try_to_lock);
+    for (int i = 0; i < 1000 && !hold; ++i) {
+#ifdef __x86_64__
+        __builtin_ia32_pause();
+#endif
+        hold.try_lock();
+    }
+    if (!hold)
+        hold.lock();
+    return hold;
+}
+
 void Postqueue::add(Postrow* row) {
-    std::unique_lock hold(lock);
+    std::unique_lock hold = lock_soon(lock);
     if (!closed && !isFull()) {
         row->loop = loop;
         if (row->kind)
             ++errorcount;
         buffer[writePosition] = row;
         writePosition = (writePosition + 1) % size;
-        if (reader)
+        if (reader && !told.exchange(true))
             reader->rowsWait();
         return;
     }
@@ -46,6 +60,7 @@ void Postqueue::drop(void* poster, long kind) {
 }
 
 std::vector<Postrow*> Postqueue::take(long most) {
+    told = false; // what comes from now on may be too late for this time
     const size_t from = readPosition;
     const size_t count = std::min((size_t)most, (writePosition + size - from) % size);
     std::vector<Postrow*> rows(count);
@@ -75,6 +90,7 @@ void Postqueue::resize(long slots) {
 void Postqueue::setReader(Reader* next) {
     std::lock_guard hold(lock);
     reader = next;
+    told = false;
     if (reader && flooded)
         reader->rowsWereDropped();
     if (reader && !isEmpty())

@@ -51,6 +51,7 @@ private:
     Reader* reader = nullptr;
     object* loop = nullptr; // put into each row
     bool closed = false;
+    std::atomic<bool> told = false; // the reader knows that rows wait
     std::atomic<bool> flooded = false;
     std::pair<void*, uint64_t> dropped; // the object, and its serial
 };
