@@ -15,6 +15,10 @@
 static bool is_internal(const std::string& name) {
     if (name.find("test") != name.npos || name == "textbox" || name == "tinted")
         return true;
+#ifdef __SANITIZE_THREAD__
+    if (name == "loadmess") // a loop through it nests more calls than the sanitizer bears
+        return true;
+#endif
     for (const char* each : {"jbogus", "juibogus", "newobj", "newex", "jpatcher", "p", "patcher"})
         if (name == each)
             return true;
