@@ -243,11 +243,11 @@ long jmidifile_setinitialdelay(jmidifile* x, double delay) {
         if (list && list->getNumEvents() && list->getEventTime(0) == before)
             list->getEventPointer(0)->message.setTimeStamp(delay / 1000);
     for (int i = 0; x->contents->kept && first && i < x->contents->kept->getNumTracks(); ++i)
-        if (const Sequence* const track = x->contents->kept->getTrack(i);
-            track->getNumEvents() && track->getEventTime(0) == before) {
-            track->getEventPointer(0)->message.setTimeStamp(delay / 1000);
-            first = false;
-        }
+        for (const auto* const each : *x->contents->kept->getTrack(i))
+            if (first && !each->message.isMetaEvent() && each->message.getTimeStamp() == before) {
+                const_cast<MidiMessage&>(each->message).setTimeStamp(delay / 1000);
+                first = false;
+            }
     return KERR_NONE;
 }
 

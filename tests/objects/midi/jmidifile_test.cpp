@@ -117,6 +117,9 @@ TEST_F(MidiFiles, KeepTracksTemposAndTimes) {
     ASSERT_EQ(jmidifile_delayevents(x, 1000), 0);
     ASSERT_EQ(jmidifile_write(x, "late.mid", id(), 1), 0);
     EXPECT_EQ(read_back("late.mid"), events_of(x));
+    ASSERT_EQ(jmidifile_setinitialdelay(x, 500), 0);
+    ASSERT_EQ(jmidifile_write(x, "first.mid", id(), 1), 0);
+    EXPECT_EQ(read_back("first.mid"), events_of(x));
 
     // A file of one track, too, is split by channel, and nothing is lost.
     ASSERT_EQ(jmidifile_read(x, "one.mid", id()), 0);
