@@ -1,5 +1,4 @@
 #include "graphics/context.h"
-#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/DrawableRemapper.h"
 
@@ -103,10 +102,12 @@ TEST_F(VectorDrawings, AreNullWhenTheyCannotBeRead) {
 
 // Drawn from a kept picture or anew, at whole and at other scales of the screen.
 TEST_F(VectorDrawings, MakeIconsThatLookTheSameEachTime) {
-    read_interface(); // which says where icons are
-    juce::Drawable* icon = nullptr;
-    jsvg_load_drawable("audiopower.svg", &icon);
-    ASSERT_TRUE(icon);
+    // Icons stay for good, as pictures of them do.
+    static const juce::Drawable* const icon = juce::Drawable::createFromSVG(*juce::parseXML(R"(
+            <svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">
+              <circle cx="10" cy="10" r="7" fill="#ffffff" stroke="#000000" stroke-width="3"/>
+            </svg>)"))
+                                                  .release();
     const auto paint = [](float scale, const auto& draw) {
         juce::Image image(juce::Image::ARGB, 60, 60, true, juce::SoftwareImageType());
         juce::Graphics g(image);

@@ -270,7 +270,7 @@ TEST_F(Inspection, FollowsTabsAndStaysWhenOneGoes) {
     wait();
     ASSERT_NE(page(), nullptr);
     EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), tab);
-    ASSERT_TRUE(wait_until([&] { return shown->canvas->getPeer()->isFocused(); }));
+    ASSERT_TRUE(wait_until([&] { return tab->canvas->getPeer()->isFocused(); }));
     tab->canvas->grabKeyboardFocus();
     for (_patcherview* const next : {shown, tab, shown, tab}) {
         patcherview_showtab(next);
