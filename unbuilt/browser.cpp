@@ -1,3 +1,4 @@
+// The file browser: its database, snippets, and what is known about objects.
 #include "browser/filedatabase.h"
 #include "browser/objectcategories.h"
 #include "browser/refpages.h"
@@ -60,6 +61,8 @@ void favoritesave_initclass() {
 void objectsearch_initclass() {
 }
 void chooser_initclass() {
+}
+void obc_initclass() {
 }
 long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
     return 0;
