@@ -16,7 +16,6 @@
 constexpr char DEFAULT_NAME[] = "Zub 8 Preferences";
 
 long preferences_subpath(const char* name, t_pathid parent, long create, t_pathid* id) {
-    main_thread_only();
     *id = 0;
     if (!parent)
         return KERR_GENERIC;
@@ -26,7 +25,6 @@ long preferences_subpath(const char* name, t_pathid parent, long create, t_pathi
 }
 
 long preferences_path(const char* name, long create, t_pathid* id) {
-    main_thread_only();
     t_pathid support = 0;
     cocoa_utils_appsupportfolderpath(&support);
     if (!name || !*name)

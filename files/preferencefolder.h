@@ -1,7 +1,7 @@
 // The folder where modules keep their small files, and text preferences: files of messages that are
 // sent when they are read.
 //
-// Main thread.
+// Any thread may ask where folders are; all else is for the main thread.
 #pragma once
 
 #include "zub/binbuf.h"

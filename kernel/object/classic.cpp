@@ -1,6 +1,5 @@
 #include "kernel/object/classic.h"
 
-#include "kernel/checks.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
@@ -143,7 +142,6 @@ void* make_object(messlist** table, void (*define)(), bool box) {
 } // namespace
 
 void c_setup(messlist* constructor, symbol* name, short path, symbol* filename) {
-    main_thread_only();
     auto record = (installrecord*)sysmem_newptrclear(sizeof(installrecord));
     messlist* entries =
         record ? (messlist*)sysmem_newptr(entries_step * sizeof(messlist)) : nullptr;
@@ -198,7 +196,6 @@ void setup(messlist** table, method constructor, method free_function, long size
 }
 
 void c_new(symbol* name, method free_function, long size, short tiny, short noinlet) {
-    main_thread_only();
     installrecord* record = s_util_zub_install;
     if (!record)
         return;
@@ -222,7 +219,6 @@ void addmess(method function, const char* selector, int type, ...) {
 }
 
 void c_addmess(method function, symbol* selector, int type, ...) {
-    main_thread_only();
     messlist entry = {selector, function, {}};
     va_list more;
     va_start(more, type);
@@ -258,7 +254,6 @@ void alias(const char* name) {
 }
 
 void check_alias(const char* filename, const char* name) {
-    main_thread_only();
     if (!s_util_zub_install || !filename || !name || !strcmp(filename, name))
         return;
     symbol* stripped = strip_bundle_suffix(filename);
@@ -281,13 +276,11 @@ void class_noinlet(messlist* table) {
 }
 
 void class_setnoinlet(zubclass* c) {
-    main_thread_only();
     if (c)
         c->noinlet = 1;
 }
 
 void* c_install(messlist** table) {
-    main_thread_only();
     installrecord* record = s_util_zub_install;
     if (!record)
         return nullptr;
@@ -377,7 +370,6 @@ void* c_newobject(messlist* table) {
 }
 
 int box_class_register(zubclass* c) {
-    main_thread_only();
     if (!c)
         return KERR_INVALID_PTR;
     if (installrecord* record = s_util_zub_install) {
