@@ -126,48 +126,62 @@ static const char* const private_key =
     "57996e55e220673ea7c2881bfbee3f9b69a5c0adcbf69fdd5403cd67fc61026590b7169915bda031,"
     "ba260a768084db65247d613b775a472a4080397308a097e19d2e705c105b25048fdb9e593efa5b4b";
 
-// The first letter says what the rest is: the text itself, what is packed in it, a key for a good
-// text, or the JSON that was signed.
+static std::string signed_text(_dictionary* d) {
+    sysmem_handle const text = sysmem_newhandle(0);
+    must(!jcrypto_dictionarytosignedtext(private_key, d, text), "dictionaries can be signed");
+    const std::string result(*text, sysmem_handlesize(text));
+    sysmem_freehandle(text);
+    return result;
+}
+
+static std::string verified(const std::string& key, std::string_view text) {
+    _dictionary* d = nullptr;
+    jcrypto_signedtexttodictionary(key.c_str(), text.data(), (long)text.size(), &d);
+    const std::string result = d ? json_of(d) : "";
+    if (d)
+        object_free(d);
+    return result;
+}
+
+// The first letter says what the rest is: what is packed in the text, a key for a good text, JSON
+// to sign, or else the text itself. Signing takes long: only some of the texts get that far.
 void fuzz_signed(std::string_view given) {
     if (given.empty())
         return;
     const char kind = given[0];
-    given.remove_prefix(1);
-    std::string key = public_key;
-    sysmem_handle const text = sysmem_newhandle(0);
-    std::string expected;
+    const std::string_view rest = given.substr(1);
     if (kind == 'p') {
-        compression_compressjson(given.data(), (long)given.size(), text);
-    } else if (kind == 'k' || kind == 'j') {
-        void* d = parsed(kind == 'k' ? "{\"a\":1}" : given);
-        if (d && !object_classname_compare(d, gensym("dictionary"))) {
+        sysmem_handle const text = sysmem_newhandle(0);
+        compression_compressjson(rest.data(), (long)rest.size(), text);
+        verified(public_key, {*text, sysmem_handlesize(text)});
+        sysmem_freehandle(text);
+    } else if (kind == 'k') {
+        static const std::string good = [] {
+            void* const d = parsed("{\"a\":1}");
+            const std::string text = signed_text((_dictionary*)d);
             object_free(d);
-            d = nullptr;
+            return text;
+        }();
+        verified(std::string(rest), good);
+    } else if (kind == 'j' && given.size() % 16 == 0) {
+        void* const d = parsed(rest);
+        if (d && object_classname_compare(d, gensym("dictionary"))) {
+            const std::string json = json_of((_dictionary*)d);
+            if (!json.empty())
+                must_be(verified(public_key, signed_text((_dictionary*)d)), read_and_written(json));
         }
-        if (d && !jcrypto_dictionarytosignedtext(private_key, (_dictionary*)d, text))
-            expected = json_of((_dictionary*)d);
         if (d)
             object_free(d);
-        if (kind == 'k')
-            key = given;
     } else {
-        sysmem_resizehandle(text, given.size());
-        memcpy(*text, given.data(), given.size());
+        verified(public_key, given);
     }
-    _dictionary* d = nullptr;
-    jcrypto_signedtexttodictionary(key.c_str(), *text, (long)sysmem_handlesize(text), &d);
-    if (kind == 'j' && !expected.empty())
-        must(d && json_of(d) == expected, "a signed dictionary comes back");
-    if (d)
-        object_free(d);
-    sysmem_freehandle(text);
 }
 
 void fuzz_binarydata(std::string_view given) {
     const std::string text(given);
     char* letters;
     const long count = strtol(text.c_str(), &letters, 10);
-    if (count > 1 << 30) // the system may give it, but the fuzzer takes it for a fault
+    if (count > 1 << 24) // costs the system nothing, but the sanitizer much time
         return;
     atom atoms[3] = {};
     atom_setlong(atoms, count);
