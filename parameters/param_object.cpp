@@ -142,8 +142,10 @@ param_object* param_object_new(void* owner) {
     auto* const p = owner ? (param_object*)object_alloc(s_param_object_class) : nullptr;
     if (!p)
         return nullptr;
-    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal())
+    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal()) {
         object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
+        p->clocks = s;
+    }
     p->owner = owner;
     p->type_enable = 1;
     p->index = -1;

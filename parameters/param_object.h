@@ -12,6 +12,7 @@
 #include "kernel/codecs/parametersyms.h"
 #include "kernel/containers/wordlock.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -151,6 +152,7 @@ struct param_object {
     int8_t invisible;
     shared_number<double> held;      // handed to the owner last
     shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
+    uint32_t newer;                  // and another thread has stored one since
     int8_t naming;                   // the box gets its scripting name from here
     param_ramp automation;
     param_ramp modulation;
@@ -188,6 +190,7 @@ struct param_object {
     int8_t orphaned;        // the hub counts it among those without an owner
     method getvalueof;      // the owner's, as the next one
     method setvalueof;
+    scheduler* clocks; // of a patcher that has its own; else null
 };
 
 inline bool is_numeric(const param_object* p) {
@@ -229,16 +232,33 @@ struct param_setting {
 };
 param_setting param_object_setting(const void* p);
 
-// For as long as it lives. The last two states can't be begun with param_begin_setting_state.
+// What this thread does with the parameter for as long as it lives: an event context, here as each
+// change of a value needs one. The steps of a change hand it on, and nobody searches the contexts
+// again. The last two states can't be begun with param_begin_setting_state.
 class SettingState {
 public:
-    SettingState(void* p, long state, bool notify);
+    SettingState(void* p, long state, bool notify)
+        : context{context_class, word(state, notify), nullptr, p, 0, nullptr, 1} {
+        context.previous = eventcontext_set(&context);
+    }
+    SettingState(void* p, param_setting s) : SettingState(p, s.state, s.notify) {}
     ~SettingState() { eventcontext_set(context.previous); }
-    void become(long state); // another one from here on
     SettingState(const SettingState&) = delete;
 
+    long state() const { return (long)(context.variant & 0xffff) - (long)first_state; }
+    bool notifies() const { return context.variant & notice; }
+    void become(long state) { context.variant = word(state, notifies()); } // from here on
+
+    // Class, then state and notice in one word.
+    static constexpr uint64_t context_class = 9;
+    static constexpr uint64_t first_state = 0x900;
+    static constexpr uint64_t notice = 0x10000000;
+    static uint64_t word(long state, bool notify) {
+        return (first_state + (uint64_t)state) | (notify ? notice : 0);
+    }
+
 private:
-    eventcontext context; // here, as several are open at each change of a value
+    eventcontext context;
 };
 
 // Whether this thread is handing the owner its value, so that what the owner says is no news.
@@ -263,14 +283,71 @@ long param_plugdevice_is_Rondo(void* device);
 
 // --- Values
 
-double param_object_parameter_do_mmin_get(const param_object* p); // the real range
-double param_object_parameter_do_mmax_get(const param_object* p);
-double param_object_clip_and_step(const param_object* p, double linear);
-double param_object_linear2real(const param_object* p, double linear);
-double param_object_real2linear(const param_object* p, double real);
-double param_object_distance2real(const param_object* p, double distance);
-double param_object_real2distance(const param_object* p, double real);
-double param_object_linear2distance(const param_object* p, double linear);
+// The three forms: real, linear and the distance from the minimum. A range without a width has one
+// value, its minimum, whose distance is 0. What is no number counts as the minimum, and an exponent
+// that bends nothing as 1.
+
+inline double param_object_parameter_do_mmin_get(const param_object* p) { // of the real range
+    return p->type == PARAMETER_TYPE_ENUM ? 0 : p->mmin;
+}
+
+inline double param_object_parameter_do_mmax_get(const param_object* p) {
+    return p->type != PARAMETER_TYPE_ENUM ? p->mmax
+           : p->enumcount > 0             ? (double)(p->enumcount - 1)
+                                          : 0;
+}
+
+inline double clip_value(double x, double a, double b) {
+    return !(x > a) ? a : x >= b ? b : x;
+}
+
+double param_object_bend(const param_object* p, double within, bool toreal);
+
+inline double param_object_linear2real(const param_object* p, double linear) {
+    const double x = clip_value(linear, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->exponent == 1 ? x : param_object_bend(p, x, true);
+}
+
+inline double param_object_real2linear(const param_object* p, double real) {
+    const double x = clip_value(real, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->exponent == 1 ? x : param_object_bend(p, x, false);
+}
+
+inline double param_object_distance2real(const param_object* p, double distance) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p);
+    const double real = param_object_linear2real(p, (b - a) * clip_value(distance, 0, 1) + a);
+    return p->type == PARAMETER_TYPE_FLOAT ? real : round_away(real);
+}
+
+// Goes by the real form when that has to be whole.
+inline double param_object_distance2linear(const param_object* p, double distance) {
+    if (p->type != PARAMETER_TYPE_FLOAT)
+        return param_object_real2linear(p, param_object_distance2real(p, distance));
+    return (p->mmax - p->mmin) * clip_value(distance, 0, 1) + p->mmin;
+}
+
+inline double param_object_linear2distance(const param_object* p, double linear) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p);
+    return a == b ? 0 : clip_value((linear - a) / (b - a), 0, 1);
+}
+
+inline double param_object_real2distance(const param_object* p, double real) {
+    return param_object_linear2distance(p, param_object_real2linear(p, real));
+}
+
+double param_object_step(const param_object* p, double within);
+
+inline double param_object_clip_and_step(const param_object* p, double linear) {
+    if (!is_numeric(p))
+        return linear;
+    const double x = clip_value(linear, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->steps < 2 ? x : param_object_step(p, x);
+}
 
 void param_object_parameter_setliveval(param_object* p, double linear);
 long param_object_parameter_liveval_setter(param_object* p, double linear);
@@ -342,6 +419,8 @@ void param_datatimers_init();
 void param_object_tick(param_object* p, long force, double now);
 void param_object_tick_finish(param_object* p, double now);
 void param_object_defer_set(param_object* p, const int8_t* data);
+void param_object_output_after(param_object* p, double delay, const int8_t* data);
+void param_object_cancel_output(param_object* p);
 long param_object_automate(param_object* p, void* record);
 long param_object_modulate(param_object* p, void* record);
 void param_object_rondo_gesture_begin(param_object* p);
@@ -349,15 +428,26 @@ void param_object_freetimers(param_object* p);
 }
 
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);
-void param_ramp_put(param_ramp* r, double value);   // it is there at once
+void param_ramp_jump(param_ramp* r, double value);  // out of a ramp that runs
 bool param_ramp_advance(param_ramp* r, double now); // whether it moved
 inline bool param_ramp_runs(const param_ramp* r) {
     return r->increment != 0;
 }
+// It is there at once. A ramp that begins just now goes on to its own target.
+inline void param_ramp_put(param_ramp* r, double value) {
+    if (param_ramp_runs(r))
+        param_ramp_jump(r, value);
+    else
+        r->value = value;
+}
 
-// The same as their namesakes above, for those who know what their thread is doing.
-void tick_parameter(param_object* p, bool force, double now, param_setting setting);
-void set_parameter(param_object* p, double linear, param_setting setting);
+// The same as their namesakes above, in a state that is open already. The caller watches the
+// parameter.
+void param_object_tick(param_object* p, long force, double now, SettingState& state,
+                       const ObjectWatch& alive);
+// At once, and as it comes from the owner or from users.
+void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
+                                       const ObjectWatch& alive);
 
 // Atoms that can be kept: the array owns what they hold. Null when memory runs out.
 _atomarray* keep_atoms(long count, const atom* atoms);
