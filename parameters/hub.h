@@ -160,6 +160,7 @@ void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* pred
 void param_hub_nameless(param_hub* hub, param_object* p); // its name was taken away
 void param_hub_forget(param_hub* hub, param_object* p);
 void param_hub_heard(param_hub* hub, param_object* p, symbol* message, void* data);
+void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute);
 
 void param_hub_gather(param_hub* hub, long keep);
 void param_hub_swap_data(param_hub* hub);

@@ -206,6 +206,7 @@ void param_object_init() {
     zubclass* const c =
         class_new("param_object", (method)param_object_new, (method)param_object_free,
                   sizeof(param_object), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(param_object, obex));
     class_addcalls(c, {
                           {"notify", (method)param_object_notify},
                           {"param_automate", (method)param_object_automate},

@@ -107,90 +107,98 @@ struct param_ramp {
     double remaining; // milliseconds
 };
 
+// What each change of a value needs comes first, then what loading needs: a patcher has thousands
+// of parameters, and the memory of their records takes longer than the work.
 struct param_object {
     object ob;
+    void* obex;
     void* owner; // null once it was freed
-    int8_t enabled;
     int32_t type;
-    int8_t type_enable; // 0 and 3: fixed by the object; 1 and 2: for the user to choose
-    int64_t order;
-    int64_t index; // for the host, or -1
-    int8_t linknames;
-    symbol* longname;
-    symbol* shortname;
+    int8_t enabled;
+    int8_t registered;
+    int8_t invisible;
+    int8_t defer;   // the owner gets its values on the main thread
+    param_hub* hub; // that holds it
+
     double mmin;
     double mmax;
-    atom* enumeration; // symbols
+    double exponent;
+    int64_t steps;
     int64_t enumcount;
+    shared_number<double> liveval;
+    shared_number<double> held; // handed to the owner last
+    int64_t index;              // for the host, or -1
+
+    param_ramp automation;
+    shared_number<double> lastoutput; // when the owner got a value
+    double speedlim;                  // milliseconds between two values that the owner gets
+
+    shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
+    uint32_t newer;                  // and another thread has stored one since
+    void* valueof;                   // the owner's attribute
+    method getvalueof;               // the owner's, as the next one
+    method setvalueof;
+    scheduler* clocks;     // of a patcher that has its own; else null
+    dataclock* speedclock; // made at first use
+    int32_t modmode;
+    int32_t bogus;
+    shared_number<int8_t> pending; // the value moved, and the owner doesn't have it yet
+    shared_number<int8_t> gesture;
+    shared_number<int8_t> restoreallowed;
+    std::atomic<int8_t> devicecached;
+    int8_t readonly; // lies in a subpatcher with a file of its own
+    uint8_t listed;  // in which data records of the hub it stands: a bit for each
+    uint8_t skipped; // the last gathering gave it no index
+    int8_t marked;   // in the hub's list of changes
+
+    symbol* longname;
+    symbol* shortname;
+    symbol* oldname;      // before the change that nobody knows yet
+    symbol* registryname; // of the registry that holds it, or the empty symbol
+    symbol* registeredas; // its name there; or null
+    _jpatcher* patcher;   // it is attached to
+    _atomarray* initial;
+    int64_t order;
+
+    param_ramp modulation;
+    std::atomic<void*> plugdevice;  // asked for once, by any thread
+    shared_number<int64_t> clients; // that follow the automation
+    dataqelem* deferqueue;          // made at first use
+    int8_t type_enable;             // 0 and 3: fixed by the object; 1 and 2: for the user to choose
+    int8_t initial_enable;
+    int8_t linknames;
+    int8_t focus;
+    int8_t naming; // the box gets its scripting name from here
+    int8_t dirty;
+    int8_t filedecoding; // the end of a restore leaves the file alone
+    int8_t noblobcache;
+    int8_t orphaned;   // the hub counts it among those without an owner
+    atom* enumeration; // symbols
     atom* icons;
     int64_t iconcount;
     double lmin; // on the linear scale, as the value
     double lmax;
-    shared_number<double> liveval;
     wordlock valuelock; // guards the next one, for as long as it takes to exchange or copy it
     _atomarray* value;  // of parameters that are stored but not automated
-    int32_t modmode;
     double modmin;
     double modmax;
-    int8_t initial_enable;
-    _atomarray* initial;
     int32_t unitstyle;
-    double exponent;
-    int64_t steps;
-    double speedlim; // milliseconds between two values that the owner gets
-    int8_t defer;    // the owner gets them on the main thread
+    int32_t automation_state;
+    int32_t learning_mode;
     symbol* units;
     symbol* info;
-    _jpatcher* patcher;   // it is attached to
-    symbol* registryname; // of the registry that holds it, or the empty symbol
-    symbol* registeredas; // its name there; or null
-    int32_t bogus;
-    char text[256];
-    int8_t registered;
-    int8_t focus;
     symbol* annotation_name;
-    int8_t invisible;
-    shared_number<double> held;      // handed to the owner last
-    shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
-    uint32_t newer;                  // and another thread has stored one since
-    int8_t naming;                   // the box gets its scripting name from here
-    param_ramp automation;
-    param_ramp modulation;
-    int32_t automation_state;
-    shared_number<int8_t> pending; // the value moved, and the owner doesn't have it yet
-    int8_t dirty;
     symbol* assignment_midi;
     symbol* assignment_key;
     symbol* assignment_macro;
     int64_t mapping_index;
-    int32_t learning_mode;
     symbol* fileref_path;
     symbol* fileref_displaypath;
     symbol* fileref_displayname;
-    int8_t filedecoding; // the end of a restore leaves the file alone
-    symbol* deadpath;    // of the owner's box when it was freed
-    _atomarray* cached;  // the value then
-    int8_t readonly;     // lies in a subpatcher with a file of its own
-    shared_number<int8_t> gesture;
-    shared_number<double> lastoutput; // when the owner got a value
-    dataclock* speedclock;            // made at first use, as the next one
-    dataqelem* deferqueue;
-    shared_number<int64_t> clients; // that follow the automation
-    shared_number<int8_t> restoreallowed;
-    int8_t noblobcache;
-    param_hub* hub;                // that holds it
-    std::atomic<void*> plugdevice; // asked for once, by any thread
-    std::atomic<int8_t> devicecached;
-    void* valueof;          // the owner's attribute
-    uint8_t listed;         // in which data records of the hub it stands: a bit for each
-    uint8_t skipped;        // the last gathering gave it no index
-    int8_t marked;          // in the hub's list of changes
+    symbol* deadpath;       // of the owner's box when it was freed
+    _atomarray* cached;     // the value then
     _dictionary* overrides; // settings that differ from those in the subpatcher's file
-    symbol* oldname;        // before the change that nobody knows yet
-    int8_t orphaned;        // the hub counts it among those without an owner
-    method getvalueof;      // the owner's, as the next one
-    method setvalueof;
-    scheduler* clocks; // of a patcher that has its own; else null
+    char text[256];
 };
 
 inline bool is_numeric(const param_object* p) {
@@ -399,6 +407,7 @@ long param_object_parameter_note2num(const char* text);
 // --- Names and places: see registration.cpp
 
 void param_object_loadfn(param_object* p);
+void param_object_forgetplace(); // of those that load: a hub goes, or a patch has run
 void param_object_bogusify(param_object* p, void* owner);
 void param_object_forget(param_object* p); // leaves its registry
 void param_object_copy(const param_object* from, param_object* to);
