@@ -172,6 +172,7 @@ void fileformat_init() {
         {".help", "TEXT", FILEFORMAT_KEEP_SUFFIX, "", "helpfile"},
         {".zubpat", "JSON", 0, "Zub 5 patcher", "patcher"},
         {".zubhelp", "JSON", FILEFORMAT_KEEP_SUFFIX, "Zub 5 help file", "helpfile"},
+        {".zubsnip", "mSnp", 0, "Zub snippet", "snippetfile"},
         {".strings", "TEXT", 0, "", "stringsfile"},
         {".kdev", "kdev", 0, "Zub for Rondo device", "zubforrondo"},
         {".zubsnap", "zb@s", 0, "Zub Snapshot", "zubsnapshot"},

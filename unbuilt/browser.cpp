@@ -2,7 +2,6 @@
 #include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
-#include "browser/snippets.h"
 #include "patcher/startupclasses.h"
 
 extern "C" {
@@ -60,19 +59,5 @@ void favoritesave_initclass() {
 void objectsearch_initclass() {
 }
 void chooser_initclass() {
-}
-long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
-    return 0;
-}
-long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
-    return 0;
-}
-long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
-    return 0;
-}
-void jpatcher_drag_url(void*, _jdrag*, long) {
-}
-long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
-    return 0;
 }
 }
