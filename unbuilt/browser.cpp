@@ -1,3 +1,4 @@
+// The file browser: its database, snippets, and what is known about objects.
 #include "browser/filedatabase.h"
 #include "browser/objectcategories.h"
 #include "browser/refpages.h"
@@ -59,5 +60,7 @@ void favoritesave_initclass() {
 void objectsearch_initclass() {
 }
 void chooser_initclass() {
+}
+void obc_initclass() {
 }
 }

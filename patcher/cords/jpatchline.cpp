@@ -333,6 +333,7 @@ void jpatchline_updateoutletnum(_jpatchline* line, long notify) {
 }
 
 long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {
+    main_thread_only();
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (line->disabled != 0))
         return KERR_NONE;

@@ -167,6 +167,7 @@ void jpatchline_addpaintmethod(const char* type, void (*paint)(_jpatchline*, obj
 }
 
 void jpatchline_initpaintmethod(_jpatchline* line) {
+    main_thread_only();
     symbol* type = jpatchline_gettype(line);
     if (!type)
         type = line->defpaintmethod;
