@@ -1,5 +1,6 @@
 #include "engine.h"
 
+#include "answers.h"
 #include "hosttime.h"
 #include "mixer.h"
 #include "pulse.h"
@@ -13,7 +14,6 @@
 #include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -147,6 +147,14 @@ void Engine::stop() {
         playing = std::move(coming);
     current = playing.get();
     mixer_silence();
+    dirty = true;
+    compile();
+}
+
+// No queue element runs any more, and plug-ins have to go before their code does.
+void Engine::end() {
+    stop();
+    pulse_end();
     dirty = true;
     compile();
 }
@@ -321,28 +329,6 @@ namespace {
 
 zubclass* s_class;
 
-long give(long* count, atom** atoms, const atom& value) {
-    if (!*count || !*atoms)
-        *atoms = (atom*)sysmem_newptr(sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = 1;
-    **atoms = value;
-    return KERR_NONE;
-}
-
-atom to_atom(long value) {
-    atom a{};
-    atom_setlong(&a, value);
-    return a;
-}
-
-atom to_atom(symbol* value) {
-    atom a{};
-    atom_setsym(&a, value ? value : gensym(""));
-    return a;
-}
-
 void dsp_getsr(void*, double* rate) {
     *rate = engine().getRate();
 }
@@ -357,78 +343,76 @@ void dsp_render(void*, double** channels, long count, long frames) {
 }
 
 long dsp_getstate(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom((long)mixer_getpower()));
+    return give_atoms(count, atoms, {to_atom((long)mixer_getpower())});
+}
+
+// Attributes are set on any thread.
+template <void (*set)(const atom&)> long set_on_main(void* x, void*, long count, atom* atoms) {
+    const atom none{};
+    defer(
+        x, (method) + [](void*, symbol*, long, atom* value) { set(*value); }, nullptr, 1,
+        count ? atoms : &none);
+    return KERR_NONE;
 }
 
 // 0 at the end of the program, too, whose clocks have to stop now.
-long dsp_setstate(void*, void*, long count, atom* atoms) {
-    const bool on = count && atom_getlong(atoms);
-    mixer_setpower(on);
-    if (!on)
+void set_state(const atom& value) {
+    mixer_setpower(atom_getlong(&value));
+    if (!mixer_getpower())
         engine().stop();
-    return KERR_NONE;
 }
 
 long dsp_getclock(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom((long)engine().getAudioClock()));
+    return give_atoms(count, atoms, {to_atom((long)engine().getAudioClock())});
 }
 
-long dsp_setclock(void*, void*, long count, atom* atoms) {
-    engine().setAudioClock(count && atom_getlong(atoms));
-    return KERR_NONE;
+void set_clock(const atom& value) {
+    engine().setAudioClock(atom_getlong(&value));
 }
 
 // The device's settings, which the preferences hold, too.
 
 template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom(engine().getSettings().*place));
+    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <symbol* DeviceSettings::*place> long set_name(void*, void*, long count, atom* atoms) {
-    symbol* const name = count ? atom_getsym(atoms) : gensym("");
+template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
+    symbol* const name = atom_getsym(&value);
     symbol*& setting = engine().getSettings().*place;
     symbol* const wanted = *name->name ? name : nullptr;
     if (std::exchange(setting, wanted) != wanted)
         engine().settingsChanged();
-    return KERR_NONE;
 }
 
 template <long DeviceSettings::*place> long get_number(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom(engine().getSettings().*place));
+    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <long DeviceSettings::*place> long set_number(void*, void*, long count, atom* atoms) {
-    const long wanted = count ? std::clamp<long>(atom_getlong(atoms), 0, 1'000'000) : 0;
+template <long DeviceSettings::*place> void set_number(const atom& value) {
+    const long wanted = std::clamp<long>(atom_getlong(&value), 0, 1'000'000);
     if (std::exchange(engine().getSettings().*place, wanted) != wanted)
         engine().settingsChanged();
-    return KERR_NONE;
 }
 
 // What there is to choose from is looked up when somebody asks: that takes a while.
-long give_names(long* count, atom** atoms, std::vector<symbol*> names) {
-    names.insert(names.begin(), gensym(""));
-    const long room = *count && *atoms ? *count : 0;
-    if (!room)
-        *atoms = (atom*)sysmem_newptr(names.size() * sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = room ? std::min(room, (long)names.size()) : (long)names.size();
-    for (long i = 0; i < *count; ++i)
-        atom_setsym(*atoms + i, names[i]);
-    return KERR_NONE;
+long give_names(long* count, atom** atoms, const std::vector<symbol*>& names) {
+    std::vector<atom> all{to_atom(gensym(""))};
+    for (symbol* const each : names)
+        all.push_back(to_atom(each));
+    return give_atoms(count, atoms, all);
 }
 
 long get_drivers(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::types();
     all.push_back(gensym("None"));
-    return give_names(count, atoms, std::move(all));
+    return give_names(count, atoms, all);
 }
 
 long get_outputs(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::names(engine().getSettings().driver);
     if (!all.empty())
         all.erase(all.begin()); // "None"
-    return give_names(count, atoms, std::move(all));
+    return give_names(count, atoms, all);
 }
 
 const struct {
@@ -436,17 +420,18 @@ const struct {
     method get, set, choices;
 } s_settings[] = {
     {"driver", "audiodriver", "symbol", "Driver", "enum", (method)get_name<&DeviceSettings::driver>,
-     (method)set_name<&DeviceSettings::driver>, (method)get_drivers},
+     (method)set_on_main<set_name<&DeviceSettings::driver>>, (method)get_drivers},
     {"output", "audiooutput", "symbol", "Output Device", "enum",
-     (method)get_name<&DeviceSettings::output>, (method)set_name<&DeviceSettings::output>,
-     (method)get_outputs},
+     (method)get_name<&DeviceSettings::output>,
+     (method)set_on_main<set_name<&DeviceSettings::output>>, (method)get_outputs},
     {"samplerate", "audiosamplerate", "long", "Sampling Rate (0: Automatic)", nullptr,
-     (method)get_number<&DeviceSettings::rate>, (method)set_number<&DeviceSettings::rate>, nullptr},
+     (method)get_number<&DeviceSettings::rate>,
+     (method)set_on_main<set_number<&DeviceSettings::rate>>, nullptr},
     {"vectorsize", "audiovectorsize", "long", "Samples in a Block (0: Automatic)", nullptr,
-     (method)get_number<&DeviceSettings::frames>, (method)set_number<&DeviceSettings::frames>,
-     nullptr},
+     (method)get_number<&DeviceSettings::frames>,
+     (method)set_on_main<set_number<&DeviceSettings::frames>>, nullptr},
     {"audioclock", "audioclock", "long", "Clocks Follow the Audio Device", "onoff",
-     (method)dsp_getclock, (method)dsp_setclock, nullptr},
+     (method)dsp_getclock, (method)set_on_main<set_clock>, nullptr},
 };
 
 } // namespace
@@ -458,7 +443,7 @@ void engine_initclass() {
     class_addmethod(c, (method)dsp_render, "render", ATYPE_CANT, 0);
     class_addmethod(c, (method)dsp_status, "status", 0);
     class_addattr(c, attribute_new("attr_dspstate", gensym("long"), 0, (method)dsp_getstate,
-                                   (method)dsp_setstate));
+                                   (method)set_on_main<set_state>));
     for (const auto& each : s_settings)
         class_addattr(c, attribute_new(each.name, gensym(each.type), 0, each.get, each.set));
     class_register(gensym("nobox"), c);

@@ -1,8 +1,10 @@
 // vst~: an audio plug-in, named in its argument. Signals go in and come out on the left; the other
 // outlets tell parameters that were changed in the plug-in, and its MIDI.
+#include "answers.h"
 #include "classes.h"
 #include "engine.h"
 #include "hosttime.h"
+#include "mixer.h"
 #include "pulse.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -13,16 +15,20 @@
 #include "zub/dictionary_files.h"
 #include "zub/filedialog.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -32,9 +38,76 @@ namespace {
 
 constexpr long queue_size = 1024;
 
+using Event = std::array<uint8_t, 4>; // up to three bytes of MIDI
+
+// MIDI on its way to a plug-in. While that is switched off, notes pass unheard; but the ends of
+// those that it still holds wait for it, and so does what changes the sound of the next ones.
+class Incoming {
+public:
+    ~Incoming() {
+        if (queue)
+            lockfreequeue_free(queue);
+    }
+    void send(const Event& event, bool on);
+    void goOn();
+
+    lockfreequeue* const queue = lockfreequeue_new(queue_size, sizeof(Event)); // read when it plays
+    std::atomic<bool> waits{false};
+
+private:
+    void keep(const Event& event);
+    void flush();
+
+    std::mutex lock; // guards the members below, and the writing end of the queue
+    std::vector<Event> waiting;
+    std::bitset<16 * 128> held; // keys of all channels
+};
+
+void Incoming::send(const Event& event, bool on) {
+    const int kind = event[0] & 0xf0;
+    const bool note = kind == 0x80 || kind == 0x90, begins = kind == 0x90 && event[2];
+    const size_t key = (event[0] & 15) * 128 + (event[1] & 127);
+    const std::lock_guard hold(lock);
+    if (on) {
+        flush();
+        lockfreequeue_push(queue, event.data());
+    } else if (note ? !begins && held[key] : kind >= 0xb0 && kind <= 0xe0) {
+        keep(event);
+    }
+    if (note)
+        held[key] = begins && (on || held[key]);
+}
+
+// Of a controller only the last value counts, unless the others tell what it means.
+void Incoming::keep(const Event& event) {
+    const int kind = event[0] & 0xf0, number = event[1];
+    const bool part =
+        kind == 0xb0 && (number == 6 || number == 38 || (number >= 96 && number < 102));
+    if (kind >= 0xb0 && !part)
+        std::erase_if(waiting, [&](const Event& each) {
+            return each[0] == event[0] && (kind != 0xb0 || each[1] == number);
+        });
+    if ((long)waiting.size() < queue_size)
+        waiting.push_back(event);
+    waits = true;
+}
+
+void Incoming::flush() {
+    for (const Event& each : waiting)
+        lockfreequeue_push(queue, each.data());
+    waiting.clear();
+    waits = false;
+}
+
+void Incoming::goOn() {
+    const std::lock_guard hold(lock);
+    flush();
+}
+
 // Belongs to what sounds, and answers the plug-in when the box is long gone.
 struct pluginowner {
     object ob;
+    object* box;          // the main thread's; null once that has another plug-in, or is gone
     itm_syncrecord* time; // filled for each block that asks
     std::atomic<float>* values;
     std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
@@ -53,8 +126,8 @@ void free_objects(void*, symbol*, long count, atom* atoms) {
 struct Plugin {
     void* wrapper = nullptr;
     pluginowner* owner = nullptr;
-    lockfreequeue *midiin = nullptr, *midiout = nullptr;
-    std::mutex sends; // guards the writing end of midiin, which the audio thread reads
+    Incoming midiin;
+    lockfreequeue* midiout = nullptr;
     audioplugin_perform64 perform64 = nullptr;
     audioplugin_perform perform = nullptr;
     void* receiver = nullptr; // of both
@@ -71,9 +144,8 @@ struct Plugin {
             if (each)
                 atom_setobj(objects + count++, each);
         defer(nullptr, (method)free_objects, nullptr, count, objects);
-        for (lockfreequeue* const queue : {midiin, midiout})
-            if (queue)
-                lockfreequeue_free(queue);
+        if (midiout)
+            lockfreequeue_free(midiout);
     }
 };
 
@@ -81,6 +153,7 @@ struct vst {
     object ob;
     signalnode* signal;
     std::shared_ptr<Plugin>* plugin;
+    std::shared_ptr<Bus>* bus; // of its patcher, once it is known
     outlet *parameters, *midi;
     struct clock* clock;
     std::atomic<bool> told; // the clock is set
@@ -104,6 +177,21 @@ void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
 }
 
 void owner_processorchanged(pluginowner*) {
+}
+
+// Whoever closes the patcher now is asked whether to save it.
+void owner_edited(pluginowner* x) {
+    defer(
+        x,
+        (method) +
+            [](pluginowner* self, symbol*, long, atom*) {
+                void* patcher = nullptr;
+                if (self->box)
+                    object_obex_lookup(self->box, gensym("#P"), &patcher);
+                if (patcher)
+                    jpatcher_set_dirty(patcher, 1);
+            },
+        nullptr, 0, nullptr);
 }
 
 void owner_timeupdate(pluginowner* x, itm_syncrecord** record) {
@@ -130,7 +218,7 @@ void run_plugin(void* state, const signal_block* b) {
             if (c >= 2 || c >= p.ins)
                 std::fill_n(places[c], b->frames, 0.0);
         }
-        p.perform64(p.receiver, places, p.channels, b->frames, p.midiin, p.midiout);
+        p.perform64(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
     } else {
         float* places[most_channels];
         for (int c = 0; c < p.channels; ++c) {
@@ -138,7 +226,7 @@ void run_plugin(void* state, const signal_block* b) {
             for (long i = 0; i < b->frames; ++i)
                 places[c][i] = c < 2 && c < p.ins ? (float)b->out[c][i] : 0;
         }
-        p.perform(p.receiver, places, p.channels, b->frames, p.midiin, p.midiout);
+        p.perform(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
         for (int c = 0; c < 2; ++c)
             std::copy_n(places[c], b->frames, b->out[c]);
     }
@@ -239,9 +327,8 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
     }
     auto made = std::make_shared<Plugin>();
     made->owner = (pluginowner*)object_alloc(s_owner_class);
-    made->midiin = lockfreequeue_new(queue_size, 4);
-    made->midiout = lockfreequeue_new(queue_size, 4);
-    if (!made->owner || !made->midiin || !made->midiout)
+    made->midiout = lockfreequeue_new(queue_size, sizeof(Event));
+    if (!made->owner || !made->midiin.queue || !made->midiout)
         return nullptr;
     made->owner->time = new itm_syncrecord{};
     const std::string title = std::filesystem::path(file).filename().string();
@@ -271,19 +358,42 @@ void set_state(vst* x) {
     if (!p || !x->state)
         return;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
+    p->owner->changed = false; // a patcher that opens tells nobody how it was
+    std::fill_n(p->owner->changes, p->owner->count, false);
     object_free(x->state);
     x->state = nullptr;
 }
 
-std::mutex s_replacing; // guards the pointers to plug-ins, which the main thread changes
+std::mutex s_replacing; // guards the shared pointers of vst~, which the main thread changes
 
 std::shared_ptr<Plugin> current(const vst* x) {
     const std::lock_guard hold(s_replacing);
     return *x->plugin;
 }
 
-void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
+bool is_on(const vst* x) {
+    const std::lock_guard hold(s_replacing);
+    return *x->bus && (*x->bus)->on;
+}
+
+// Main thread. An object doesn't know its patcher before it is finished.
+void find_bus(vst* x) {
+    if (*x->bus)
+        return;
+    std::shared_ptr<Bus> found = mixer_busof(x);
+    const std::lock_guard hold(s_replacing);
+    x->bus->swap(found);
+}
+
+// Before it gets another plug-in or goes.
+void let_go(vst* x) {
     pulse_remove(x);
+    if (Plugin* const p = plugin_of(x))
+        p->owner->box = nullptr;
+}
+
+void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
+    let_go(x);
     {
         const std::lock_guard hold(s_replacing);
         x->plugin->swap(next);
@@ -292,7 +402,9 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     run(x);
     pulse_add(x, [](void* object) {
         auto* const self = (vst*)object;
-        const Plugin* const p = plugin_of(self);
+        Plugin* const p = plugin_of(self);
+        if (p->midiin.waits && is_on(self))
+            p->midiin.goOn();
         if ((p->owner->changed || p->midiout->written != p->midiout->read) &&
             !self->told.exchange(true))
             clock_fdelay(self->clock, 0);
@@ -314,6 +426,7 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
     x->name = name;
     set_plugin(x, std::move(next));
     set_state(x);
+    plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
 }
 
 // --- Messages
@@ -363,7 +476,11 @@ template <void (*act)(vst*, Plugin&, long, atom*)> void on_main(vst* x, symbol*,
 }
 
 void open_editor(vst*, Plugin& p, long, atom*) {
-    object_method(p.wrapper, gensym("openeditor"), 0L, 100L, 100L);
+    object_method(p.wrapper, gensym("openeditor"), 0L, 0L, 0L); // stays where it is, if it is open
+}
+
+void vst_dblclick(vst* x) {
+    on_main<open_editor>(x, nullptr, 0, nullptr);
 }
 
 void close_editor(vst*, Plugin& p, long, atom*) {
@@ -426,14 +543,16 @@ void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
     const std::shared_ptr<Plugin> p = current(x);
     if (!p || count < 1 || count > 3)
         return;
-    uint8_t event[4] = {};
+    Event event{};
     for (long i = 0; i < count; ++i)
         event[i] = (uint8_t)atom_getlong(atoms + i);
-    const std::lock_guard hold(p->sends);
-    lockfreequeue_push(p->midiin, event);
+    if (systhread_ismainthread())
+        find_bus(x);
+    p->midiin.send(event, is_on(x));
 }
 
 void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
+    find_bus(x);
     if (Plugin* const p = plugin_of(x))
         prepare(*p);
 }
@@ -441,9 +560,7 @@ void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
 // --- What is saved
 
 long get_name(vst* x, void*, long* count, atom** atoms) {
-    atom a{};
-    atom_setsym(&a, x->name ? x->name : gensym(""));
-    return give_atom(count, atoms, a);
+    return give_atoms(count, atoms, {to_atom(x->name)});
 }
 
 long set_name(vst* x, void*, long count, atom* atoms) {
@@ -468,7 +585,7 @@ long get_state(vst* x, void*, long* count, atom** atoms) {
     }
     atom a{};
     atom_setobj(&a, plugin_of(x) ? x->answered : x->state);
-    return give_atom(count, atoms, a);
+    return give_atoms(count, atoms, {a});
 }
 
 long save_state(vst* x, void*, long count, atom* atoms) {
@@ -503,6 +620,7 @@ void* vst_new(symbol*, long argc, atom* argv) {
     if (!x)
         return nullptr;
     x->plugin = new std::shared_ptr<Plugin>;
+    x->bus = new std::shared_ptr<Bus>;
     x->midi = outlet_new(x, nullptr);
     x->parameters = listout(x);
     x->signal = signal_new(x, 2, 2);
@@ -514,10 +632,11 @@ void* vst_new(symbol*, long argc, atom* argv) {
 }
 
 void vst_free(vst* x) {
-    pulse_remove(x);
+    let_go(x);
     freeobject(x->clock);
     signal_free(x->signal);
     delete x->plugin;
+    delete x->bus;
     for (_string* const each : {x->state, x->answered})
         if (each)
             object_free(each);
@@ -531,6 +650,7 @@ void vst_initclass() {
     class_addmethod(c, (method)owner_parameterchanged, "parameterchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_processorchanged, "processorchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_timeupdate, "timeupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_edited, "edited", ATYPE_CANT, 0);
     class_register(gensym("nobox"), s_owner_class = c);
 
     c = class_new("vst~", (method)vst_new, (method)vst_free, sizeof(vst), nullptr, ATYPE_GIMME, 0);
@@ -543,6 +663,7 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)vst_midievent, "midievent", ATYPE_GIMME, 0);
     class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
     const struct {
         const char *name, *type;

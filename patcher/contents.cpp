@@ -1,6 +1,7 @@
 // What a patcher holds: its lists of boxes, cords and views, their ids, and walks through them and
 // through the patchers inside.
 
+#include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -506,6 +507,7 @@ void jpatcher_aftersnapshotrestorefun(_jbox* box) {
 }
 
 void jpatcher_aftersnapshotrestore(_jpatcher* x) {
+    main_thread_only();
     const WalkedPatcher walked(x);
     object_notify(x, "aftersnapshotrestore"_sym, nullptr);
     if (walked.there())
@@ -596,6 +598,8 @@ static long freebang_boxes(_jpatcher* x) {
 }
 
 void jpatcher_freebang(void* patcher) {
+    if (((const _jpatcher*)patcher)->freeing)
+        return; // it goes as quietly as it came
     for (_jpatcher* around = jpatcher_getparentpatcher(patcher); around;
          around = jpatcher_getparentpatcher(around))
         if (around->freeing)

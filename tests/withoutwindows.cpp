@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
@@ -273,5 +274,19 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
     return nullptr;
 }
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
+}
+long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
+    return 0;
+}
+long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
+    return 0;
+}
+long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
+    return 0;
+}
+void jpatcher_drag_url(void*, _jdrag*, long) {
+}
+long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
+    return 0;
 }
 }

@@ -30,16 +30,23 @@ class WrapperInterface : public juce::AudioProcessorListener, public juce::Audio
 public:
     explicit WrapperInterface(void* told)
         : parameterchanged(told, "parameterchanged"_sym),
-          processorchanged(told, "processorchanged"_sym), timeupdate(told, "timeupdate"_sym) {}
+          processorchanged(told, "processorchanged"_sym), timeupdate(told, "timeupdate"_sym),
+          edited(told, "edited"_sym) {}
 
     void audioProcessorParameterChanged(juce::AudioProcessor*, int index, float value) override {
         if (parameterchanged.receiver)
             ((audioplugin_parameterchanged)parameterchanged.function)(parameterchanged.receiver,
                                                                       index, value);
     }
-    void audioProcessorChanged(juce::AudioProcessor*, const ChangeDetails&) override {
+    void audioProcessorChanged(juce::AudioProcessor*, const ChangeDetails& what) override {
         if (processorchanged.receiver)
             processorchanged.function(processorchanged.receiver);
+        if (what.nonParameterStateChanged && edited.receiver)
+            edited.function(edited.receiver);
+    }
+    void audioProcessorParameterChangeGestureEnd(juce::AudioProcessor*, int) override {
+        if (edited.receiver)
+            edited.function(edited.receiver);
     }
     juce::Optional<PositionInfo> getPosition() const override {
         itm_syncrecord* time = nullptr;
@@ -49,6 +56,7 @@ public:
             return {};
         PositionInfo info;
         info.setTimeInSeconds(0.0);
+        info.setTimeInSamples(juce::int64(0)); // the framework wants one
         info.setEditOriginTime(0.0);
         if (time->flags & AUDIOPLUGIN_TEMPO)
             info.setBpm(time->tempo);
@@ -71,7 +79,7 @@ private:
         const method function;
         void* const receiver;
     };
-    const Message parameterchanged, processorchanged, timeupdate;
+    const Message parameterchanged, processorchanged, timeupdate, edited;
 };
 
 namespace {
@@ -255,7 +263,7 @@ void jpluginwrapper_prepare(_jpluginwrapper* x, long rate, long frames, long dou
                                            : juce::AudioProcessor::singlePrecision);
     plugin->setRateAndBufferSizeDetails((double)rate, (int)frames);
     plugin->prepareToPlay((double)rate, (int)frames);
-    x->midi->ensureSize(1 << 14); // more than a block brings: the audio thread doesn't allocate
+    x->midi->ensureSize(1 << 15); // more than a block brings: the audio thread doesn't allocate
     const int channels =
         std::max(plugin->getTotalNumInputChannels(), plugin->getTotalNumOutputChannels());
     x->wide->floats.setSize(channels, (int)frames);

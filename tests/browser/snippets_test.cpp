@@ -1,0 +1,115 @@
+#include "browser/snippets.h"
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/jgraphics.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+class Snippets : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        start_objects();
+        patcher = new_patcher();
+    }
+
+    static std::string text(_dictionary* info, const char* key) {
+        const char* found = nullptr;
+        return dictionary_getstring(info, gensym(key), &found) ? "(none)" : found;
+    }
+    // Of a picture in the dictionary: its size and how many pixels aren't empty.
+    static std::pair<int, int> picture(_dictionary* info) {
+        const std::string base64 = text(info, "image");
+        t_jsurface* const surface =
+            jgraphics_image_surface_create_from_base64(base64.c_str(), (long)base64.size());
+        if (!surface)
+            return {0, 0};
+        const juce::Image image = jgraphics_image_from_surface(surface);
+        int filled = 0;
+        for (int y = 0; y < image.getHeight(); ++y)
+            for (int x = 0; x < image.getWidth(); ++x)
+                filled += image.getPixelAt(x, y).getAlpha() > 0;
+        jgraphics_surface_destroy(surface);
+        return {image.getWidth(), filled};
+    }
+
+    _jpatcher* patcher = nullptr;
+};
+
+TEST_F(Snippets, AreDescribedByTheirBoxes) {
+    _jbox* const notes =
+        new_box(patcher, "newobj", R"({"text": "notein", "patching_rect": [100, 50, 60, 22]})");
+    new_box(patcher, "newobj", R"({"text": "gate", "patching_rect": [100, 150, 60, 22]})");
+    new_box(patcher, "newobj", R"({"text": "gate", "patching_rect": [100, 100, 60, 22]})");
+    _dictionary* info = dictionary_new();
+    dictionary_appendstring(info, "type"_sym, "krev");
+    EXPECT_EQ(jpatcher_getsnippetinfo(patcher, nullptr, info, 0, nullptr), 0);
+    EXPECT_EQ(text(info, "name"), "Untitled Snippet (from untitled patcher)");
+    EXPECT_EQ(text(info, "type"), "(none)");
+    EXPECT_EQ(text(info, "objects"), "notein, gate");
+    EXPECT_EQ(text(info, "tags"), "midi");
+    EXPECT_EQ(text(info, "description"), "60 x 122, containing 3 objects");
+    EXPECT_EQ(picture(info).first, 256); // nothing shows the patcher
+    EXPECT_GT(picture(info).second, 0);
+
+    // What somebody wrote stays, the rest follows the boxes.
+    _patcherview* const view = show(patcher);
+    dictionary_appendstring(info, "tags"_sym, "mine");
+    atom one;
+    atom_setobj(&one, notes);
+    jpatcher_getsnippetinfo(patcher, view, info, 1, &one);
+    EXPECT_EQ(text(info, "tags"), "mine");
+    EXPECT_EQ(text(info, "objects"), "notein");
+    EXPECT_EQ(picture(info).first, 74); // with a margin of 7
+    object_free(info);
+    info = dictionary_new();
+    jpatcher_getsnippetinfo(patcher, view, info, 1, &one);
+    EXPECT_EQ(text(info, "description"), "60 x 22, containing 1 object");
+    object_free(info);
+}
+
+TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    const auto snippet = [this](const char* name, const char* info) {
+        write(name, R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+                        "text": "gate", "patching_rect": [0, 0, 60, 22]}}])" +
+                        std::string(info) + "}}");
+        _jdrag* const drag = jdrag_new();
+        jdrag_additem(drag, filedrag_new(ps_, gensym((folder / name).c_str()), "snippetfile"_sym));
+        return drag;
+    };
+    const struct {
+        const char *name, *info;
+        long plain, fexo; // whether patchers of these kinds take it
+    } cases[] = {
+        {"any.zubsnip", R"(, "snippetinfo": {"name": "a"})", 1, 0},
+        {"sound.zubsnip", R"(, "snippetinfo": {"type": "fexoaudio"})", 0, 1},
+        {"picture.zubsnip", R"(, "snippetinfo": {"type": "fexovurble"})", 0, 0},
+        {"none.zubsnip", "", 0, 0},
+    };
+    _jpatcher* const code = new_patcher(R"({"classnamespace": "dsp.fexo"})");
+    for (const auto& each : cases) {
+        _jdrag* const drag = snippet(each.name, each.info);
+        EXPECT_EQ(jpatcher_wantsdrag_snippet(patcher, drag), each.plain) << each.name;
+        EXPECT_EQ(jpatcher_wantsdrag_snippet(code, drag), each.fexo) << each.name;
+    }
+
+    _jdrag* const drag = snippet("any.zubsnip", cases[0].info);
+    EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
+    object_method(patcher, "dragdrop"_sym, drag, view, nullptr, 110L, 60L);
+    ASSERT_EQ(linklist_getsize(patcher->boxes), 1);
+    const _rect& place = ((_jbox*)linklist_getindex(patcher->boxes, 0))->patching_rect;
+    EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
+}
