@@ -17,6 +17,7 @@
 
 #include <memory>
 #include <mutex>
+#include <source_location>
 #include <unordered_map>
 #include <vector>
 
@@ -102,6 +103,8 @@ public:
 private:
     critical_region* region;
 };
+void needs_scheduler_region(void* patcher,
+                            std::source_location where = std::source_location::current());
 
 // In the order in which they are restored.
 const std::vector<param_object*>& param_hub_parameters(param_hub* hub);

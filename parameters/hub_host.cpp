@@ -1,5 +1,7 @@
 // What a host asks of the parameters, how it drives them, and what it is told.
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
@@ -14,14 +16,17 @@
 #include <algorithm>
 
 long param_hub_is_in_Rondo(param_hub* hub) {
+    main_thread_only();
     return param_plugdevice_is_Rondo(object_parameter_getplugdevice(hub, nullptr));
 }
 
 long param_hub_is_in_kdev(param_hub* hub) {
+    main_thread_only();
     return object_parameter_is_in_zubtilde(hub);
 }
 
 long param_hub_is_in_zub(param_hub* hub) {
+    main_thread_only();
     return !param_hub_is_in_Rondo(hub) && !param_hub_is_in_kdev(hub);
 }
 
@@ -360,11 +365,13 @@ void param_hub_blobchanged(param_hub* hub, param_object* p) {
 }
 
 void param_hub_blobchanged_qfn(param_hub* hub) {
+    main_thread_only();
     if (hub->data->plugdevice)
         object_method(hub->data->plugdevice, param_sym(blob_changed));
 }
 
 void param_hub_valuechanged_qfn(param_hub* hub) {
+    main_thread_only();
     const bool visible = __atomic_exchange_n(&hub->data->visiblechanged, false, __ATOMIC_SEQ_CST);
     ObjectWatch there(hub);
     if (hub->data->owner)
@@ -399,6 +406,7 @@ void param_hub_update_values_for_param(param_hub* hub, param_object* p) {
 // States.
 
 void param_hub_gather_automation_state(param_hub* hub) {
+    main_thread_only();
     if (!hub->data->current)
         return;
     ObjectWatch there(hub);
@@ -609,48 +617,49 @@ static long param_hub_api_getinfo(param_hub* hub, symbol* name, param_apiinfo* i
 }
 
 void param_hub_addhostmethods(zubclass* c) {
-    class_addcalls(c, {
-                          {"getparamcount", (method)param_hub_getparamcount},
-                          {"getparamname", (method)param_hub_getparamname},
-                          {"getparamshortname", (method)param_hub_getparamshortname},
-                          {"getparamtype", (method)param_hub_getparamtype},
-                          {"getparamvaluerange", (method)param_hub_getparamvaluerange},
-                          {"getparammodmode", (method)param_hub_getparammodmode},
-                          {"getparammodrange", (method)param_hub_getparammodrange},
-                          {"getparamdefault", (method)param_hub_getparamdefault},
-                          {"getparamcurrentvalue", (method)param_hub_getparamcurrentvalue},
-                          {"getparamvaluestring", (method)param_hub_getparamvaluestring},
-                          {"getparamvalueeditstring", (method)param_hub_getparamvalueeditstring},
-                          {"getstringparamvalue", (method)param_hub_getstringparamvalue},
-                          {"geteditstringparamvalue", (method)param_hub_geteditstringparamvalue},
-                          {"getparamenumnames", (method)param_hub_getparamenumnames},
-                          {"getparamenumicons", (method)param_hub_getparamenumicons},
-                          {"getparamvalue", (method)param_hub_getparamvalue},
-                          {"paramautomationstate", (method)param_hub_paramautomationstate},
-                          {"assignment_changed", (method)param_hub_assignment_changed},
-                          {"setautomationvalue", (method)param_hub_setautomationvalue},
-                          {"setmodulationvalue", (method)param_hub_setmodulationvalue},
-                          {"tick", (method)param_hub_tick},
-                          {"setsr", (method)param_hub_setsr},
-                          {"devicestate", (method)param_hub_devicestate},
-                          {"getdevicestate", (method)param_hub_getdevicestate},
-                          {"getremotecount", (method)param_hub_getremotecount},
-                          {"getremoteindex", (method)param_hub_getremoteindex},
-                          {"resendremotes", (method)param_hub_resendremotes},
-                          {"begingesture", (method)param_hub_begingesture},
-                          {"endgesture", (method)param_hub_endgesture},
-                          {"wantsfocus", (method)param_hub_wantsfocus},
-                          {"boxclicked", (method)param_hub_boxclicked},
-                          {"unselectdevice", (method)param_hub_unselect_selected_parameter},
-                          {"getscheduler", (method)param_hub_getscheduler},
-                          {"setparamvaluebyname", (method)param_hub_setparamvaluebyname},
-                          {"getparamvaluebyname", (method)param_hub_getparamvaluebyname},
-                          {"getparaminfobyname", (method)param_hub_getparaminfobyname},
-                          {"enablemapping", (method)param_hub_enablemapping},
-                          {"api_getparamcount", (method)param_hub_api_getparamcount},
-                          {"api_getparamnames", (method)param_hub_api_getparamnames},
-                          {"api_verify_paramname", (method)param_hub_api_verify_paramname},
-                          {"api_box_fromparamname", (method)param_hub_api_box_fromparamname},
-                          {"api_getinfo", (method)param_hub_api_getinfo},
-                      });
+    main_thread_only();
+    class_addmessages(c, {
+                             {"getparamcount", (method)param_hub_getparamcount},
+                             {"getparamname", (method)param_hub_getparamname},
+                             {"getparamshortname", (method)param_hub_getparamshortname},
+                             {"getparamtype", (method)param_hub_getparamtype},
+                             {"getparamvaluerange", (method)param_hub_getparamvaluerange},
+                             {"getparammodmode", (method)param_hub_getparammodmode},
+                             {"getparammodrange", (method)param_hub_getparammodrange},
+                             {"getparamdefault", (method)param_hub_getparamdefault},
+                             {"getparamcurrentvalue", (method)param_hub_getparamcurrentvalue},
+                             {"getparamvaluestring", (method)param_hub_getparamvaluestring},
+                             {"getparamvalueeditstring", (method)param_hub_getparamvalueeditstring},
+                             {"getstringparamvalue", (method)param_hub_getstringparamvalue},
+                             {"geteditstringparamvalue", (method)param_hub_geteditstringparamvalue},
+                             {"getparamenumnames", (method)param_hub_getparamenumnames},
+                             {"getparamenumicons", (method)param_hub_getparamenumicons},
+                             {"getparamvalue", (method)param_hub_getparamvalue},
+                             {"paramautomationstate", (method)param_hub_paramautomationstate},
+                             {"assignment_changed", (method)param_hub_assignment_changed},
+                             {"setautomationvalue", (method)param_hub_setautomationvalue},
+                             {"setmodulationvalue", (method)param_hub_setmodulationvalue},
+                             {"tick", (method)param_hub_tick},
+                             {"setsr", (method)param_hub_setsr},
+                             {"devicestate", (method)param_hub_devicestate},
+                             {"getdevicestate", (method)param_hub_getdevicestate},
+                             {"getremotecount", (method)param_hub_getremotecount},
+                             {"getremoteindex", (method)param_hub_getremoteindex},
+                             {"resendremotes", (method)param_hub_resendremotes},
+                             {"begingesture", (method)param_hub_begingesture},
+                             {"endgesture", (method)param_hub_endgesture},
+                             {"wantsfocus", (method)param_hub_wantsfocus},
+                             {"boxclicked", (method)param_hub_boxclicked},
+                             {"unselectdevice", (method)param_hub_unselect_selected_parameter},
+                             {"getscheduler", (method)param_hub_getscheduler},
+                             {"setparamvaluebyname", (method)param_hub_setparamvaluebyname},
+                             {"getparamvaluebyname", (method)param_hub_getparamvaluebyname},
+                             {"getparaminfobyname", (method)param_hub_getparaminfobyname},
+                             {"enablemapping", (method)param_hub_enablemapping},
+                             {"api_getparamcount", (method)param_hub_api_getparamcount},
+                             {"api_getparamnames", (method)param_hub_api_getparamnames},
+                             {"api_verify_paramname", (method)param_hub_api_verify_paramname},
+                             {"api_box_fromparamname", (method)param_hub_api_box_fromparamname},
+                             {"api_getinfo", (method)param_hub_api_getinfo},
+                         });
 }

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/attr_param.h"
@@ -204,13 +205,13 @@ void param_object_init() {
     zubclass* const c =
         class_new("param_object", (method)param_object_new, (method)param_object_free,
                   sizeof(param_object), nullptr, ATYPE_CANT, 0);
-    class_addcalls(c, {
-                          {"notify", (method)param_object_notify},
-                          {"param_automate", (method)param_object_automate},
-                          {"param_modulate", (method)param_object_modulate},
-                          {"parameter_autoclient_add", (method)autoclient_add},
-                          {"parameter_autoclient_remove", (method)autoclient_remove},
-                      });
+    class_addmessages(c, {
+                             {"notify", (method)param_object_notify},
+                             {"param_automate", (method)param_object_automate},
+                             {"param_modulate", (method)param_object_modulate},
+                             {"parameter_autoclient_add", (method)autoclient_add},
+                             {"parameter_autoclient_remove", (method)autoclient_remove},
+                         });
     param_object_addattributes(c);
     class_register("nobox"_sym, c);
     s_param_object_class = c;

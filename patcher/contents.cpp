@@ -1,6 +1,7 @@
 // What a patcher holds: its lists of boxes, cords and views, their ids, and walks through them and
 // through the patchers inside.
 
+#include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -500,6 +501,7 @@ void jpatcher_aftersnapshotrestorefun(_jbox* box) {
 }
 
 void jpatcher_aftersnapshotrestore(_jpatcher* x) {
+    main_thread_only();
     const WalkedPatcher walked(x);
     object_notify(x, "aftersnapshotrestore"_sym, nullptr);
     if (walked.there())

@@ -1,5 +1,6 @@
 // The Parameters window: all parameters of a patcher, with a search field and its snapshot.
 #include "files/preferencefolder.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
@@ -233,7 +234,7 @@ void param_hub_window_init() {
         class_new("param_hub_window", (method)param_hub_window_new, (method)window_free,
                   sizeof(param_hub_window), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(param_hub_window, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
@@ -243,8 +244,7 @@ void param_hub_window_init() {
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"savestate", (method)savestate},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     using window = param_hub_window;
     const struct {
         const char* name;

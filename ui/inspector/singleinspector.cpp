@@ -1,5 +1,6 @@
 #include "ui/inspector/singleinspector.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
@@ -500,7 +501,7 @@ void singleinspector_initclass() {
     for (const attributerow& row : rows)
         class_addrow(c, row);
     fontpanel_clientwindow_initclass(c);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)singleinspector_notify},
         {"updatecommand", (method)updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
@@ -512,8 +513,7 @@ void singleinspector_initclass() {
         {"updatelookandfeel", (method)updatelookandfeel},
         {"viewnameforindex", (method)viewnameforindex},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)command_enabled, nullptr, each.name);
     class_register("nobox"_sym, c);

@@ -1,6 +1,8 @@
+#include "ui/viewers/tapwindow.h"
+
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
-#include "ui/viewers/tapwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -36,6 +38,7 @@ static void* view_of(const tapcontroller* x) {
 }
 
 void tapcontroller_redraw() {
+    main_thread_only();
     if (view_of(s_window) && s_window->viewer)
         tapviewer_redraw(s_window->viewer);
 }
@@ -96,6 +99,7 @@ static void tapcontroller_patcherview_invis(tapcontroller* x, void* view) {
 }
 
 void tapcontroller_show() {
+    main_thread_only();
     if (!s_window) {
         auto* const x = (tapcontroller*)object_alloc(s_class);
         if (!x)
@@ -162,6 +166,7 @@ static long set_rect(void*, void*, long count, atom* atoms) {
 }
 
 void tapwindow_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     tapviewer_initclass();
