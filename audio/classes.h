@@ -13,6 +13,3 @@ void vst_initclass();
 // The argument at a place, before the first "@name"; `standard` when there is none.
 double argument(long argc, atom* argv, long index, double standard);
 void give_assistance(char* text, const char* what);
-
-// The usual getter of an attribute with one value.
-long give_atom(long* count, atom** atoms, const atom& value);

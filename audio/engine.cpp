@@ -1,5 +1,6 @@
 #include "engine.h"
 
+#include "answers.h"
 #include "hosttime.h"
 #include "mixer.h"
 #include "pulse.h"
@@ -13,7 +14,6 @@
 #include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -147,6 +147,13 @@ void Engine::stop() {
         playing = std::move(coming);
     current = playing.get();
     mixer_silence();
+    dirty = true;
+    compile();
+}
+
+// No queue element runs any more, and plug-ins have to go before their code does.
+void Engine::end() {
+    stop();
     dirty = true;
     compile();
 }
@@ -321,28 +328,6 @@ namespace {
 
 zubclass* s_class;
 
-long give(long* count, atom** atoms, const atom& value) {
-    if (!*count || !*atoms)
-        *atoms = (atom*)sysmem_newptr(sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = 1;
-    **atoms = value;
-    return KERR_NONE;
-}
-
-atom to_atom(long value) {
-    atom a{};
-    atom_setlong(&a, value);
-    return a;
-}
-
-atom to_atom(symbol* value) {
-    atom a{};
-    atom_setsym(&a, value ? value : gensym(""));
-    return a;
-}
-
 void dsp_getsr(void*, double* rate) {
     *rate = engine().getRate();
 }
@@ -357,7 +342,7 @@ void dsp_render(void*, double** channels, long count, long frames) {
 }
 
 long dsp_getstate(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom((long)mixer_getpower()));
+    return give_atoms(count, atoms, {to_atom((long)mixer_getpower())});
 }
 
 // 0 at the end of the program, too, whose clocks have to stop now.
@@ -370,7 +355,7 @@ long dsp_setstate(void*, void*, long count, atom* atoms) {
 }
 
 long dsp_getclock(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom((long)engine().getAudioClock()));
+    return give_atoms(count, atoms, {to_atom((long)engine().getAudioClock())});
 }
 
 long dsp_setclock(void*, void*, long count, atom* atoms) {
@@ -381,7 +366,7 @@ long dsp_setclock(void*, void*, long count, atom* atoms) {
 // The device's settings, which the preferences hold, too.
 
 template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom(engine().getSettings().*place));
+    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
 template <symbol* DeviceSettings::*place> long set_name(void*, void*, long count, atom* atoms) {
@@ -394,7 +379,7 @@ template <symbol* DeviceSettings::*place> long set_name(void*, void*, long count
 }
 
 template <long DeviceSettings::*place> long get_number(void*, void*, long* count, atom** atoms) {
-    return give(count, atoms, to_atom(engine().getSettings().*place));
+    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
 template <long DeviceSettings::*place> long set_number(void*, void*, long count, atom* atoms) {
@@ -405,30 +390,24 @@ template <long DeviceSettings::*place> long set_number(void*, void*, long count,
 }
 
 // What there is to choose from is looked up when somebody asks: that takes a while.
-long give_names(long* count, atom** atoms, std::vector<symbol*> names) {
-    names.insert(names.begin(), gensym(""));
-    const long room = *count && *atoms ? *count : 0;
-    if (!room)
-        *atoms = (atom*)sysmem_newptr(names.size() * sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = room ? std::min(room, (long)names.size()) : (long)names.size();
-    for (long i = 0; i < *count; ++i)
-        atom_setsym(*atoms + i, names[i]);
-    return KERR_NONE;
+long give_names(long* count, atom** atoms, const std::vector<symbol*>& names) {
+    std::vector<atom> all{to_atom(gensym(""))};
+    for (symbol* const each : names)
+        all.push_back(to_atom(each));
+    return give_atoms(count, atoms, all);
 }
 
 long get_drivers(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::types();
     all.push_back(gensym("None"));
-    return give_names(count, atoms, std::move(all));
+    return give_names(count, atoms, all);
 }
 
 long get_outputs(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::names(engine().getSettings().driver);
     if (!all.empty())
         all.erase(all.begin()); // "None"
-    return give_names(count, atoms, std::move(all));
+    return give_names(count, atoms, all);
 }
 
 const struct {

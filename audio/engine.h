@@ -27,6 +27,7 @@ public:
 
     // Main thread.
     void stop(); // at once
+    void end();  // for good: what sounded is freed
     void status();
     void render(double* const* channels, long count, long frames); // with the driver "None"
     void setAudioClock(bool on);

@@ -1,5 +1,6 @@
 #include "mixer.h"
 
+#include "answers.h"
 #include "engine.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -11,7 +12,6 @@
 #include "zub/outlet.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -133,28 +133,12 @@ long answer_enabled(void*, symbol*) {
     return 1;
 }
 
-long give(long* count, atom** atoms, const atom& value) {
-    if (!*count || !*atoms)
-        *atoms = (atom*)sysmem_newptr(sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = 1;
-    **atoms = value;
-    return KERR_NONE;
-}
-
-long give_long(long* count, atom** atoms, long value) {
-    atom a{};
-    atom_setlong(&a, value);
-    return give(count, atoms, a);
-}
-
 long owner_getstarted(mixerowner* x, void*, long* count, atom** atoms) {
-    return give_long(count, atoms, is_on(x));
+    return give_atoms(count, atoms, {to_atom((long)is_on(x))});
 }
 
 long owner_getmuted(mixerowner* x, void*, long* count, atom** atoms) {
-    return give_long(count, atoms, (*x->bus)->muted);
+    return give_atoms(count, atoms, {to_atom((long)(*x->bus)->muted)});
 }
 
 long owner_setexclusive(mixerowner* x, void*, long count, atom* atoms) {
@@ -195,9 +179,7 @@ void gain_free(gaincontrol* x) {
 
 long gain_get(gaincontrol* x, void*, long* count, atom** atoms) {
     const mixerowner* const owner = find_owner(x->name);
-    atom a{};
-    atom_setfloat(&a, owner ? (*owner->bus)->gain.load() : 0);
-    return give(count, atoms, a);
+    return give_atoms(count, atoms, {to_atom(owner ? (*owner->bus)->gain.load() : 0)});
 }
 
 // The one that is set tells its clients by itself.
@@ -228,16 +210,10 @@ void meter_patcher(audiometer* x, symbol*, long count, atom* atoms) {
 
 long meter_getpeak(audiometer* x, void*, long* count, atom** atoms) {
     const mixerowner* const owner = find_owner(x->name);
-    const long channels = owner ? (*owner->bus)->channels.load() : 0;
-    const long room = *count && *atoms ? *count : 0;
-    if (!room)
-        *atoms = (atom*)sysmem_newptr((uint64_t)std::max(channels, 1L) * sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = room ? std::min(room, channels) : channels;
-    for (long i = 0; i < *count; ++i)
-        atom_setfloat(*atoms + i, (*owner->bus)->meters[i].decibels());
-    return KERR_NONE;
+    std::vector<atom> peaks(owner ? (*owner->bus)->channels.load() : 0);
+    for (size_t i = 0; i < peaks.size(); ++i)
+        peaks[i] = to_atom((*owner->bus)->meters[i].decibels());
+    return give_atoms(count, atoms, peaks);
 }
 
 void add_attribute(zubclass* c, const char* name, const char* type, method get, method set) {

@@ -1,4 +1,5 @@
 // playlist~: sound files to choose from: a number plays that one, 0 stops.
+#include "answers.h"
 #include "classes.h"
 #include "player.h"
 #include "zub/atom.h"
@@ -8,7 +9,6 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
-#include "zub/sysmem.h"
 
 #include <algorithm>
 
@@ -45,16 +45,10 @@ void playlist_dsp64(playlist* x, long rate) {
 }
 
 long playlist_getsources(playlist* x, void*, long* count, atom** atoms) {
-    const auto all = (long)x->sources->size();
-    const long room = *count && *atoms ? *count : 0;
-    if (!room)
-        *atoms = (atom*)sysmem_newptr((uint64_t)std::max(all, 1L) * sizeof(atom));
-    if (!*atoms)
-        return KERR_OUT_OF_MEMORY;
-    *count = room ? std::min(room, all) : all;
-    for (long i = 0; i < *count; ++i)
-        atom_setsym(*atoms + i, (*x->sources)[i]);
-    return KERR_NONE;
+    std::vector<atom> all;
+    for (symbol* const each : *x->sources)
+        all.push_back(to_atom(each));
+    return give_atoms(count, atoms, all);
 }
 
 long playlist_setsources(playlist* x, void*, long count, atom* atoms) {

@@ -1,5 +1,6 @@
 // sfplay~: plays a sound file from disk. Its arguments are the number of channels, the frames to
 // read ahead, which are chosen by themselves, and 1 for an outlet with the position in ms.
+#include "answers.h"
 #include "classes.h"
 #include "player.h"
 #include "zub/atom.h"
@@ -71,10 +72,8 @@ void sfplay_dsp64(sfplay* x, long rate) {
 }
 
 long sfplay_getfile(sfplay* x, void*, long* count, atom** atoms) {
-    atom a{};
     symbol* const file = x->ob.player ? x->ob.player->getFile() : nullptr;
-    atom_setsym(&a, file ? file : gensym(""));
-    return give_atom(count, atoms, a);
+    return give_atoms(count, atoms, {to_atom(file)});
 }
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {

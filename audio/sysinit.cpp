@@ -10,7 +10,7 @@
 
 static void finish(void*) {
     pluginscan_stop();
-    engine().stop();
+    engine().end();
     reader_stop();
 }
 

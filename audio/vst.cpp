@@ -1,8 +1,10 @@
 // vst~: an audio plug-in, named in its argument. Signals go in and come out on the left; the other
 // outlets tell parameters that were changed in the plug-in, and its MIDI.
+#include "answers.h"
 #include "classes.h"
 #include "engine.h"
 #include "hosttime.h"
+#include "mixer.h"
 #include "pulse.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -19,10 +21,12 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -31,6 +35,72 @@
 namespace {
 
 constexpr long queue_size = 1024;
+
+using Event = std::array<uint8_t, 4>; // up to three bytes of MIDI
+
+// MIDI on its way to a plug-in. While that is switched off, notes pass unheard; but the ends of
+// those that it still holds wait for it, and so does what changes the sound of the next ones.
+class Incoming {
+public:
+    ~Incoming() {
+        if (queue)
+            lockfreequeue_free(queue);
+    }
+    void send(const Event& event, bool on);
+    void goOn();
+
+    lockfreequeue* const queue = lockfreequeue_new(queue_size, sizeof(Event)); // read when it plays
+    std::atomic<bool> waits{false};
+
+private:
+    void keep(const Event& event);
+    void flush();
+
+    std::mutex lock; // guards the members below, and the writing end of the queue
+    std::vector<Event> waiting;
+    std::bitset<16 * 128> held; // keys of all channels
+};
+
+void Incoming::send(const Event& event, bool on) {
+    const int kind = event[0] & 0xf0;
+    const bool note = kind == 0x80 || kind == 0x90, begins = kind == 0x90 && event[2];
+    const size_t key = (event[0] & 15) * 128 + (event[1] & 127);
+    const std::lock_guard hold(lock);
+    if (on) {
+        flush();
+        lockfreequeue_push(queue, event.data());
+    } else if (note ? !begins && held[key] : kind >= 0xb0 && kind <= 0xe0) {
+        keep(event);
+    }
+    if (note)
+        held[key] = begins && (on || held[key]);
+}
+
+// Of a controller only the last value counts, unless the others tell what it means.
+void Incoming::keep(const Event& event) {
+    const int kind = event[0] & 0xf0, number = event[1];
+    const bool part =
+        kind == 0xb0 && (number == 6 || number == 38 || (number >= 96 && number < 102));
+    if (kind >= 0xb0 && !part)
+        std::erase_if(waiting, [&](const Event& each) {
+            return each[0] == event[0] && (kind != 0xb0 || each[1] == number);
+        });
+    if ((long)waiting.size() < queue_size)
+        waiting.push_back(event);
+    waits = true;
+}
+
+void Incoming::flush() {
+    for (const Event& each : waiting)
+        lockfreequeue_push(queue, each.data());
+    waiting.clear();
+    waits = false;
+}
+
+void Incoming::goOn() {
+    const std::lock_guard hold(lock);
+    flush();
+}
 
 // Belongs to what sounds, and answers the plug-in when the box is long gone.
 struct pluginowner {
@@ -53,8 +123,8 @@ void free_objects(void*, symbol*, long count, atom* atoms) {
 struct Plugin {
     void* wrapper = nullptr;
     pluginowner* owner = nullptr;
-    lockfreequeue *midiin = nullptr, *midiout = nullptr;
-    std::mutex sends; // guards the writing end of midiin, which the audio thread reads
+    Incoming midiin;
+    lockfreequeue* midiout = nullptr;
     audioplugin_perform64 perform64 = nullptr;
     audioplugin_perform perform = nullptr;
     void* receiver = nullptr; // of both
@@ -71,9 +141,8 @@ struct Plugin {
             if (each)
                 atom_setobj(objects + count++, each);
         defer(nullptr, (method)free_objects, nullptr, count, objects);
-        for (lockfreequeue* const queue : {midiin, midiout})
-            if (queue)
-                lockfreequeue_free(queue);
+        if (midiout)
+            lockfreequeue_free(midiout);
     }
 };
 
@@ -81,6 +150,7 @@ struct vst {
     object ob;
     signalnode* signal;
     std::shared_ptr<Plugin>* plugin;
+    std::shared_ptr<Bus>* bus; // of its patcher, once it is known
     outlet *parameters, *midi;
     struct clock* clock;
     std::atomic<bool> told; // the clock is set
@@ -130,7 +200,7 @@ void run_plugin(void* state, const signal_block* b) {
             if (c >= 2 || c >= p.ins)
                 std::fill_n(places[c], b->frames, 0.0);
         }
-        p.perform64(p.receiver, places, p.channels, b->frames, p.midiin, p.midiout);
+        p.perform64(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
     } else {
         float* places[most_channels];
         for (int c = 0; c < p.channels; ++c) {
@@ -138,7 +208,7 @@ void run_plugin(void* state, const signal_block* b) {
             for (long i = 0; i < b->frames; ++i)
                 places[c][i] = c < 2 && c < p.ins ? (float)b->out[c][i] : 0;
         }
-        p.perform(p.receiver, places, p.channels, b->frames, p.midiin, p.midiout);
+        p.perform(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
         for (int c = 0; c < 2; ++c)
             std::copy_n(places[c], b->frames, b->out[c]);
     }
@@ -239,9 +309,8 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
     }
     auto made = std::make_shared<Plugin>();
     made->owner = (pluginowner*)object_alloc(s_owner_class);
-    made->midiin = lockfreequeue_new(queue_size, 4);
-    made->midiout = lockfreequeue_new(queue_size, 4);
-    if (!made->owner || !made->midiin || !made->midiout)
+    made->midiout = lockfreequeue_new(queue_size, sizeof(Event));
+    if (!made->owner || !made->midiin.queue || !made->midiout)
         return nullptr;
     made->owner->time = new itm_syncrecord{};
     const std::string title = std::filesystem::path(file).filename().string();
@@ -271,15 +340,31 @@ void set_state(vst* x) {
     if (!p || !x->state)
         return;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
+    p->owner->changed = false; // a patcher that opens tells nobody how it was
+    std::fill_n(p->owner->changes, p->owner->count, false);
     object_free(x->state);
     x->state = nullptr;
 }
 
-std::mutex s_replacing; // guards the pointers to plug-ins, which the main thread changes
+std::mutex s_replacing; // guards the shared pointers of vst~, which the main thread changes
 
 std::shared_ptr<Plugin> current(const vst* x) {
     const std::lock_guard hold(s_replacing);
     return *x->plugin;
+}
+
+bool is_on(const vst* x) {
+    const std::lock_guard hold(s_replacing);
+    return *x->bus && (*x->bus)->on;
+}
+
+// Main thread. An object doesn't know its patcher before it is finished.
+void find_bus(vst* x) {
+    if (*x->bus)
+        return;
+    std::shared_ptr<Bus> found = mixer_busof(x);
+    const std::lock_guard hold(s_replacing);
+    x->bus->swap(found);
 }
 
 void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
@@ -292,7 +377,9 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     run(x);
     pulse_add(x, [](void* object) {
         auto* const self = (vst*)object;
-        const Plugin* const p = plugin_of(self);
+        Plugin* const p = plugin_of(self);
+        if (p->midiin.waits && is_on(self))
+            p->midiin.goOn();
         if ((p->owner->changed || p->midiout->written != p->midiout->read) &&
             !self->told.exchange(true))
             clock_fdelay(self->clock, 0);
@@ -426,14 +513,16 @@ void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
     const std::shared_ptr<Plugin> p = current(x);
     if (!p || count < 1 || count > 3)
         return;
-    uint8_t event[4] = {};
+    Event event{};
     for (long i = 0; i < count; ++i)
         event[i] = (uint8_t)atom_getlong(atoms + i);
-    const std::lock_guard hold(p->sends);
-    lockfreequeue_push(p->midiin, event);
+    if (systhread_ismainthread())
+        find_bus(x);
+    p->midiin.send(event, is_on(x));
 }
 
 void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
+    find_bus(x);
     if (Plugin* const p = plugin_of(x))
         prepare(*p);
 }
@@ -441,9 +530,7 @@ void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
 // --- What is saved
 
 long get_name(vst* x, void*, long* count, atom** atoms) {
-    atom a{};
-    atom_setsym(&a, x->name ? x->name : gensym(""));
-    return give_atom(count, atoms, a);
+    return give_atoms(count, atoms, {to_atom(x->name)});
 }
 
 long set_name(vst* x, void*, long count, atom* atoms) {
@@ -468,7 +555,7 @@ long get_state(vst* x, void*, long* count, atom** atoms) {
     }
     atom a{};
     atom_setobj(&a, plugin_of(x) ? x->answered : x->state);
-    return give_atom(count, atoms, a);
+    return give_atoms(count, atoms, {a});
 }
 
 long save_state(vst* x, void*, long count, atom* atoms) {
@@ -503,6 +590,7 @@ void* vst_new(symbol*, long argc, atom* argv) {
     if (!x)
         return nullptr;
     x->plugin = new std::shared_ptr<Plugin>;
+    x->bus = new std::shared_ptr<Bus>;
     x->midi = outlet_new(x, nullptr);
     x->parameters = listout(x);
     x->signal = signal_new(x, 2, 2);
@@ -518,6 +606,7 @@ void vst_free(vst* x) {
     freeobject(x->clock);
     signal_free(x->signal);
     delete x->plugin;
+    delete x->bus;
     for (_string* const each : {x->state, x->answered})
         if (each)
             object_free(each);

@@ -198,7 +198,8 @@ set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
-# Audio plug-ins for tests: one made with the framework's own client, and one that crashes.
+# Audio plug-ins for tests: one made with the framework's own client, one that only does what the
+# format asks, and one that crashes.
 set(audioplugins ${CMAKE_BINARY_DIR}/audioplugins)
 function(add_audioplugin name)
     add_library(audioplugin_${name} MODULE EXCLUDE_FROM_ALL tests/audioplugins/${name}.cpp ${ARGN})
@@ -210,13 +211,19 @@ function(add_audioplugin name)
         -Wl,--version-script=${CMAKE_SOURCE_DIR}/tests/audioplugins/exports.map)
 endfunction()
 add_audioplugin(crash)
+set(vst3_kit ${juce_modules}/juce_audio_processors/format_types/VST3_SDK)
+add_audioplugin(bare ${vst3_kit}/pluginterfaces/base/coreiids.cpp
+                     ${vst3_kit}/pluginterfaces/base/funknown.cpp
+                     ${vst3_kit}/public.sdk/source/vst/vstinitiids.cpp)
+target_include_directories(audioplugin_bare SYSTEM PRIVATE ${vst3_kit})
+target_compile_definitions(audioplugin_bare PRIVATE $<IF:$<CONFIG:Debug>,DEVELOPMENT,RELEASE>=1)
+target_compile_options(audioplugin_bare PRIVATE -w)
 add_audioplugin(gain ${juce_modules}/juce_audio_plugin_client/juce_audio_plugin_client_VST3.cpp
                      ${juce_modules}/juce_audio_plugin_client/juce_audio_plugin_client_utils.cpp)
 target_link_libraries(audioplugin_gain PRIVATE
     juce_core juce_events juce_data_structures juce_graphics juce_gui_basics juce_gui_extra
     juce_audio_basics juce_audio_processors)
-target_include_directories(audioplugin_gain PRIVATE
-                           ${juce_modules}/juce_audio_processors/format_types/VST3_SDK)
+target_include_directories(audioplugin_gain PRIVATE ${vst3_kit})
 target_compile_definitions(audioplugin_gain PRIVATE
     JUCE_PLUGINHOST_VST3=1 JUCE_VST3_CAN_REPLACE_VST2=0 JucePlugin_Build_VST3=1
     "JucePlugin_Name=\"Smooth Gain\"" JucePlugin_Desc="Gain" JucePlugin_Manufacturer="Zub"
@@ -229,12 +236,21 @@ target_compile_definitions(audioplugin_gain PRIVATE
     JucePlugin_VSTNumMidiInputs=16 JucePlugin_VSTNumMidiOutputs=16)
 target_compile_options(audioplugin_gain PRIVATE -w)
 
+# A sound card, for ALSA's library.
+add_library(soundcard MODULE EXCLUDE_FROM_ALL tests/soundcard/soundcard.cpp)
+target_link_libraries(soundcard PRIVATE PkgConfig::juce_audio_needs)
+target_compile_definitions(soundcard PRIVATE PIC)
+set_target_properties(soundcard PROPERTIES PREFIX "")
+
 if(TARGET zub_tests)
-    add_dependencies(zub_tests audioengine pluginscanner audioplugin_gain audioplugin_crash)
+    add_dependencies(zub_tests audioengine pluginscanner audioplugin_gain audioplugin_bare
+                     audioplugin_crash soundcard)
     set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
-                                AUDIOPLUGINS="${audioplugins}")
+        "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    set_source_files_properties(tests/audio/alsa_test.cpp PROPERTIES COMPILE_DEFINITIONS
+                                SOUNDCARD="$<TARGET_FILE:soundcard>")
 endif()
 foreach(folder ${externals})
     get_filename_component(name ${folder} NAME)

@@ -10,6 +10,7 @@
 #include "objects/audio/plugincache.h"
 #include "zub/path.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -17,6 +18,7 @@
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -29,13 +31,27 @@ juce::AudioPluginFormat* format_of(juce::AudioPluginFormatManager& formats) {
     return nullptr;
 }
 
-void forget_gone(const juce::File& folder) {
+// What the browser reads: a file for each plug-in, with its name.
+struct Note {
+    juce::File file;
+    juce::String plugin; // its path
+    int uniqueid;        // in there
+};
+
+std::vector<Note> notes_in(const juce::File& folder) {
+    std::vector<Note> notes;
     for (const juce::File& each :
          folder.findChildFiles(juce::File::findFiles, false, juce::String("*") + information)) {
-        const juce::String file = juce::JSON::parse(each)["path"].toString();
-        if (juce::File::isAbsolutePath(file) && !juce::File(file).exists())
-            each.deleteFile();
+        const juce::var record = juce::JSON::parse(each);
+        notes.push_back({each, record["path"].toString(), record["uniqueid"]});
     }
+    return notes;
+}
+
+void forget_gone(const juce::File& folder) {
+    for (const Note& each : notes_in(folder))
+        if (juce::File::isAbsolutePath(each.plugin) && !juce::File(each.plugin).exists())
+            each.file.deleteFile();
 }
 
 int list(juce::AudioPluginFormat& format, const juce::File& cache, const juce::File& folder,
@@ -43,9 +59,8 @@ int list(juce::AudioPluginFormat& format, const juce::File& cache, const juce::F
     juce::KnownPluginList known;
     plugincache_read(cache, known);
     juce::StringArray written; // those that the browser knows, too
-    for (const juce::File& each :
-         folder.findChildFiles(juce::File::findFiles, false, juce::String("*") + information))
-        written.add(juce::JSON::parse(each)["path"].toString());
+    for (const Note& each : notes_in(folder))
+        written.add(each.plugin);
     for (const juce::String& file :
          format.searchPathsForPlugins(format.getDefaultLocationsToSearch(), true, false))
         if (full || !((known.isListingUpToDate(file, format) && written.contains(file)) ||
@@ -54,15 +69,41 @@ int list(juce::AudioPluginFormat& format, const juce::File& cache, const juce::F
     return 0;
 }
 
-void write_information(const juce::File& folder, const juce::PluginDescription& plugin) {
+// The second plug-in of a name gets a number behind it.
+juce::File free_place(const juce::File& folder, const juce::PluginDescription& plugin) {
+    char name[PATH_NAME_SIZE];
+    path_sanitizeplugname(plugin.name.toRawUTF8(), name);
+    juce::File place = folder.getChildFile(juce::String::fromUTF8(name) + information);
+    for (int number = 2; place.exists(); ++number)
+        place = folder.getChildFile(juce::String::fromUTF8(name) + " " + juce::String(number) +
+                                    information);
+    return place;
+}
+
+void write_note(const juce::File& place, const juce::PluginDescription& plugin) {
     juce::DynamicObject::Ptr record = new juce::DynamicObject;
     record->setProperty("path", plugin.fileOrIdentifier);
     record->setProperty("name", plugin.name);
     record->setProperty("uniqueid", plugin.uniqueId);
-    char name[PATH_NAME_SIZE];
-    path_sanitizeplugname(plugin.name.toRawUTF8(), name);
-    folder.getChildFile(juce::String::fromUTF8(name) + information)
-        .replaceWithText(juce::JSON::toString(juce::var(record.get())));
+    place.replaceWithText(juce::JSON::toString(juce::var(record.get())));
+}
+
+// Those of a file keep their notes, so that what names them finds them still.
+void write_notes(const juce::File& folder, const juce::String& file,
+                 const juce::OwnedArray<juce::PluginDescription>& found) {
+    folder.createDirectory();
+    std::vector<Note> old = notes_in(folder);
+    std::erase_if(old, [&](const Note& each) { return each.plugin != file; });
+    for (const juce::PluginDescription* const plugin : found) {
+        const auto known = std::find_if(old.begin(), old.end(), [&](const Note& each) {
+            return each.uniqueid == plugin->uniqueId;
+        });
+        write_note(known == old.end() ? free_place(folder, *plugin) : known->file, *plugin);
+        if (known != old.end())
+            old.erase(known);
+    }
+    for (const Note& each : old)
+        each.file.deleteFile();
 }
 
 int scan(juce::AudioPluginFormat& format, const juce::File& cache, const juce::File& folder,
@@ -77,9 +118,7 @@ int scan(juce::AudioPluginFormat& format, const juce::File& cache, const juce::F
         for (const juce::PluginDescription* const each : found)
             known.addType(*each);
     });
-    folder.createDirectory();
-    for (const juce::PluginDescription* const each : found)
-        write_information(folder, *each);
+    write_notes(folder, file, found);
     return 0;
 }
 

@@ -49,6 +49,7 @@ public:
             return {};
         PositionInfo info;
         info.setTimeInSeconds(0.0);
+        info.setTimeInSamples(juce::int64(0)); // the framework wants one
         info.setEditOriginTime(0.0);
         if (time->flags & AUDIOPLUGIN_TEMPO)
             info.setBpm(time->tempo);
@@ -255,7 +256,7 @@ void jpluginwrapper_prepare(_jpluginwrapper* x, long rate, long frames, long dou
                                            : juce::AudioProcessor::singlePrecision);
     plugin->setRateAndBufferSizeDetails((double)rate, (int)frames);
     plugin->prepareToPlay((double)rate, (int)frames);
-    x->midi->ensureSize(1 << 14); // more than a block brings: the audio thread doesn't allocate
+    x->midi->ensureSize(1 << 15); // more than a block brings: the audio thread doesn't allocate
     const int channels =
         std::max(plugin->getTotalNumInputChannels(), plugin->getTotalNumOutputChannels());
     x->wide->floats.setSize(channels, (int)frames);

@@ -8,11 +8,11 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-enum Call { MALLOC, FREE, LOCK, READ, CALLS };
+enum Call { MALLOC, FREE, LOCK, READ, WRITE, CALLS };
 static std::atomic<int> s_broken[CALLS];
 
 std::string broken_audiothreadrules() {
-    static const char* const names[] = {"malloc", "free", "pthread_mutex_lock", "read"};
+    static const char* const names[] = {"malloc", "free", "pthread_mutex_lock", "read", "write"};
     std::string text;
     for (int i = 0; i < CALLS; ++i)
         if (s_broken[i].exchange(0))
@@ -30,11 +30,23 @@ static void watch(Call call) {
 // In place of the C library's.
 extern "C" {
 void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
 void __libc_free(void* block);
 
 void* malloc(size_t size) {
     watch(MALLOC);
     return __libc_malloc(size);
+}
+
+void* calloc(size_t count, size_t size) {
+    watch(MALLOC);
+    return __libc_calloc(count, size);
+}
+
+void* realloc(void* block, size_t size) {
+    watch(MALLOC);
+    return __libc_realloc(block, size);
 }
 
 void free(void* block) {
@@ -54,6 +66,11 @@ int pthread_mutex_lock(pthread_mutex_t* mutex) noexcept {
 ssize_t read(int file, void* bytes, size_t count) {
     watch(READ);
     return syscall(SYS_read, file, bytes, count);
+}
+
+ssize_t write(int file, const void* bytes, size_t count) {
+    watch(WRITE);
+    return syscall(SYS_write, file, bytes, count);
 }
 }
 

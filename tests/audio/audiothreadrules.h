@@ -1,4 +1,4 @@
-// What the audio thread may never do: allocate, wait for a lock or read a file. The test program
+// What the audio thread may never do: allocate, wait for a lock or use a file. The test program
 // watches these calls of the C library.
 #pragma once
 

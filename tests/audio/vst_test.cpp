@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
+#include "tests/objects/audio/fakedevices.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -15,7 +16,9 @@
 
 #include <juce_audio_processors/juce_audio_processors.h>
 
+#include <cstdio>
 #include <filesystem>
+#include <set>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -31,7 +34,7 @@ protected:
         install("gain");
     }
     void TearDown() override {
-        broken_audiothreadrules(); // the format's own code locks, as do plug-ins
+        broken_audiothreadrules(); // what plug-ins do themselves is not for us to judge
         EngineTest::TearDown();
         fs::remove_all(folder);
         char known[PATH_NAME_SIZE];
@@ -96,6 +99,101 @@ TEST_F(PluginFiles, SoundInPatchers) {
     EXPECT_NEAR(peak(render(4410, 1)), 0.25, 0.01);
 }
 
+// This plug-in does nothing of the kind itself.
+TEST_F(PluginFiles, NeverLetTheAudioThreadWait) {
+    install("bare");
+    make("osc: cycle~ 441\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    listen("fx");
+    send("out", "1");
+    for (int i = 0; i < 200; ++i) // from the first block on
+        send("fx", "midievent 144 " + std::to_string(i % 100) + " 90");
+    send("fx", "midievent 176 7 64");
+    send("fx", "midievent 192 5");
+    send("fx", "0 0.25");
+    render(1000);
+    EXPECT_EQ(broken_audiothreadrules(), "");
+    for (int i = 0; i < 200; ++i)
+        send("fx", "midievent 128 " + std::to_string(i % 100) + " 0");
+    send("fx", "midievent 176 7 127");
+    render(4410);
+    EXPECT_NEAR(peak(render(4410)), 1, 0.01);
+    EXPECT_EQ(broken_audiothreadrules(), "");
+    pass_time(1);
+    const std::string told = ::heard();
+    EXPECT_NE(told.find("fx 3: midievent 144 42 90"), std::string::npos) << told;
+}
+
+TEST_F(PluginFiles, PlayNoNotesThatCameWhileTheyWereOff) {
+    install("bare"); // each held key adds 0.1, and the volume counts
+    make("fx: vst~ bare\n"
+         "out: dac~\n"
+         "fx 0 -> out 0");
+    const auto level = [&] {
+        render(1000);
+        return peak(render(100));
+    };
+    send("fx", "midievent 144 60 100");
+    send("out", "1");
+    EXPECT_EQ(level(), 0);
+    send("fx", "midievent 144 60 100");
+    send("fx", "midievent 144 62 100");
+    EXPECT_NEAR(level(), 0.2, 1e-6);
+
+    send("out", "0");
+    EXPECT_EQ(level(), 0);
+    send("fx", "midievent 128 60 0"); // was held
+    for (int i = 0; i < 3000; ++i) {
+        send("fx", "midievent 144 64 100");
+        send("fx", "midievent 144 64 0");
+        send("fx", "midievent 176 7 " + std::to_string(i % 127));
+    }
+    send("fx", "midievent 176 7 0");
+    send("out", "1");
+    EXPECT_EQ(level(), 0);
+    send("fx", "midievent 176 7 127");
+    EXPECT_NEAR(level(), 0.1, 1e-6); // the other one is held still
+}
+
+// The test of the test before: the framework's client takes a lock in each block.
+TEST_F(PluginFiles, WouldBeCaughtWaiting) {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    make("fx: vst~ gain\n"
+         "out: dac~\n"
+         "fx 0 -> out 0");
+    send("out", "1");
+    render(1000);
+    EXPECT_NE(broken_audiothreadrules().find("pthread_mutex_lock"), std::string::npos);
+#endif
+}
+
+// As it plays on a thread of its own.
+TEST_F(PluginFiles, RestartWhileTheyPlay) {
+    install("bare");
+    FakeDevices& devices = fake_devices();
+    devices.names = {"Speakers"};
+    devices.pulled = false;
+    devices.peak = 0;
+    object_attr_setsym(dsp(), "driver"_sym, "Fake"_sym);
+    make("osc: cycle~ 441\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    for (int i = 0; i < 100; ++i) {
+        send("fx", i % 2 ? "2 0" : "2 1");
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    devices.peak = 0;
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    EXPECT_EQ(broken_audiothreadrules(), "");
+}
+
 TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     install("crash");
     posted();
@@ -111,6 +209,28 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     EXPECT_EQ(posted(), "");
     send("fx", "0 0.5");
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(PluginFiles, OfOneNameAreBothKnownAndNotScannedAgain) {
+    fs::create_directories(folder / "older");
+    fs::create_symlink(fs::path(AUDIOPLUGINS) / "gain.vst3", folder / "older/gain.vst3");
+    scan();
+    ASSERT_TRUE(wait([] { return percent() < 0; }));
+    char home[PATH_NAME_SIZE];
+    ASSERT_EQ(audioplugin_folder(home), 0);
+    std::set<std::string> notes;
+    for (const auto& each : fs::directory_iterator(fs::path(home) / "VST3s"))
+        notes.insert(each.path().filename());
+    EXPECT_EQ(notes, (std::set<std::string>{"Smooth Gain.vst3info", "Smooth Gain 2.vst3info"}));
+
+    const std::string command = "'" PLUGINSCANNER "' list '" + std::string(home) + "'";
+    FILE* const left = popen(command.c_str(), "r");
+    char line[PATH_NAME_SIZE] = "";
+    std::string lines;
+    while (fgets(line, sizeof line, left))
+        lines += line;
+    EXPECT_EQ(pclose(left), 0);
+    EXPECT_EQ(lines, "");
 }
 
 TEST_F(PluginFiles, KeepStatesInFiles) {

@@ -1,8 +1,48 @@
-// An audio plug-in for tests: multiplies by its parameter, passes MIDI on, and has two programs, an
-// editor and a latency.
+// An audio plug-in for tests: multiplies by its parameter, passes MIDI on, and has two programs, a
+// latency and an editor, which the user may resize and which grows by itself to show more.
 #include <juce_audio_processors/juce_audio_processors.h>
 
 namespace {
+
+class Editor : public juce::AudioProcessorEditor, private juce::Timer {
+public:
+    Editor(juce::AudioProcessor& shown, juce::AudioParameterFloat& gain,
+           juce::AudioParameterBool& wide)
+        : AudioProcessorEditor(shown), level(gain, slider), more(wide), details(wide, button) {
+        slider.setSliderStyle(juce::Slider::LinearHorizontal);
+        addAndMakeVisible(slider);
+        addAndMakeVisible(button);
+        setResizable(true, true);
+        setResizeLimits(200, 100, 800, 600);
+        setSize(260, 120);
+        startTimerHz(30);
+    }
+    void paint(juce::Graphics& g) override {
+        g.fillAll(juce::Colour(0xff284050));
+        g.setColour(juce::Colours::white);
+        g.drawRect(getLocalBounds(), 2); // shows what is cut off
+        g.drawText("Smooth Gain", getLocalBounds().removeFromTop(30), juce::Justification::centred);
+    }
+    void resized() override {
+        auto area = getLocalBounds().reduced(10).withTrimmedTop(20);
+        button.setBounds(area.removeFromBottom(28));
+        slider.setBounds(area);
+    }
+
+private:
+    void timerCallback() override {
+        if (shown != more)
+            setSize(getWidth() + (more ? 140 : -140), getHeight() + (more ? 80 : -80));
+        shown = more;
+    }
+
+    juce::Slider slider;
+    juce::ToggleButton button{"More"};
+    juce::SliderParameterAttachment level;
+    juce::AudioParameterBool& more;
+    juce::ButtonParameterAttachment details;
+    bool shown = false;
+};
 
 class Gain : public juce::AudioProcessor {
 public:
@@ -11,6 +51,7 @@ public:
                              .withInput("In", juce::AudioChannelSet::stereo())
                              .withOutput("Out", juce::AudioChannelSet::stereo())) {
         addParameter(gain = new juce::AudioParameterFloat({"gain", 1}, "Gain", 0, 1, 1));
+        addParameter(more = new juce::AudioParameterBool({"more", 1}, "More", false));
         setLatencySamples(64);
     }
 
@@ -33,11 +74,7 @@ public:
     bool producesMidi() const override { return true; }
 
     bool hasEditor() const override { return true; }
-    juce::AudioProcessorEditor* createEditor() override {
-        auto* const editor = new juce::GenericAudioProcessorEditor(*this);
-        editor->setSize(260, 120);
-        return editor;
-    }
+    juce::AudioProcessorEditor* createEditor() override { return new Editor(*this, *gain, *more); }
 
     int getNumPrograms() override { return 2; }
     int getCurrentProgram() override { return program; }
@@ -59,6 +96,7 @@ public:
 
 private:
     juce::AudioParameterFloat* gain;
+    juce::AudioParameterBool* more;
     int program = 0;
 };
 

@@ -1,0 +1,138 @@
+// The engine with the drivers of real sound cards, of which ALSA's library has one made for tests.
+#include "kernel/object/symbol_literal.h"
+#include "tests/audio/engine.h"
+#include "tests/support/folder.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class SoundCards : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        std::ofstream(files.folder / "cards") << R"(
+            pcm_type.testcard { lib ")" SOUNDCARD R"(" }
+            pcm.speakers {
+                type testcard file ")" << card("speakers")
+                                              << R"("
+                hint { show on description "Speakers" }
+            }
+            pcm.phones {
+                type testcard rate 48000 file ")"
+                                              << card("phones") << R"("
+                hint { show on description "Phones" }
+            }
+            pcm.!default { type plug slave.pcm "speakers" })";
+        setenv("ALSA_CONFIG_PATH",
+               ("/usr/share/alsa/alsa.conf:" + (files.folder / "cards").string()).c_str(), true);
+        object_attr_setsym(dsp(), "driver"_sym, "ALSA"_sym);
+        object_attr_setlong(dsp(), "samplerate"_sym, 0);
+        make("osc: cycle~ 441\n"
+             "out: dac~ 1\n"
+             "osc 0 -> out 0");
+    }
+    void TearDown() override {
+        for (const char* const name : {"output", "samplerate", "vectorsize"})
+            object_attr_setsym(dsp(), gensym(name), ""_sym);
+        EngineTest::TearDown();
+        unsetenv("ALSA_CONFIG_PATH");
+    }
+    std::string card(const char* name) const { return (files.folder / name).string(); }
+
+    // The left channel of what a card has played until now.
+    std::vector<double> played(const char* name) const {
+        std::ifstream file(card(name), std::ios::binary);
+        std::vector<double> samples;
+        for (int32_t frame[2]; file.read((char*)frame, sizeof frame);)
+            samples.push_back(frame[0] / 0x1p31);
+        return samples;
+    }
+    // The next half a second of it, while the main thread works.
+    std::vector<double> hear(const char* name, size_t frames = 22050) {
+        const size_t before = played(name).size();
+        for (int i = 0; i < 2000 && played(name).size() < before + frames; ++i) {
+            sched_dequeue();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        std::vector<double> samples = played(name);
+        samples.erase(samples.begin(), samples.begin() + (long)std::min(before, samples.size()));
+        return samples;
+    }
+    // Turns a second.
+    static double frequency(const std::vector<double>& samples, double rate) {
+        std::vector<double> risings;
+        for (size_t i = 1; i < samples.size(); ++i)
+            if (samples[i - 1] < 0 && samples[i] >= 0)
+                risings.push_back((double)i - samples[i] / (samples[i] - samples[i - 1]));
+        return risings.size() < 2
+                   ? 0
+                   : (double)(risings.size() - 1) * rate / (risings.back() - risings.front());
+    }
+
+    TestFolder files;
+};
+
+// No edge: a tone of 441 Hz has second differences of 0.004, and what is cut leaves more than 0.01.
+constexpr double smooth = 0.006;
+
+} // namespace
+
+TEST_F(SoundCards, PlayAtEveryRateAndSizeThatTheyHave) {
+    send("out", "1");
+    hear("speakers"); // the default one converts for it
+    std::vector<double> tone = hear("speakers");
+    EXPECT_NEAR(frequency(tone, 44100), 441, 0.01);
+    EXPECT_NEAR(peak(tone), 1, 0.001);
+    EXPECT_LT(roughness(tone), smooth);
+
+    const struct {
+        const char* output;
+        long rate, frames;
+        double heard; // the rate
+    } cases[] = {
+        {"Speakers", 48000, 64, 48000}, {"Speakers", 22050, 4096, 22050},
+        {"Phones", 0, 0, 48000}, // its only one
+        {"Phones", 44100, 256, 48000},  {"Speakers", 0, 480, 44100},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.output << " " << each.rate << " " << each.frames);
+        object_attr_setsym(dsp(), "output"_sym, gensym(each.output));
+        object_attr_setlong(dsp(), "samplerate"_sym, each.rate);
+        object_attr_setlong(dsp(), "vectorsize"_sym, each.frames);
+        const char* const name = *each.output == 'S' ? "speakers" : "phones";
+        hear(name, 5000);
+        tone = hear(name);
+        double rate = 0;
+        object_method(dsp(), "getsr"_sym, &rate);
+        EXPECT_EQ(rate, each.heard);
+        EXPECT_NEAR(frequency(tone, each.heard), 441, 0.01);
+        EXPECT_LT(roughness(tone), smooth * 4);
+    }
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(SoundCards, GoOnAfterAnUnderrunAndWithoutOneThatIsPulledOut) {
+    object_attr_setsym(dsp(), "output"_sym, "Phones"_sym);
+    send("out", "1");
+    hear("phones");
+    std::ofstream(card("phones.stumbles")) << "";
+    hear("phones");
+    EXPECT_FALSE(fs::exists(card("phones.stumbles")));
+    EXPECT_NEAR(frequency(hear("phones"), 48000), 441, 0.01);
+    EXPECT_EQ(posted(), "");
+
+    std::ofstream(card("phones.pulled")) << "";
+    EXPECT_NEAR(frequency(hear("speakers"), 44100), 441, 1);
+    EXPECT_EQ(posted(), "audio device \"Phones\" stopped");
+}
