@@ -228,6 +228,26 @@ TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
     fs::remove_all(folder);
 }
 
+TEST_F(ProgramTest, SearchesTheFoldersOfEarlierRuns) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_sounds" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    std::ofstream(folder / "ours.zubpat") << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "print found"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    const fs::path file = folder.string() + ".txt", user = folder.string() + ".zubpat";
+    std::ofstream(file) << "zub v2;\nzub setsearchpath 7 \"" + folder.string() + "\" Ours;\n";
+    std::ofstream(user) << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "ours"}}]}})";
+    Program first({example("chord"), file});
+    ASSERT_TRUE(first.logs("chord: ")) << first.log;
+    EXPECT_EQ(first.end(SIGTERM), 0);
+    Program next({user}, {"HOME=" + first.folder.string()});
+    EXPECT_TRUE(next.logs("found: bang\n")) << next.log;
+    for (const fs::path& each : {folder, file, user})
+        fs::remove_all(each);
+}
+
 // And tells where they are when it is started again.
 TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     const fs::path file =

@@ -4,6 +4,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "tests/support/receiver.h"
+#include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/compression.h"
