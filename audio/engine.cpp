@@ -154,6 +154,7 @@ void Engine::stop() {
 // No queue element runs any more, and plug-ins have to go before their code does.
 void Engine::end() {
     stop();
+    pulse_end();
     dirty = true;
     compile();
 }
@@ -345,22 +346,28 @@ long dsp_getstate(void*, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom((long)mixer_getpower())});
 }
 
-// 0 at the end of the program, too, whose clocks have to stop now.
-long dsp_setstate(void*, void*, long count, atom* atoms) {
-    const bool on = count && atom_getlong(atoms);
-    mixer_setpower(on);
-    if (!on)
-        engine().stop();
+// Attributes are set on any thread.
+template <void (*set)(const atom&)> long set_on_main(void* x, void*, long count, atom* atoms) {
+    const atom none{};
+    defer(
+        x, (method) + [](void*, symbol*, long, atom* value) { set(*value); }, nullptr, 1,
+        count ? atoms : &none);
     return KERR_NONE;
+}
+
+// 0 at the end of the program, too, whose clocks have to stop now.
+void set_state(const atom& value) {
+    mixer_setpower(atom_getlong(&value));
+    if (!mixer_getpower())
+        engine().stop();
 }
 
 long dsp_getclock(void*, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom((long)engine().getAudioClock())});
 }
 
-long dsp_setclock(void*, void*, long count, atom* atoms) {
-    engine().setAudioClock(count && atom_getlong(atoms));
-    return KERR_NONE;
+void set_clock(const atom& value) {
+    engine().setAudioClock(atom_getlong(&value));
 }
 
 // The device's settings, which the preferences hold, too.
@@ -369,24 +376,22 @@ template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* coun
     return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <symbol* DeviceSettings::*place> long set_name(void*, void*, long count, atom* atoms) {
-    symbol* const name = count ? atom_getsym(atoms) : gensym("");
+template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
+    symbol* const name = atom_getsym(&value);
     symbol*& setting = engine().getSettings().*place;
     symbol* const wanted = *name->name ? name : nullptr;
     if (std::exchange(setting, wanted) != wanted)
         engine().settingsChanged();
-    return KERR_NONE;
 }
 
 template <long DeviceSettings::*place> long get_number(void*, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <long DeviceSettings::*place> long set_number(void*, void*, long count, atom* atoms) {
-    const long wanted = count ? std::clamp<long>(atom_getlong(atoms), 0, 1'000'000) : 0;
+template <long DeviceSettings::*place> void set_number(const atom& value) {
+    const long wanted = std::clamp<long>(atom_getlong(&value), 0, 1'000'000);
     if (std::exchange(engine().getSettings().*place, wanted) != wanted)
         engine().settingsChanged();
-    return KERR_NONE;
 }
 
 // What there is to choose from is looked up when somebody asks: that takes a while.
@@ -415,17 +420,18 @@ const struct {
     method get, set, choices;
 } s_settings[] = {
     {"driver", "audiodriver", "symbol", "Driver", "enum", (method)get_name<&DeviceSettings::driver>,
-     (method)set_name<&DeviceSettings::driver>, (method)get_drivers},
+     (method)set_on_main<set_name<&DeviceSettings::driver>>, (method)get_drivers},
     {"output", "audiooutput", "symbol", "Output Device", "enum",
-     (method)get_name<&DeviceSettings::output>, (method)set_name<&DeviceSettings::output>,
-     (method)get_outputs},
+     (method)get_name<&DeviceSettings::output>,
+     (method)set_on_main<set_name<&DeviceSettings::output>>, (method)get_outputs},
     {"samplerate", "audiosamplerate", "long", "Sampling Rate (0: Automatic)", nullptr,
-     (method)get_number<&DeviceSettings::rate>, (method)set_number<&DeviceSettings::rate>, nullptr},
+     (method)get_number<&DeviceSettings::rate>,
+     (method)set_on_main<set_number<&DeviceSettings::rate>>, nullptr},
     {"vectorsize", "audiovectorsize", "long", "Samples in a Block (0: Automatic)", nullptr,
-     (method)get_number<&DeviceSettings::frames>, (method)set_number<&DeviceSettings::frames>,
-     nullptr},
+     (method)get_number<&DeviceSettings::frames>,
+     (method)set_on_main<set_number<&DeviceSettings::frames>>, nullptr},
     {"audioclock", "audioclock", "long", "Clocks Follow the Audio Device", "onoff",
-     (method)dsp_getclock, (method)dsp_setclock, nullptr},
+     (method)dsp_getclock, (method)set_on_main<set_clock>, nullptr},
 };
 
 } // namespace
@@ -437,7 +443,7 @@ void engine_initclass() {
     class_addmethod(c, (method)dsp_render, "render", ATYPE_CANT, 0);
     class_addmethod(c, (method)dsp_status, "status", 0);
     class_addattr(c, attribute_new("attr_dspstate", gensym("long"), 0, (method)dsp_getstate,
-                                   (method)dsp_setstate));
+                                   (method)set_on_main<set_state>));
     for (const auto& each : s_settings)
         class_addattr(c, attribute_new(each.name, gensym(each.type), 0, each.get, each.set));
     class_register(gensym("nobox"), c);

@@ -4,8 +4,10 @@
 #include "zub/symbol.h"
 
 #include <atomic>
+#include <mutex>
 
-// Written by one thread. The number is odd meanwhile.
+// The number is odd while somebody writes.
+static std::mutex s_writing;
 static struct {
     std::atomic<unsigned> number{0};
     std::atomic<double> time{0}, quarters{0}, sincebar{0}, tempo{0};
@@ -18,7 +20,10 @@ void hosttime_refresh() {
         return;
     itm_syncrecord now = *host;
     const double time = itm_gettime();
-    host->refresh(&now);
+    host->refresh(&now); // may take long, when a clock's function does
+    const std::unique_lock hold(s_writing, std::try_to_lock);
+    if (!hold)
+        return;
     s_host.number.fetch_add(1);
     s_host.time = time;
     s_host.quarters = now.quarters;

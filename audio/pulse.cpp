@@ -5,9 +5,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <ctime>
+#include <memory>
 #include <mutex>
 #include <sched.h>
+#include <thread>
 #include <vector>
 
 struct watched {
@@ -17,8 +20,13 @@ struct watched {
 
 static std::mutex s_lock; // guards the objects
 static auto& s_objects = *new std::vector<watched>;
-static systhread* s_thread;
-static std::atomic<bool> s_stops;
+
+// One life of the thread. The main thread has them, and the last one works.
+struct Run {
+    systhread* thread = nullptr;
+    std::atomic<bool> stops{false}, ended{false};
+};
+static auto& s_runs = *new std::vector<std::unique_ptr<Run>>;
 
 void pulse_add(void* x, void (*look)(void* x)) {
     const std::lock_guard hold(s_lock);
@@ -36,30 +44,50 @@ void pulse_look() {
         each.look(each.x);
 }
 
-static void* run(void*) {
+static void* run(Run* self) {
     systhread_set_name("zub pulse");
     sched_param param = {};
     param.sched_priority = 5; // as the timer thread
     sched_setscheduler(0, SCHED_FIFO | SCHED_RESET_ON_FORK, &param);
-    while (!s_stops) {
+    while (!self->stops) {
         engine().pulse();
         const timespec millisecond = {0, 1'000'000};
         clock_nanosleep(CLOCK_MONOTONIC, 0, &millisecond, nullptr);
     }
+    self->ended = true;
     return nullptr;
 }
 
-void pulse_start() {
-    if (s_thread)
-        return;
-    s_stops = false;
-    systhread_create((method)run, nullptr, 0, 0, 0, &s_thread);
+static void join(bool all) {
+    std::erase_if(s_runs, [=](const std::unique_ptr<Run>& each) {
+        if (!all && !each->ended)
+            return false;
+        systhread_join(each->thread, nullptr);
+        return true;
+    });
 }
 
+void pulse_start() {
+    join(false);
+    s_runs.push_back(std::make_unique<Run>());
+    Run* const made = s_runs.back().get();
+    if (systhread_create((method)run, made, 0, 0, 0, &made->thread))
+        s_runs.pop_back();
+}
+
+// A clock's function may have called, with the scheduler held: the thread waits for that when it
+// asks the transport, and so nobody waits for the thread.
 void pulse_stop() {
-    if (!s_thread)
+    if (s_runs.empty())
         return;
-    s_stops = true;
-    systhread_join(s_thread, nullptr);
-    s_thread = nullptr;
+    Run& last = *s_runs.back();
+    last.stops = true;
+    for (int i = 0; i < 20 && !last.ended; ++i)
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    join(false);
+}
+
+void pulse_end() {
+    pulse_stop();
+    join(true);
 }

@@ -4,6 +4,7 @@
 // Main thread.
 void pulse_start();
 void pulse_stop();
+void pulse_end(); // no thread is left
 
 // Objects that have something to tell look here whether it is time. Their function runs on the
 // pulse's thread, or on the main thread after "render", and may only set clocks. Removing waits for

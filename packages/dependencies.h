@@ -5,10 +5,29 @@
 #include "zub/base.h"
 
 extern "C" {
-void* dependencylist_new(void* patcher); // filled; objects of the class "dependency"
+enum {
+    DEPENDENCY_FLAG_EXPLICIT = 0x1,       // the author of the list's own patcher named it
+    DEPENDENCY_FLAG_FROMONLYFOLDER = 0x2, // nobody but a folder needs it
+    DEPENDENCY_FLAG_USAGEFLAG1 = 0x4,     // bit 0 of an object's report
+    DEPENDENCY_FLAG_PACKAGE = 0x10,
+    DEPENDENCY_FLAG_FOLDER = 0x20,
+    DEPENDENCY_FLAG_USAGEFLAG4 = 0x40, // bit 2 of an object's report
+    DEPENDENCY_FLAG_FOLDEROPTION = 0x1000,
+    DEPENDENCY_FLAG_CONSOLIDATED = 0x8000, // lies in a folder of the list, and leaves it
+};
+
+// Filled, or null without memory. The entries are objects of the class "dependency" with the
+// attributes "name", "type", "sources", "flags" and "path"; a refresh frees them. The list goes
+// before its patcher.
+void* dependencylist_new(void* patcher);
 void dependencylist_refresh(void* list);
 long dependencylist_getsize(void* list);
 void* dependencylist_getindex(void* list, long index); // or null
+// The first entry with that name, which may lack a suffix of one of the types.
+void* dependencylist_getnamed(void* list, symbol* name, const uint32_t* types, long count);
+void dependencylist_funall(void* list, method fn, void* argument); // fn(entry, argument)
+// How many a collective takes: flag 1 leaves out plug-ins that ship with the program.
+long dependencylist_getfilteredsize(void* list, long flags);
 // Into a collective that is being written.
 long dependencylist_buildcollective(void* list, void* collective, long flags);
 

@@ -589,6 +589,8 @@ static long freebang_boxes(_jpatcher* x) {
 }
 
 void jpatcher_freebang(void* patcher) {
+    if (((const _jpatcher*)patcher)->freeing)
+        return; // it goes as quietly as it came
     for (_jpatcher* around = jpatcher_getparentpatcher(patcher); around;
          around = jpatcher_getparentpatcher(around))
         if (around->freeing)

@@ -1,9 +1,18 @@
-// What is remembered of scripting names: the search for a free one goes on where it stopped the last
-// time, and scripts needn't look up again which box has a name.
+// What is remembered of scripting names: the search for a free one goes on where it stopped the
+// last time, and scripts needn't look up again which box has a name.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
+inline std::atomic<uint64_t> g_namesfreed;
+
 // A name may be free again, or another box's, or a patcher is gone.
-void jpatcher_namesfreed();
-uint64_t jpatcher_countnamesfreed(); // how often that was so: while it stays, boxes keep their names
+inline void jpatcher_namesfreed() {
+    g_namesfreed.fetch_add(1, std::memory_order_relaxed);
+}
+
+// How often that was so: while it stays, boxes keep their names.
+inline uint64_t jpatcher_countnamesfreed() {
+    return g_namesfreed.load(std::memory_order_relaxed);
+}

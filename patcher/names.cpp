@@ -16,7 +16,6 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
-#include <atomic>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -60,16 +59,6 @@ template <class Taken> static symbol* unique_name(symbol* name, long& number, Ta
         if (!taken(candidate))
             return candidate;
     }
-}
-
-static std::atomic<uint64_t> s_freed;
-
-void jpatcher_namesfreed() {
-    s_freed.fetch_add(1, std::memory_order_relaxed);
-}
-
-uint64_t jpatcher_countnamesfreed() {
-    return s_freed.load(std::memory_order_relaxed);
 }
 
 // A patcher with thousands of boxes of one kind names them one after the other: what was taken then

@@ -1,6 +1,7 @@
 #include "patcher/scripting.h"
 
 #include "kernel/checks.h"
+#include "kernel/object/sendquickly.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
@@ -250,7 +251,7 @@ void jpatcher_sendmessage(void* target, long count, atom* atoms) {
     } else if (count == 1) {
         selector = atoms->type == ATYPE_LONG ? ps_int : ps_float;
     }
-    typedmess(target, selector, (short)count, atoms);
+    send_quickly(target, selector, count, atoms);
 }
 
 void script_send(const Arguments& a) {
@@ -424,7 +425,7 @@ bool jpatcher_script_validate_args(long count, const atom* atoms, const int8_t* 
 
 const auto& commands() {
     static const scriptcommand all[] = {
-        {"send"_sym, script_send, {sym}}, // first: jpatcher_script knows it, as people play with it
+        {"send"_sym, script_send, {sym}},
         {"sendbox"_sym, script_sendbox, {sym}},
         {"new"_sym, script_new, {sym, sym}},
         {"newobject"_sym, script_newobject, {sym}},
@@ -455,23 +456,26 @@ const auto& commands() {
     return all;
 }
 
+void run_command(_jpatcher* x, long count, atom* atoms) {
+    const bool hidden = atoms->value.as_sym == "hidden"_sym;
+    if (hidden && (--count < 1 || (++atoms)->type != ATYPE_SYM))
+        return;
+    const symbol* const name = atoms->value.as_sym;
+    for (const scriptcommand& each : commands())
+        if (each.name == name && jpatcher_script_validate_args(count - 1, atoms + 1, each.types))
+            return each.run({x, count - 1, atoms + 1, hidden});
+}
+
 } // namespace
 
 void jpatcher_script(_jpatcher* x, symbol*, long count, atom* atoms) {
     main_thread_only();
     if (count < 1 || atoms->type != ATYPE_SYM)
         return;
-    const auto& all = commands();
-    const symbol* name = atoms->value.as_sym;
-    if (name == all[0].name && count > 1 && atoms[1].type == ATYPE_SYM)
+    // People play with "send": it shouldn't wait for the others.
+    if (atoms->value.as_sym == common_sym(send) && count > 1 && atoms[1].type == ATYPE_SYM)
         return script_send({x, count - 1, atoms + 1, false});
-    const bool hidden = name == "hidden"_sym;
-    if (hidden && (--count < 1 || (++atoms)->type != ATYPE_SYM))
-        return;
-    name = atoms->value.as_sym;
-    for (const scriptcommand& each : all)
-        if (each.name == name && jpatcher_script_validate_args(count - 1, atoms + 1, each.types))
-            return each.run({x, count - 1, atoms + 1, hidden});
+    run_command(x, count, atoms);
 }
 
 void jpatcher_forceboxname(_jpatcher* x, _jbox* box, symbol* name) {

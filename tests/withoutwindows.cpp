@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
@@ -273,5 +274,8 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
     return nullptr;
 }
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
+}
+long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
+    return 0;
 }
 }

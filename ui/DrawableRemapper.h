@@ -14,6 +14,11 @@
 // when the file is read again.
 extern "C" void jsvg_load_drawable(const char* name, juce::Drawable** drawable);
 
+// Draws what jsvg_load_drawable gave, if anything, in the middle of the area and in place of black
+// and white. The same few icons lie in each window: what they look like is kept.
+void draw_icon(juce::Graphics& g, const juce::Drawable* icon, juce::Rectangle<float> area,
+               juce::Colour black, juce::Colour white);
+
 class DrawableRemapper {
 public:
     explicit DrawableRemapper(const juce::Drawable* original) : drawable(original) {}

@@ -6,10 +6,13 @@
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <new>
 #include <string>
+#include <tuple>
 
 struct t_jsvg {
     std::unique_ptr<juce::Drawable> drawable;
@@ -232,6 +235,47 @@ std::unique_ptr<juce::Drawable> DrawableRemapper::createRemappedCopy() const {
     std::unique_ptr<juce::Drawable> result = drawable->createCopy();
     remap(*result);
     return result;
+}
+
+// --- Icons
+
+static void paint_icon(juce::Graphics& g, const juce::Drawable* icon, juce::Rectangle<float> area,
+                       juce::Colour black, juce::Colour white) {
+    DrawableRemapper remapper(icon);
+    remapper.setMapColor(juce::Colours::black, black);
+    remapper.setMapColor(juce::Colours::white, white);
+    remapper.createRemappedCopy()->drawWithin(g, area, juce::RectanglePlacement::centred, 1);
+}
+
+void draw_icon(juce::Graphics& g, const juce::Drawable* icon, juce::Rectangle<float> area,
+               juce::Colour black, juce::Colour white) {
+    if (!icon || area.isEmpty())
+        return;
+    const float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
+    const juce::Rectangle<int> pixels = (area * scale).toNearestInt();
+    constexpr int largest = 256;
+    // A picture would blur where the area doesn't begin and end with pixels.
+    if (scale != std::floor(scale) || pixels.toFloat() != area * scale ||
+        std::max(pixels.getWidth(), pixels.getHeight()) > largest) {
+        paint_icon(g, icon, area, black, white);
+        return;
+    }
+    using Look = std::tuple<const juce::Drawable*, juce::uint32, juce::uint32, int, int>;
+    static auto& pictures = *new std::map<Look, juce::Image>;
+    constexpr size_t most = 500; // after many themes
+    if (pictures.size() > most)
+        pictures.clear();
+    juce::Image& picture =
+        pictures[{icon, black.getARGB(), white.getARGB(), pixels.getWidth(), pixels.getHeight()}];
+    if (picture.isNull()) {
+        picture = juce::Image(juce::Image::ARGB, pixels.getWidth(), pixels.getHeight(), true,
+                              juce::SoftwareImageType());
+        juce::Graphics inside(picture);
+        paint_icon(inside, icon, picture.getBounds().toFloat(), black, white);
+    }
+    g.setOpacity(1);
+    g.drawImageTransformed(
+        picture, juce::AffineTransform::scale(1 / scale).translated(area.getX(), area.getY()));
 }
 
 struct t_jsvg_remap {

@@ -67,9 +67,6 @@ long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
 long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
     return 0;
 }
-long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
-    return 0;
-}
 void jpatcher_drag_url(void*, _jdrag*, long) {
 }
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {

@@ -1,5 +1,4 @@
 #include "packages/collective.h"
-#include "packages/fileusage.h"
 
 extern "C" {
 void xpcoll_init() {
@@ -10,8 +9,6 @@ void xpcoll_dereference(void*) {
 }
 long xpcoll_unfreezedevice(void*, void*, void*) {
     return -1;
-}
-void fileusage_addfile(void*, long, const char*, short) {
 }
 long xpcoll_beginwrite(const char*, short, void**) {
     return -1;

@@ -1,23 +1,6 @@
 #include "packages/dependencies.h"
 
-#include "patcher/startupclasses.h"
-
 extern "C" {
-void dependencylist_initclass() {
-}
-void dependency_initclass() {
-}
-void* dependencylist_new(void*) {
-    return nullptr;
-}
-void dependencylist_refresh(void*) {
-}
-long dependencylist_getsize(void*) {
-    return 0;
-}
-void* dependencylist_getindex(void*, long) {
-    return nullptr;
-}
 long dependencylist_buildcollective(void*, void*, long) {
     return -1;
 }

@@ -1,11 +1,13 @@
 // attrui: shows one setting of the object at the other end of its cord, and sets it.
 //
 // A click on the name lists the settings of that object. A number or list is a new value, a bang
-// sends the present one.
+// sends the present one. While the patcher is edited, name and value can be typed together, as in a
+// message: "size 20".
 #include "../boxes.h"
 #include "../number/valueedit.h"
 
 #include <stdbool.h>
+#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -56,6 +58,32 @@ static symbol* find_setting(void* x, symbol* name) {
     return found;
 }
 
+// What stands in the box when typing begins: "size $1", with "sendbox" before it for a setting that
+// only the target's box has.
+static void attrui_offertext(attrui* x) {
+    if (!x->box.textfield)
+        return;
+    void* attribute = x->owner ? object_attr_get(x->owner, x->setting) : NULL;
+    long count = 0, size = 0;
+    atom* arguments = NULL;
+    char* values = NULL;
+    if (attribute)
+        object_method(attribute, gensym("getformat"), x->owner, &count, &arguments);
+    if (count)
+        atom_gettext(count, arguments, &size, &values, 0);
+    char text[1024];
+    snprintf(text, sizeof text, "%s%s%s%s", x->owner != x->target ? "sendbox " : "", x->attr->name,
+             *x->attr->name ? " " : "",
+             values           ? values
+             : *x->attr->name ? "$1"
+                              : "");
+    object_method(x->box.textfield, gensym("settext"), text);
+    if (arguments)
+        sysmem_freeptr(arguments);
+    if (values)
+        sysmem_freeptr(values);
+}
+
 static void attrui_findsetting(attrui* x) {
     x->owner = x->target;
     x->setting = find_setting(x->target, x->attr);
@@ -65,6 +93,7 @@ static void attrui_findsetting(attrui* x) {
     }
     if (!x->setting)
         x->owner = NULL;
+    attrui_offertext(x);
     x->edit.typed[0] = 0;
     jbox_redraw(&x->box);
 }
@@ -472,6 +501,42 @@ static void attrui_focuslost(attrui* x, void* view) {
     attrui_enter(x);
 }
 
+// --- Name and value, typed together
+
+static void attrui_settext(attrui* x, const char* text) {
+    object_method(x->box.textfield, gensym("settext"), text);
+}
+
+static bool is_argument(const atom* a) {
+    return a->type == ATYPE_DOLLAR || (a->type == ATYPE_SYM && a->value.as_sym->name[0] == '$');
+}
+
+// A name alone, or one whose "$1" still stands, is shown from now on, and nothing is sent.
+static void attrui_entertext(attrui* x) {
+    long count = 0;
+    atom* atoms = NULL;
+    const char* text = object_method(x->box.textfield, gensym("getptr"));
+    if (atom_setparse(&count, &atoms, text))
+        count = 0;
+    const atom* first = atoms;
+    if (count > 1 && atom_getsym(first) == gensym("sendbox")) {
+        ++first;
+        --count;
+    }
+    symbol* name = count ? atom_getsym(first) : gensym("");
+    if (*name->name && name != x->attr) {
+        object_attr_setsym(x, gensym("attr"), name);
+        jpatcher_set_dirty(x->box.patcher, 1);
+    } else {
+        attrui_offertext(x);
+    }
+    jbox_redraw(&x->box);
+    if (*name->name && count > 1 && !is_argument(first + 1))
+        attrui_send(x, count - 1, first + 1);
+    if (atoms)
+        sysmem_freeptr(atoms);
+}
+
 // --- Looks
 
 static void paint_text(attrui* x, t_jgraphics* g, const char* text, double left, double width,
@@ -553,6 +618,8 @@ static void attrui_paint(attrui* x, void* view) {
     t_jgraphics* g = box_fill(x, view, &bgcolor, &r);
     if (!g)
         return;
+    if (x->box.textfield && object_attr_getobj(x->box.textfield, gensym("editview")) == view)
+        return; // the editor shows the text
     double left = x->owner ? value_left(&r) : r.width;
     jgraphics_set_source_jrgba(g, &labelcolor);
     jgraphics_rectangle(g, 0, 0, left, r.height);
@@ -590,10 +657,20 @@ static void attrui_free(attrui* x) {
 }
 
 static void* attrui_new(symbol* name, long argc, atom* argv) {
-    attrui* x = box_create(attrui_class, boxflag_mousedragdelta, argc, argv);
+    attrui* x = box_create(attrui_class, boxflag_mousedragdelta | boxflag_textfield, argc, argv);
     if (!x)
         return NULL;
     x->attr = gensym("");
+    if (x->box.textfield) {
+        object_attr_setchar(x->box.textfield, gensym("visible"), 0);
+        object_attr_setchar(x->box.textfield, gensym("dontsave"), 1);
+        textfield_set_editonclick(x->box.textfield, 0);
+        textfield_set_selectallonedit(x->box.textfield, 0);
+        textfield_set_wordwrap(x->box.textfield, 0);
+        textfield_set_useellipsis(x->box.textfield, 1); // the text never sizes the box
+        textfield_set_wantsreturn(x->box.textfield, 0);
+        textfield_set_textmargins(x->box.textfield, TEXT_INSET, 4, TEXT_INSET, 4);
+    }
     x->out = outlet_new(x, NULL);
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
     jbox_ready(&x->box);
@@ -633,6 +710,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)attrui_mousedrag, "mousedrag", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_key, "key", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_focuslost, "focuslost", ATYPE_CANT, 0);
+    class_addmethod(c, (method)attrui_settext, "settext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)attrui_entertext, "enter", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_assist, "assist", ATYPE_CANT, 0);

@@ -253,7 +253,10 @@ static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
         if (void* const maker = jpatcher_getclassfactory(patcher))
             atombuf_eval(text, 0, nullptr, maker);
     }
-    if (g_zub_newest && is_taken(x, g_zub_newest))
+    // Only old files make a box first and its place afterwards: else the newest one is somebody's.
+    const bool others = done && patcher && !patcher->importing && g_zub_newest &&
+                        class_is_ui(object_class(g_zub_newest));
+    if (g_zub_newest && (others || is_taken(x, g_zub_newest)))
         g_zub_newest = nullptr;
     return false;
 }

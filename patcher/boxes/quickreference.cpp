@@ -8,6 +8,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/attr.h"
+#include "zub/charset.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -40,12 +41,17 @@ static std::string with_arguments(void* object, symbol* selector) {
     return text;
 }
 
-static void edit_arguments(void* view, _jbox* made, const std::string& text) {
-    const size_t first = text.find('$');
-    const long end = (long)text.size(), start = first == text.npos ? end : (long)first;
+// Typing begins with the arguments, which are to be replaced. The view counts characters.
+static void edit_arguments(void* view, _jbox* made) {
     object_method(view, "begineditbox"_sym, made);
+    std::string text;
+    if (made->textfield)
+        text = (const char*)object_method(made->textfield, "getptr"_sym);
+    const long end = charset_utf8_count(text.c_str(), nullptr);
+    text.resize(std::min(text.find('$'), text.size()));
     object_method(view, "seteditboxcaretposition"_sym, end);
-    object_method(view, "seteditboxhighlightedregion"_sym, start, end);
+    object_method(view, "seteditboxhighlightedregion"_sym,
+                  charset_utf8_count(text.c_str(), nullptr), end);
 }
 
 void jbox_quickref_makeobject(_jbox* box, void* view, long inlet, symbol* selector) {
@@ -89,7 +95,7 @@ void jbox_quickref_makeobject(_jbox* box, void* view, long inlet, symbol* select
     if (made) {
         jpatchercontroller_connectobjects(controller, made, 0, box, inlet, nullptr);
         if (!plain && view)
-            edit_arguments(view, made, text);
+            edit_arguments(view, made);
     }
     jpatchercontroller_endtransaction(controller);
     jpatchercontroller_setpatcherview(controller, nullptr);

@@ -43,8 +43,8 @@ protected:
              "osc 0 -> out 0");
     }
     void TearDown() override {
-        for (const char* const name : {"output", "samplerate", "vectorsize"})
-            object_attr_setsym(dsp(), gensym(name), ""_sym);
+        object_attr_setsym(dsp(), "output"_sym, ""_sym);
+        object_attr_setlong(dsp(), "vectorsize"_sym, 0);
         EngineTest::TearDown();
         unsetenv("ALSA_CONFIG_PATH");
     }

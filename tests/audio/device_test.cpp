@@ -3,8 +3,11 @@
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
 #include "zub/attr.h"
+#include "zub/clock.h"
+#include "zub/itm.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <thread>
@@ -65,6 +68,24 @@ TEST_F(EngineDevices, PlayEditsAndSwitchesAsTheyCome) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return before == 2 || devices.peak == 2;
     }));
+}
+
+// As when a metro switches the sound off: nobody may wait for a thread that asks what time it is.
+TEST_F(EngineDevices, StopWhileTheSchedulerIsHeld) {
+    itm_initclass();
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return fake_devices().peak > 0.9f; }));
+    critical_region* const region = scheduler_get_timer_critical(scheduler_getglobal());
+    critical_enter(region);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    critical_exit(region);
+    send("out", "1");
+    fake_devices().peak = 0;
+    EXPECT_TRUE(wait([&] { return fake_devices().peak > 0.9f; }));
 }
 
 TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {

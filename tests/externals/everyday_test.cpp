@@ -1,5 +1,6 @@
 // The plug-in boxes that choose, set and show: umenu, attrui, fpic and panel.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
@@ -7,6 +8,9 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "view/BoxComponent.h"
+#include "view/typing/TextfieldComponent.h"
+#include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -350,6 +354,46 @@ TEST_F(Everyday, ShowAndChangeASettingByHand) {
     const auto before = picture();
     object_attr_setlong(slider, "size"_sym, 99);
     EXPECT_NE(picture(), before);
+}
+
+TEST_F(Everyday, AreMadeForASettingAndTypedIntoAtOnce) {
+    _jbox* const slider = make("slider", R"({"patching_rect": [20, 60, 20, 140], "size": 20})");
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    const auto editor = [=]() -> TextfieldTextEditor* {
+        BoxComponent* const edited = view->canvas->getCurrentEditBox();
+        return edited ? edited->getTextfieldComponent()->getEditor() : nullptr;
+    };
+    const auto enter = [=](const char* text) {
+        editor()->insertTextAtCaret(text);
+        editor()->keyPressed(juce::KeyPress(juce::KeyPress::returnKey, 0, '\r'));
+    };
+    jbox_quickref_makeobject(slider, view, 0, "size"_sym);
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "size $1");
+    EXPECT_EQ(editor()->getHighlightedText(), "$1");
+    const _jbox* const size = jpatchline_get_box1(jpatcher_get_firstline(patcher));
+    const _rect before = size->patching_rect;
+    enter("45");
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 45);
+    EXPECT_EQ(size->patching_rect.width, before.width);
+
+    // Only the box has it. Nothing is sent when nothing was typed.
+    _jbox* const gate = new_box(patcher, "newobj", R"({"text": "gate"})");
+    jbox_quickref_makeobject(gate, view, 0, "hint"_sym);
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "sendbox hint $1");
+    view->canvas->endEdit();
+    EXPECT_STREQ(jbox_get_hintstring(gate), "");
+
+    // Another name shows another setting, and sends nothing alone.
+    view->canvas->boxComponentFromBox((_jbox*)size)->beginEdit();
+    editor()->selectAll();
+    enter("ignoreclick");
+    EXPECT_EQ(object_attr_getsym((void*)size, "attr"_sym), "ignoreclick"_sym);
+    EXPECT_EQ(jbox_get_ignoreclick(slider), 0);
+    EXPECT_EQ(saved((_jbox*)size, "text"_sym), "(none)");
 }
 
 TEST_F(Everyday, ListTheSettingsOfTheirObject) {

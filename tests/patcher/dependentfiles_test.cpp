@@ -119,7 +119,16 @@ TEST_F(DependentFiles, AreListedOnRequest) {
     jpatcher_adddependency(song, "sounds"_sym, "fold"_sym);
     EXPECT_EQ(jpatcher_adddependency(song, "sounds"_sym, "fold"_sym), -1);
     EXPECT_EQ(ask("dump"), "patcher dependencies:\n  verse.json (JSON)\n  sounds (fold)");
-    for (const char* nothing : {"add", "remove", "clear", "unknown", "dumpall", "build"})
+    const std::string all = ask("dumpall");
+    const char* const lines[] = {
+        "dependencies: 3 total\n  name=verse.json\n    type=0\n"
+        "    flags=DEPENDENCY_FLAG_EXPLICIT\n",
+        "  name=adder.zubpat\n    type=1246973774\n    flags=\n    diskfilemodtime=20",
+        "    sources=[song.zubpat]",
+    };
+    for (const char* line : lines)
+        EXPECT_NE(all.find(line), std::string::npos) << line << "\nin\n" << all;
+    for (const char* nothing : {"add", "remove", "clear", "unknown", "cleardependencylist"})
         EXPECT_EQ(ask(nothing), "") << nothing;
     EXPECT_EQ(ask("remove", "sounds"), "");
 }

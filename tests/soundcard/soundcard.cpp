@@ -20,9 +20,9 @@ struct Card {
     snd_pcm_ioplug_t io{};
     std::string name;
     FILE* file = nullptr;
-    double began = 0;              // in seconds; 0: it stands
-    snd_pcm_uframes_t written = 0; // since then
-    snd_pcm_uframes_t before = 0;  // where the pointer stood at the beginning
+    double began = 0;                          // in seconds; 0: it stands
+    snd_pcm_uframes_t written = 0, played = 0; // since then
+
     bool has(const char* suffix) const { return !access((name + suffix).c_str(), F_OK); }
 };
 
@@ -49,12 +49,12 @@ int card_stop(snd_pcm_ioplug_t* io) {
 int card_prepare(snd_pcm_ioplug_t* io) {
     Card& card = card_of(io);
     card.began = 0;
-    card.written = 0;
+    card.written = card.played = 0;
     return card.has(".pulled") ? -ENODEV : 0;
 }
 
 snd_pcm_sframes_t card_pointer(snd_pcm_ioplug_t* io) {
-    const Card& card = card_of(io);
+    Card& card = card_of(io);
     if (card.has(".pulled"))
         return -ENODEV;
     if (card.has(".stumbles")) {
@@ -63,8 +63,11 @@ snd_pcm_sframes_t card_pointer(snd_pcm_ioplug_t* io) {
     }
     if (!card.began)
         return 0;
-    const auto played = (snd_pcm_uframes_t)((seconds() - card.began) * io->rate);
-    return (snd_pcm_sframes_t)(std::min(played, card.written) % io->buffer_size);
+    // It waits for what comes late: else the tests would hear how busy the machine is. A whole turn
+    // since the last call would look like none.
+    const auto due = (snd_pcm_uframes_t)((seconds() - card.began) * io->rate);
+    card.played = std::min({due, card.written, card.played + io->buffer_size / 2});
+    return (snd_pcm_sframes_t)(card.played % io->buffer_size);
 }
 
 snd_pcm_sframes_t card_transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* areas,

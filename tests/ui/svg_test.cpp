@@ -99,3 +99,48 @@ TEST_F(VectorDrawings, AreNullWhenTheyCannotBeRead) {
     jsvg_render(nullptr, nullptr);
     jsvg_destroy(nullptr);
 }
+
+// Drawn from a kept picture or anew, at whole and at other scales of the screen.
+TEST_F(VectorDrawings, MakeIconsThatLookTheSameEachTime) {
+    // Icons stay for good, as pictures of them do.
+    static const juce::Drawable* const icon = juce::Drawable::createFromSVG(*juce::parseXML(R"(
+            <svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">
+              <circle cx="10" cy="10" r="7" fill="#ffffff" stroke="#000000" stroke-width="3"/>
+            </svg>)"))
+                                                  .release();
+    const auto paint = [](float scale, const auto& draw) {
+        juce::Image image(juce::Image::ARGB, 60, 60, true, juce::SoftwareImageType());
+        juce::Graphics g(image);
+        g.addTransform(juce::AffineTransform::scale(scale));
+        g.setOpacity(0.2f); // which icons ignore
+        draw(g, juce::Rectangle<float>(5, 7, 20, 20));
+        return image;
+    };
+    for (const float scale : {1.0f, 2.0f, 1.25f})
+        for (const juce::Colour color :
+             {juce::Colours::red, juce::Colours::lime, juce::Colours::red}) {
+            SCOPED_TRACE(scale);
+            const juce::Image own =
+                paint(scale, [&](juce::Graphics& g, juce::Rectangle<float> area) {
+                    draw_icon(g, icon, area, color, juce::Colours::blue);
+                });
+            const juce::Image wanted =
+                paint(scale, [&](juce::Graphics& g, juce::Rectangle<float> area) {
+                    DrawableRemapper remapper(icon);
+                    remapper.setMapColor(juce::Colours::black, color);
+                    remapper.setMapColor(juce::Colours::white, juce::Colours::blue);
+                    remapper.createRemappedCopy()->drawWithin(g, area,
+                                                              juce::RectanglePlacement::centred, 1);
+                });
+            int drawn = 0, different = 0;
+            for (int y = 0; y < 60; ++y)
+                for (int x = 0; x < 60; ++x) {
+                    const juce::Colour a = own.getPixelAt(x, y), b = wanted.getPixelAt(x, y);
+                    drawn += b.getAlpha() > 200;
+                    different += std::abs(a.getAlpha() - b.getAlpha()) > 3 ||
+                                 (b.getAlpha() > 200 && a.withAlpha(1.0f) != b.withAlpha(1.0f));
+                }
+            EXPECT_GT(drawn, 10);
+            EXPECT_EQ(different, 0);
+        }
+}

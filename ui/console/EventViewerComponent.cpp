@@ -16,7 +16,6 @@ EventViewerComponent::EventViewerComponent(EventViewerModel& rows)
     model.setDestinationWidth(500); // until it has a size
     model.updateData();
     fontChanged();
-    startTimer(15000); // the ages grow
 }
 
 EventViewerComponent::~EventViewerComponent() = default;
@@ -60,8 +59,8 @@ void EventViewerComponent::scrollToEnd(bool cached) {
 }
 
 void EventViewerComponent::timerCallback() {
-    if (model.getShowTimes())
-        repaint();
+    stopTimer(); // painting starts it again
+    repaint();
 }
 
 // --- Painting
@@ -132,6 +131,8 @@ void EventViewerComponent::paintListBoxItem(int row, juce::Graphics& g, int, int
         centred(juce::String(badge), columns.badge - 2, pill);
     }
     if (model.getShowTimes()) {
+        if (!isTimerRunning())
+            startTimer(15000); // the ages grow
         const float width = model.getTimeStampWidth() + time_room - 2;
         g.setColour(model.getBackgroundRowColor(row).withMultipliedBrightness(0.9f));
         g.fillRoundedRectangle(columns.age - 4, 0.05f * line, width, 0.9f * line, 9);

@@ -25,7 +25,6 @@ namespace {
 struct _toolbarmeterslider;
 void toolbarmeterslider_setgain(_toolbarmeterslider* x, double gain);
 double toolbarmeterslider_getgain(_toolbarmeterslider* x);
-void toolbarmeterslider_setupmixerobjects(_toolbarmeterslider* x);
 void* mixer_of(const _toolbarmeterslider* x);
 void* meter_of(const _toolbarmeterslider* x);
 
@@ -35,9 +34,7 @@ public:
 
     ToolbarMeterSliderComponent(PatcherToolbarItemComponent* hostingItem, void* ownerObject,
                                 _jcontrol* definition)
-        : ToolbarControlComponent(hostingItem, ownerObject, definition) {
-        startTimer(33);
-    }
+        : ToolbarControlComponent(hostingItem, ownerObject, definition) {}
 
     void mouseMove(const juce::MouseEvent&) override {}
     void mouseDown(const juce::MouseEvent& event) override {
@@ -62,11 +59,17 @@ public:
     void mouseUp(const juce::MouseEvent& event) override { mouseDrag(event); }
 
     void enablementChanged() override {
-        if (isEnabled()) {
-            updateGainSliderPosition();
-            startTimer(33);
-        }
+        if (isEnabled())
+            mixerChanged();
         ToolbarControlComponent::enablementChanged();
+    }
+
+    // There is another one, or it was switched.
+    void mixerChanged() {
+        updateGainSliderPosition();
+        if (isSwitchedOn())
+            startTimer(33);
+        repaint();
     }
 
     void updateGainSliderPosition() {
@@ -132,21 +135,24 @@ private:
         }
     }
 
+    bool isSwitchedOn() const {
+        void* const mixer = mixer_of((_toolbarmeterslider*)owner);
+        return mixer && object_attr_getlong(mixer, "started"_sym);
+    }
+
+    // Until what was switched off has faded.
     void timerCallback() override {
-        auto* const x = (_toolbarmeterslider*)owner;
-        if (!mixer_of(x)) { // the engine makes it a little after the window
-            toolbarmeterslider_setupmixerobjects(x);
-            if (mixer_of(x)) {
-                updateGainSliderPosition();
-                repaint();
-            }
-        }
-        void* const meter = meter_of(x);
-        if (!meter)
-            return;
+        readLevels();
+        if (!levels[0] && !levels[1] && !isSwitchedOn())
+            stopTimer();
+    }
+
+    void readLevels() {
+        void* const meter = meter_of((_toolbarmeterslider*)owner);
         long count = 0;
         atom* peaks = nullptr;
-        object_attr_getvalueof(meter, "peakvalue"_sym, &count, &peaks);
+        if (meter)
+            object_attr_getvalueof(meter, "peakvalue"_sym, &count, &peaks);
         for (int i = 0; i < 2; ++i) {
             const double peak = i < count && peaks ? atom_getfloat(peaks + i) : -200;
             const int level =
@@ -248,7 +254,13 @@ void toolbarmeterslider_free(_toolbarmeterslider* x) {
 
 void toolbarmeterslider_createcomponent(_toolbarmeterslider* x, juce::Component** component) {
     *component = x->component = new ToolbarMeterSliderComponent(x->item, x, x->control);
-    x->component->updateGainSliderPosition();
+    x->component->mixerChanged();
+}
+
+// The engine makes the patcher's mixer a little after the window, and refreshes the commands then.
+void toolbarmeterslider_updatestatus(_toolbarmeterslider* x) {
+    if (!x->mixer && toolbaritem_getmixerpatcherowner(*x->item) && x->component)
+        x->component->mixerChanged();
 }
 
 void toolbarmeterslider_notify(_toolbarmeterslider* x, symbol*, symbol* message, void* sender,
@@ -256,6 +268,9 @@ void toolbarmeterslider_notify(_toolbarmeterslider* x, symbol*, symbol* message,
     if (sender == x->mixer && message == "free"_sym) {
         x->mixer = nullptr; // the controls belong to its name
         free_controls(x);
+    } else if (sender == x->mixer && x->component &&
+               toolbarcontrol_ischange(message, data, "started"_sym)) {
+        x->component->mixerChanged();
     } else if (sender == x->gain && x->component &&
                toolbarcontrol_ischange(message, data, "gain"_sym)) {
         x->component->updateGainSliderPosition();
@@ -271,6 +286,7 @@ void toolbarmeterslider_initclass() {
     class_obexoffset_set(c, offsetof(_toolbarmeterslider, obex));
     class_addmethod(c, (method)toolbarmeterslider_createcomponent, "createcomponent", ATYPE_CANT,
                     0);
+    class_addmethod(c, (method)toolbarmeterslider_updatestatus, "updatestatus", ATYPE_CANT, 0);
     class_addmethod(c, (method)toolbarmeterslider_notify, "notify", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     s_class = c;

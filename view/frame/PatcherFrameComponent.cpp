@@ -228,7 +228,8 @@ static bool shows_console(const _patcherview* view) {
 void PatcherFrameComponent::setConsoleNews(int kind) {
     if (kind && shows_console(view))
         kind = 0;
-    if (kind == consoleNews)
+    const bool hasErrors = consoleNews < 0; // which stay marked until they are read
+    if (kind == consoleNews || (kind > 0 && hasErrors))
         return;
     consoleNews = kind;
     if (juce::Component* const button = getToolbarItemForCommand("sidebarconsole"_sym))

@@ -256,11 +256,16 @@ void PatcherTabbedComponent::showCurrentTab() {
     const SafePointer<PatcherTabbedComponent> alive(this);
     _patcherview* const before =
         shown ? dynamic_cast<PatcherComponent&>(*shown).getView() : nullptr;
-    if (shown)
-        removeChildComponent(shown);
-    shown = next;
+    const SafePointer<juce::Component> former(std::exchange(shown, next));
     if (next)
         addAndMakeVisible(next);
+    // The keyboard focus of what is taken away would go to the sidebar.
+    if (next && former && former->hasKeyboardFocus(true))
+        next->grabKeyboardFocus();
+    if (!alive)
+        return;
+    if (former && former != next)
+        removeChildComponent(former);
     resized();
     repaint();
     // The window shows its own view, wherever that is.

@@ -43,11 +43,9 @@ public:
         }
         juce::Drawable* drawable = nullptr;
         jsvg_load_drawable("more.svg", &drawable);
-        DrawableRemapper icon(drawable);
-        icon.setEveryColor(interface_color("toolbar_enabled_off"_sym));
-        if (const auto drawing = icon.createRemappedCopy())
-            drawing->drawWithin(g, getLocalBounds().toFloat().withSizeKeepingCentre(20, 20),
-                                juce::RectanglePlacement::centred, 1);
+        const juce::Colour color = interface_color("toolbar_enabled_off"_sym);
+        draw_icon(g, drawable, getLocalBounds().toFloat().withSizeKeepingCentre(20, 20), color,
+                  color);
     }
     void mouseDown(const juce::MouseEvent& event) override {
         if (!event.mods.isPopupMenu())

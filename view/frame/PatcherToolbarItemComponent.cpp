@@ -123,6 +123,8 @@ void PatcherToolbarItemComponent::updateStatus() {
         isEnabledNow = has_enabled_entry(item->menu, view);
     if (const method canact = object ? zgetfn(object, "canact"_sym) : nullptr)
         isEnabledNow = isEnabledNow && canact(object);
+    if (const method update = object ? zgetfn(object, "updatestatus"_sym) : nullptr)
+        update(object);
     if (control)
         control->setEnabled(isEnabledNow);
     if (enabled == (isEnabledNow != 0) && on == (state != 0))
@@ -314,16 +316,7 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
         g.setColour(below);
         g.fillRoundedRectangle(area, 6);
     }
-    const juce::Drawable* const icon = getIcon();
-    if (icon != drawing.icon || color != drawing.color || below != drawing.below) {
-        DrawableRemapper remapper(icon);
-        remapper.setMapColor(juce::Colours::black, color);
-        remapper.setMapColor(juce::Colours::white, below);
-        drawing = {icon, color, below, remapper.createRemappedCopy()};
-    }
-    if (drawing.copy)
-        drawing.copy->drawWithin(g, getContentCenterArea(0, 0), juce::RectanglePlacement::centred,
-                                 1);
+    draw_icon(g, getIcon(), getContentCenterArea(0, 0), color, below);
     const int news = item->name == "sidebarconsole"_sym ? toolbar.getFrame().getConsoleNews() : 0;
     if (news) {
         g.setColour(

@@ -73,12 +73,6 @@ private:
     bool enabled = true, on = false;
     bool over = false, down = false;
     bool open = false; // its menu is
-    // The icon in the colours that it was painted with last.
-    struct {
-        const juce::Drawable* icon = nullptr;
-        juce::Colour color, below;
-        std::unique_ptr<juce::Drawable> copy;
-    } drawing;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherToolbarItemComponent)
 };

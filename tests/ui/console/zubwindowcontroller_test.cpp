@@ -162,6 +162,9 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     object_method(p, "vis"_sym);
     auto* const view = (_patcherview*)jpatcher_get_firstview(p);
     settle();
+    for (const int kind : {-1, 1})
+        view->frame->setConsoleNews(kind);
+    EXPECT_EQ(view->frame->getConsoleNews(), -1); // errors stay marked until they are seen
     drawercontroller_clicked(view->drawer, sidebar_tabname(CONSOLE_TAB));
     settle();
     _patcherview* const page = view->frame->getSidebarPage();

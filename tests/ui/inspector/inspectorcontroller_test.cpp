@@ -250,9 +250,10 @@ TEST_F(Inspection, KeepsSectionsClosedWhenItsRowsAreMadeAnew) {
     EXPECT_TRUE(jdataview_section_isopen(now->table, jdataview_getnthsection(now->table, 2)));
 }
 
-TEST_F(Inspection, StaysWhenATabGoes) {
+TEST_F(Inspection, FollowsTabsAndStaysWhenOneGoes) {
     if (!runs_on_display())
         return;
+    const WindowManager manager; // which gives the window the focus
     document = new_patcher(R"({"rect": [100, 100, 900, 500], "showrootpatcherontab": 1, "boxes": [
         {"box": {"id": "a", "zubclass": "newobj", "text": "p a", "patching_rect": [10, 10, 50, 22],
                  "patcher": {"showontab": 1, "title": "a"}}}]})");
@@ -269,6 +270,13 @@ TEST_F(Inspection, StaysWhenATabGoes) {
     wait();
     ASSERT_NE(page(), nullptr);
     EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), tab);
+    ASSERT_TRUE(wait_until([&] { return tab->canvas->getPeer()->isFocused(); }));
+    tab->canvas->grabKeyboardFocus();
+    for (_patcherview* const next : {shown, tab, shown, tab}) {
+        patcherview_showtab(next);
+        EXPECT_EQ(object_method(page()->owner, "getfontview"_sym), next);
+        EXPECT_TRUE(next->canvas->hasKeyboardFocus(true));
+    }
     object_attr_setlong(inner, "showontab"_sym, 0);
     wait();
     ASSERT_NE(page(), nullptr);

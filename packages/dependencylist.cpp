@@ -1,0 +1,558 @@
+// Every file that a patcher needs: what its author named, the plug-ins of its boxes, the patchers
+// in them, what objects report, and all that these need in turn.
+
+#include "files/filetags.h"
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
+#include "packages/packages.h"
+#include "patcher/attributetable.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/startupclasses.h"
+#include "patcher/walkedpatcher.h"
+#include "zub/binbuf.h"
+#include "zub/class.h"
+#include "zub/evaluate.h"
+#include "zub/fileformat.h"
+#include "zub/filekind.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/snapshot.h"
+#include "zub/stringutil.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t FOLDER = filetype("fold"), EXTERNAL = filetype("iLaX"),
+                   PACKAGE = filetype("pkg@");
+
+struct dependency {
+    object header;
+    symbol* name;
+    long type; // four characters; 0: not found
+    long flags;
+    long path;                     // of its folder; 0: not found
+    uint64_t date;                 // when it was changed; 0 for folders
+    std::vector<symbol*>* sources; // the files that need it
+};
+
+struct dependencylist {
+    object header;
+    _jpatcher* patcher;
+    _linklist* entries;
+    _linklist* previous; // while the list is made anew: what it held
+    symbol* source;      // on whose behalf entries come
+    bool infolder;       // while those of a folder come
+};
+
+zubclass *s_listclass, *s_entryclass;
+
+class Types {
+public:
+    Types(std::initializer_list<uint32_t> list) {
+        for (uint32_t each : list)
+            types[count++] = each;
+    }
+    explicit Types(long flags) { typelist_make(types, flags, &count); }
+
+    bool has(uint32_t type) const { return std::find(types, types + count, type) != types + count; }
+
+    uint32_t types[TYPELIST_MOST];
+    short count = 0;
+};
+
+// Sets a variable until the end of the block.
+template <class T> class Now {
+public:
+    Now(T& variable, T value) : variable(variable), before(std::exchange(variable, value)) {}
+    ~Now() { variable = before; }
+    Now(const Now&) = delete;
+
+private:
+    T& variable;
+    T before;
+};
+
+class SameDefaultPath {
+public:
+    ~SameDefaultPath() { path_setdefault(before, 0); }
+
+private:
+    t_pathid before = path_getdefault();
+};
+
+bool given(const symbol* name) {
+    return name && *name->name;
+}
+
+uint64_t date_of(const symbol* name, long path) {
+    uint64_t changed = 0;
+    path_getfiledatesandsize(name->name, (t_pathid)path, nullptr, &changed, nullptr, nullptr);
+    return changed;
+}
+
+// --- Entries
+
+dependency* new_entry(symbol* name, uint32_t type) {
+    auto* const x = (dependency*)object_alloc(s_entryclass);
+    if (!x)
+        return nullptr;
+    x->name = name;
+    x->type = type;
+    x->sources = new std::vector<symbol*>;
+    return x;
+}
+
+void dependency_free(dependency* x) {
+    delete x->sources;
+}
+
+bool has_source(const dependency* x, const symbol* source) {
+    return std::find(x->sources->begin(), x->sources->end(), source) != x->sources->end();
+}
+
+void add_source(dependency* x, symbol* source) {
+    if (source && !has_source(x, source))
+        x->sources->push_back(source);
+}
+
+long dependency_attrgetsources(dependency* x, void*, long* count, atom** atoms) {
+    return give_atoms((long)x->sources->size(), count, atoms, [x](atom* a) {
+        for (symbol* source : *x->sources)
+            atom_setsym(a++, source);
+    });
+}
+
+// The same name, also where only the list's has the suffix of a type.
+bool is_named(const dependency* x, const symbol* name, const uint32_t* types, long count) {
+    if (x->name == name)
+        return true;
+    const size_t length = strlen(name->name);
+    if (strncmp(x->name->name, name->name, length) || x->name->name[length] != '.')
+        return false;
+    bool found = false;
+    for (long i = 0; i < count && !found; ++i) {
+        symbol* suffixes[64];
+        long n = std::size(suffixes);
+        fileformat_typetosuffix(types[i], suffixes, &n);
+        found = std::any_of(suffixes, suffixes + n, [&](const symbol* suffix) {
+            const char* const text = suffix->name;
+            return !strcmp(text + (*text == '.'), x->name->name + length + 1);
+        });
+    }
+    return found;
+}
+
+dependency* find_in(_linklist* entries, const symbol* name, const uint32_t* types, long count) {
+    for (const linklistelem* e = entries ? entries->head : nullptr; e; e = e->next)
+        if (is_named((dependency*)e->thing, name, types, count))
+            return (dependency*)e->thing;
+    return nullptr;
+}
+
+// --- Adding
+
+void investigate(dependencylist* x, dependency* entry);
+
+dependency* add(dependencylist* x, symbol* name, long path, const Types& types, long flags,
+                symbol* source, bool look_inside) {
+    dependency* entry = find_in(x->entries, name, types.types, types.count);
+    if (!entry) {
+        uint32_t type = types.has(FOLDER) ? FOLDER : 0;
+        fileinfo info{};
+        char found[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        strncpy_zero(found, name->name, sizeof(found));
+        if (path && !type) {
+            if (!path_extendedfileinfo(found, (t_pathid)path, &info, types.types, types.count, 1))
+                type = info.type;
+        } else if (!path && !type &&
+                   !locatefile_extended(found, &folder, &type, types.types, types.count)) {
+            name = gensym(found);
+            path = folder;
+        } else if (!path) {
+            type = types.has(FOLDER) ? FOLDER : 0;
+        }
+        entry = new_entry(name, type);
+        if (!entry)
+            return nullptr;
+        entry->path = path;
+        entry->date = path && type != FOLDER ? date_of(name, path) : 0;
+        entry->flags = x->infolder ? DEPENDENCY_FLAG_FROMONLYFOLDER : 0;
+        linklist_append(x->entries, entry);
+        if (look_inside)
+            investigate(x, entry);
+    }
+    entry->flags |= flags;
+    if (!x->infolder)
+        entry->flags &= ~DEPENDENCY_FLAG_FROMONLYFOLDER;
+    add_source(entry, source);
+    return entry;
+}
+
+// Lets objects report the files that they use, in the name of `source`.
+template <class Ask> void add_reports(dependencylist* x, symbol* source, Ask ask) {
+    binbuf* const reports = binbuf_new();
+    if (!reports)
+        return;
+    ask(reports);
+    {
+        const Now now(x->source, source);
+        const Now bound("#CX"_sym->thing, (void*)x);
+        binbuf_eval(reports, 0, nullptr, nullptr);
+    }
+    object_free(reports);
+}
+
+void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long flags);
+
+void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
+    symbol* const folder = object_attr_getsym(inner, "pathname"_sym);
+    symbol* file = object_attr_getsym(inner, "filename"_sym);
+    if (given(folder)) {
+        if (!given(file))
+            file = inner->name;
+        if (given(file)) {
+            char name[PATH_NAME_SIZE];
+            t_pathid path = 0;
+            const std::string pathname = std::string(folder->name) + "/" + file->name;
+            if (path_frompathname(pathname.c_str(), &path, name)) {
+                path = 0;
+                strncpy_zero(name, file->name, sizeof(name));
+            }
+            add(x, gensym(name), path, Types(TYPELIST_PATCHERS | TYPELIST_DEVICES | TYPELIST_CODE),
+                0, source, false);
+        }
+    }
+    add_patcher(x, inner, given(file) ? file : source, 0);
+}
+
+void add_box(dependencylist* x, _jbox* box) {
+    object* const shown = jbox_getobject(box);
+    if (!shown)
+        return;
+    symbol* source = object_classname(shown);
+    if (classname_isexternal(source)) {
+        char file[FILE_NAME_SIZE];
+        nametab_filename(file, source);
+        const dependency* const external = add(x, gensym(file), 0, {EXTERNAL}, 0, x->source, true);
+        source = external ? external->name : gensym(file);
+    }
+    if (const method report = zgetfn(shown, "fileusage"_sym))
+        add_reports(x, source, [=](binbuf* reports) { report(shown, reports); });
+    long index = 0;
+    while (auto* const inner = (_jpatcher*)object_subpatcher(shown, &index, nullptr))
+        add_inner(x, inner, x->source);
+}
+
+void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long flags) {
+    if (!jpatcher_is_box_namespace(patcher))
+        return;
+    const SameDefaultPath kept;
+    if (patcher->path) {
+        symbol* const file = object_attr_getsym(patcher, "filename"_sym);
+        source = given(file) ? file : given(source) ? source : x->source;
+        path_setdefault(patcher->path, 0);
+    }
+    const Now now(x->source, source);
+    for (long i = 0; i < jpatcher_getnumdependencies(patcher); ++i) {
+        symbol* name = nullptr;
+        uint32_t type = 0;
+        if (jpatcher_getdependencyat(patcher, i, &name, &type))
+            continue;
+        if (!type)
+            fileformat_type(name->name, &type);
+        add(x, name, 0, type ? Types{type} : Types{},
+            flags | (patcher == x->patcher ? DEPENDENCY_FLAG_EXPLICIT : 0), source, true);
+    }
+    if (auto* const snapshots = (_snapshotlist*)object_method(patcher, "getsnapshotlist"_sym))
+        add_reports(x, source,
+                    [=](binbuf* reports) { snapshotlist_fileusage(snapshots, reports); });
+    std::vector<_jbox*> boxes; // objects run while they report
+    for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
+        boxes.push_back((_jbox*)e->thing);
+    for (_jbox* box : boxes)
+        if (linklist_objptr2index(patcher->boxes, box) >= 0)
+            add_box(x, box);
+}
+
+// --- What entries need
+
+void investigate_folder(dependencylist* x, const dependency* entry) {
+    t_pathid folder = 0;
+    if (nameinpath(entry->name->name, &folder))
+        return;
+    symbol* const source = entry->name;
+    const Now now(x->infolder, true);
+    folderstate* const state = path_openfolder(folder);
+    char name[PATH_NAME_SIZE];
+    uint32_t type = 0;
+    std::vector<std::pair<symbol*, uint32_t>> files;
+    while (state && path_foldernextfile(state, &type, name, 0))
+        if (type != filetype("APPL") && type != FOLDER && name[0] != '.')
+            files.emplace_back(gensym(name), type);
+    if (state)
+        path_closefolder(state);
+    for (const auto& [file, filetype] : files)
+        add(x, file, folder, filetype ? Types{filetype} : Types{}, 0, source, true);
+}
+
+// What an unchanged patcher needed the last time. Files that have changed since are read again.
+void reuse(dependencylist* x, const symbol* source) {
+    const std::vector<dependency*> known = [=] {
+        std::vector<dependency*> all;
+        for (const linklistelem* e = x->previous->head; e; e = e->next)
+            if (has_source((dependency*)e->thing, source))
+                all.push_back((dependency*)e->thing);
+        return all;
+    }();
+    for (const dependency* each : known) {
+        const auto type = (uint32_t)each->type;
+        const Types types = type ? Types{type} : Types{};
+        const long flags = each->flags & (DEPENDENCY_FLAG_USAGEFLAG1 | DEPENDENCY_FLAG_USAGEFLAG4 |
+                                          DEPENDENCY_FLAG_FOLDER | DEPENDENCY_FLAG_FOLDEROPTION);
+        const bool same = each->date && each->date == date_of(each->name, each->path);
+        const bool there = find_in(x->entries, each->name, types.types, types.count);
+        add(x, each->name, each->path, types, flags, (symbol*)source, !same);
+        if (same && !there && type == filetype("JSON"))
+            reuse(x, each->name);
+    }
+}
+
+// A patcher that is read for this plays nothing, neither when it comes nor when it goes.
+void investigate_patcher(dependencylist* x, const dependency* entry) {
+    const auto type = (uint32_t)entry->type;
+    symbol* const source = entry->name;
+    const dependency* const before = find_in(x->previous, source, &type, 1);
+    if (before && before->date && before->date == entry->date)
+        return reuse(x, source);
+    const SameDefaultPath kept;
+    loadbang_suspend();
+    void* const loaded = primload(source->name, (short)entry->path);
+    if (loaded && jpatcher_is_patcher(loaded)) {
+        add_patcher(x, (_jpatcher*)loaded, source, 0);
+        ((_jpatcher*)loaded)->freeing = 1;
+    }
+    if (loaded)
+        object_free(loaded);
+    loadbang_resume();
+}
+
+void investigate(dependencylist* x, dependency* entry) {
+    const auto type = (uint32_t)entry->type;
+    if (type == FOLDER)
+        return investigate_folder(x, entry);
+    symbol* kind = nullptr;
+    if ((type == filetype("JSON") || type == filetype("TEXT") || type == filetype("zubb")) &&
+        entry->path && !filekind_getname(entry->name->name, (short)entry->path, &kind) &&
+        kind == "patcher"_sym)
+        investigate_patcher(x, entry);
+}
+
+// --- Files in folders of the list come with them
+
+t_pathid folder_of(const dependency* entry) {
+    t_pathid folder = 0;
+    if (!entry->path && !nameinpath(entry->name->name, &folder))
+        return folder;
+    return path_getpath((t_pathid)entry->path, entry->name->name, &folder) ? 0 : folder;
+}
+
+void consolidate(dependencylist* x) {
+    constexpr long reported = DEPENDENCY_FLAG_FOLDER | DEPENDENCY_FLAG_USAGEFLAG4;
+    for (const linklistelem* f = x->entries->head; f; f = f->next) {
+        const auto* const folder = (const dependency*)f->thing;
+        const t_pathid outer = (uint32_t)folder->type == FOLDER ? folder_of(folder) : 0;
+        for (const linklistelem* e = outer ? x->entries->head : nullptr; e; e = e->next) {
+            auto* const entry = (dependency*)e->thing;
+            if (entry == folder || !(entry->flags & reported) ||
+                entry->flags & DEPENDENCY_FLAG_CONSOLIDATED)
+                continue;
+            const auto inner =
+                (uint32_t)entry->type == FOLDER ? folder_of(entry) : (t_pathid)entry->path;
+            if (inner && path_inpath(inner, outer))
+                entry->flags |= DEPENDENCY_FLAG_CONSOLIDATED;
+        }
+    }
+    for (long i = linklist_getsize(x->entries); i-- > 0;)
+        if (((dependency*)linklist_getindex(x->entries, i))->flags & DEPENDENCY_FLAG_CONSOLIDATED)
+            linklist_deleteindex(x->entries, i);
+}
+
+// --- What objects report
+
+long usage_flags(long flags) {
+    return (flags & 1 ? DEPENDENCY_FLAG_USAGEFLAG1 : 0) |
+           (flags & 4 ? DEPENDENCY_FLAG_USAGEFLAG4 : 0);
+}
+
+void dependencylist_addfile(dependencylist* x, long flags, symbol* name, long path) {
+    add(x, name, path,
+        Types(TYPELIST_PATCHERS | TYPELIST_EXTERNALS | TYPELIST_DEVICES | TYPELIST_CODE),
+        usage_flags(flags), x->source, true);
+}
+
+void dependencylist_addfiletype(dependencylist* x, long flags, symbol* name, long path,
+                                symbol* typesymbol) {
+    uint32_t type = 0;
+    fileformat_symtofiletype(typesymbol, &type);
+    add(x, name, path, type ? Types{type} : Types{}, usage_flags(flags), x->source, true);
+}
+
+void dependencylist_addfilename(dependencylist* x, long flags, symbol* name) {
+    dependencylist_addfile(x, flags, name, 0);
+}
+
+void dependencylist_addfolder(dependencylist* x, long path, long option) {
+    char name[PATH_NAME_SIZE];
+    t_pathid parent = 0;
+    if (!path_getname((t_pathid)path, name, &parent))
+        add(x, gensym(name), parent, {FOLDER},
+            DEPENDENCY_FLAG_FOLDER | (option ? DEPENDENCY_FLAG_FOLDEROPTION : 0), x->source, false);
+}
+
+void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolders) {
+    if (find_in(x->entries, name, &PACKAGE, 1))
+        return;
+    if (dependency* const entry = new_entry(name, PACKAGE)) {
+        entry->flags = DEPENDENCY_FLAG_PACKAGE;
+        add_source(entry, subfolders);
+        linklist_append(x->entries, entry);
+    }
+}
+
+void do_nothing() {
+}
+
+long fail() {
+    return KERR_GENERIC;
+}
+
+void dependencylist_free(dependencylist* x) {
+    if (x->entries)
+        object_free(x->entries);
+}
+
+bool stays_out(const dependency* x, long flags) {
+    if ((uint32_t)x->type != EXTERNAL)
+        return false;
+    symbol* name = nullptr;
+    nametab_objectname(x->name->name, &name);
+    zubclass* const c = class_getifloaded("box"_sym, name);
+    const auto is = [c](symbol* property) {
+        return c && class_getproperty(c, property) == "yes"_sym;
+    };
+    return (flags & 1 && is("vx9factoryexternal"_sym)) || is("vx9excludefromcollectives"_sym);
+}
+
+} // namespace
+
+void* dependencylist_new(void* patcher) {
+    main_thread_only();
+    auto* const x = (dependencylist*)object_alloc(s_listclass);
+    if (!x)
+        return nullptr;
+    x->patcher = (_jpatcher*)patcher;
+    x->source = ps_;
+    x->entries = linklist_new();
+    dependencylist_refresh(x);
+    return x;
+}
+
+void dependencylist_refresh(void* list) {
+    main_thread_only();
+    auto* const x = (dependencylist*)list;
+    _linklist* const next = x && x->patcher && !x->previous ? linklist_new() : nullptr;
+    if (!next)
+        return;
+    x->previous = std::exchange(x->entries, next);
+    add_patcher(x, x->patcher, ps_, 0);
+    if (_linklist* const previous = std::exchange(x->previous, nullptr))
+        object_free(previous);
+    consolidate(x);
+}
+
+long dependencylist_getsize(void* list) {
+    return list ? linklist_getsize(((dependencylist*)list)->entries) : 0;
+}
+
+void* dependencylist_getindex(void* list, long index) {
+    return list ? linklist_getindex(((dependencylist*)list)->entries, index) : nullptr;
+}
+
+void* dependencylist_getnamed(void* list, symbol* name, const uint32_t* types, long count) {
+    return list ? find_in(((dependencylist*)list)->entries, name, types, count) : nullptr;
+}
+
+void dependencylist_funall(void* list, method fn, void* argument) {
+    if (list)
+        linklist_funall(((dependencylist*)list)->entries, fn, argument);
+}
+
+long dependencylist_getfilteredsize(void* list, long flags) {
+    long size = 0;
+    for (const linklistelem* e = list ? ((dependencylist*)list)->entries->head : nullptr; e;
+         e = e->next) {
+        const auto* const entry = (const dependency*)e->thing;
+        size += !stays_out(entry, flags) && !((uint32_t)entry->type == FOLDER && entry->path);
+    }
+    return size;
+}
+
+void dependencylist_initclass() {
+    zubclass* const c =
+        class_new("dependencylist", (method)dependencylist_new, (method)dependencylist_free,
+                  sizeof(dependencylist), nullptr, ATYPE_CANT, 0);
+    constexpr int8_t number = ATYPE_LONG, name = ATYPE_SYM;
+    const messagerow messages[] = {
+        {"refresh", (method)dependencylist_refresh},
+        {"getsize", (method)dependencylist_getsize},
+        {"getfilteredsize", (method)dependencylist_getfilteredsize},
+        {"getindex", (method)dependencylist_getindex},
+        {"getnamed", (method)dependencylist_getnamed},
+        {"funall", (method)dependencylist_funall},
+        {"buildcollective", (method)dependencylist_buildcollective},
+        {"buildtofile", (method)fail},
+        {"addfile", (method)dependencylist_addfile, {number, name, number}},
+        {"addfiletype", (method)dependencylist_addfiletype, {number, name, number, name}},
+        {"addfilename", (method)dependencylist_addfilename, {number, name}},
+        {"addpathname", (method)dependencylist_addfilename, {number, name}},
+        {"copyfolder", (method)do_nothing, {name, number}},
+        {"makefolder", (method)do_nothing, {name}},
+        {"addpackage", (method)dependencylist_addpackage, {name, name}},
+        {"addfolder", (method)dependencylist_addfolder, {number, number}},
+    };
+    class_addmessages(c, messages);
+    class_register("nobox"_sym, c);
+    s_listclass = c;
+}
+
+void dependency_initclass() {
+    zubclass* const c = class_new("dependency", (method)new_entry, (method)dependency_free,
+                                  sizeof(dependency), nullptr, ATYPE_CANT, 0);
+    class_addrow(c, {.name = "name", .type = "symbol", .offset = offsetof(dependency, name)});
+    class_addrow(c, {.name = "type", .type = "long", .offset = offsetof(dependency, type)});
+    class_addrow(c, {.name = "sources",
+                     .type = "symbol",
+                     .flags = ATTR_FLAG_NOSET,
+                     .get = dependency_attrgetsources});
+    class_addrow(c, {.name = "flags", .type = "long", .offset = offsetof(dependency, flags)});
+    class_addrow(c, {.name = "path", .type = "long", .offset = offsetof(dependency, path)});
+    class_register("nobox"_sym, c);
+    s_entryclass = c;
+}

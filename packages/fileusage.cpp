@@ -1,0 +1,63 @@
+#include "packages/fileusage.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/binbuf.h"
+#include "zub/fileformat.h"
+#include "zub/path.h"
+#include "zub/stringutil.h"
+
+static symbol* last_name(const char* name) {
+    char last[PATH_NAME_SIZE];
+    path_lastname(name, last);
+    return gensym(last);
+}
+
+static symbol* prepare(const char* name, short& path) {
+    if (path)
+        return last_name(name);
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, name, sizeof(found));
+    uint32_t type = 0;
+    if (locatefile_extended(found, &path, &type, nullptr, 0)) {
+        path = 0;
+        return gensym(name);
+    }
+    return gensym(found);
+}
+
+void fileusage_addfile(void* collector, long flags, const char* name, short path) {
+    symbol* const file = prepare(name, path);
+    binbuf_vinsert((binbuf*)collector, "sslsl", "#CX"_sym, "addfile"_sym, (int)flags, file,
+                   (int)path);
+}
+
+void fileusage_addfiletype(void* collector, long flags, const char* name, short path,
+                           uint32_t type) {
+    symbol *const file = prepare(name, path), *typesymbol = ps_;
+    fileformat_filetypetosym(type, &typesymbol);
+    binbuf_vinsert((binbuf*)collector, "sslsls", "#CX"_sym, "addfiletype"_sym, (int)flags, file,
+                   (int)path, typesymbol);
+}
+
+void fileusage_addfilename(void* collector, long flags, const char* name) {
+    binbuf_vinsert((binbuf*)collector, "ssls", "#CX"_sym, "addfilename"_sym, (int)flags,
+                   gensym(name));
+}
+
+void fileusage_addpathname(void* collector, long flags, const char* pathname) {
+    binbuf_vinsert((binbuf*)collector, "ssls", "#CX"_sym, "addpathname"_sym, (int)flags,
+                   gensym(pathname));
+}
+
+void fileusage_addfolder(void* collector, short path, long flags) {
+    binbuf_vinsert((binbuf*)collector, "ssll", "#CX"_sym, "addfolder"_sym, (int)path, (int)flags);
+}
+
+void fileusage_copyfolder(void* collector, const char* name, long flags) {
+    binbuf_vinsert((binbuf*)collector, "sssl", "#CX"_sym, "copyfolder"_sym, gensym(name),
+                   (int)flags);
+}
+
+void fileusage_makefolder(void* collector, const char* name) {
+    binbuf_vinsert((binbuf*)collector, "sss", "#CX"_sym, "makefolder"_sym, gensym(name));
+}

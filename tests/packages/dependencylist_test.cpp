@@ -1,0 +1,176 @@
+#include "files/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
+#include "packages/fileusage.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/fileformat.h"
+#include "zub/jbox.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <chrono>
+#include <functional>
+
+static std::function<void(void*)> s_report; // of all testboxes
+
+class Dependencies : public PatcherTest, public TestFolder {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        start_objects();
+        write("deep.zubpat", patcher(""));
+        write("adder.zubpat", patcher(object("deep")));
+        write("parts/other.zubpat", patcher(object("deep")));
+        write("parts/notes.txt", "la");
+        write("new.zubpat", patcher(""));
+        write("song.zubpat", patcher(object("adder")));
+        if (!path_getcache())
+            path_buildcache();
+        for (const char* each : {"", "parts"})
+            path_build(&s_pathlist_search, id(each), 1);
+        song = (_jpatcher*)fileload("song.zubpat", id());
+        posted();
+        banged();
+    }
+    void TearDown() override {
+        s_report = nullptr;
+        object_free(song);
+        for (const char* each : {"parts", ""})
+            path_removepath(id(each));
+        path_restoredefault(path_getapppath());
+        PatcherTest::TearDown();
+    }
+
+    static std::string object(const std::string& text) {
+        return R"(, {"box": {"zubclass": "newobj", "text": ")" + text + "\"}}";
+    }
+    static std::string patcher(const std::string& boxes) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "t"}})" +
+               boxes + "]}}";
+    }
+    void age(const char* name, int hours) const {
+        std::filesystem::last_write_time(folder / name,
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::hours(hours));
+    }
+
+    // "name type flags: sources", one a line.
+    static std::string text_of(void* list) {
+        std::string text;
+        for (long i = 0; i < dependencylist_getsize(list); ++i) {
+            void* const entry = dependencylist_getindex(list, i);
+            symbol* type = ps_;
+            fileformat_filetypetosym((uint32_t)object_attr_getlong(entry, "type"_sym), &type);
+            char line[512];
+            snprintf(line, sizeof(line), "%s%s %s %lx:", i ? "\n" : "",
+                     object_attr_getsym(entry, "name"_sym)->name, type->name,
+                     object_attr_getlong(entry, "flags"_sym));
+            text += line;
+            long count = 0;
+            atom* sources = nullptr;
+            object_attr_getvalueof(entry, "sources"_sym, &count, &sources);
+            for (long s = 0; s < count; ++s)
+                text += std::string(" ") + atom_getsym(sources + s)->name;
+            sysmem_freeptr(sources);
+        }
+        return text;
+    }
+
+    _jpatcher* song = nullptr;
+};
+
+TEST_F(Dependencies, AreFoundInPatchersFoldersAndReports) {
+    void* const list = dependencylist_new(song);
+    EXPECT_EQ(text_of(list), "adder.zubpat JSON 0: song.zubpat\n"
+                             "deep.zubpat JSON 0: adder.zubpat");
+
+    // What the author names is read for what it needs, and plays nothing.
+    jpatcher_adddependency(song, "parts"_sym, "fold"_sym);
+    jpatcher_adddependency(song, "lost.wav"_sym, "WAVE"_sym);
+    dependencylist_refresh(list);
+    EXPECT_EQ(text_of(list), "parts fold 1: song.zubpat\n"
+                             "notes.txt TEXT 2: parts\n"
+                             "other.zubpat JSON 2: parts\n"
+                             "deep.zubpat JSON 0: other.zubpat adder.zubpat\n"
+                             "lost.wav  1: song.zubpat\n"
+                             "adder.zubpat JSON 0: song.zubpat");
+    const std::string banged_too = banged();
+    EXPECT_EQ(banged_too.find("bang"), banged_too.npos) << banged_too;
+    object_free(list);
+}
+
+TEST_F(Dependencies, AreReadAgainOnlyWhenTheyChanged) {
+    jpatcher_adddependency(song, "other.zubpat"_sym, "JSON"_sym);
+    age("parts/other.zubpat", 5);
+    void* const list = dependencylist_new(song);
+    const std::string before = text_of(list);
+    EXPECT_NE(before.find("deep.zubpat JSON 0: other.zubpat"), std::string::npos) << before;
+    write("parts/other.zubpat", patcher(object("new")));
+    age("parts/other.zubpat", 5); // nobody sees it
+    dependencylist_refresh(list);
+    EXPECT_EQ(text_of(list), before);
+    age("parts/other.zubpat", 3);
+    dependencylist_refresh(list);
+    const std::string after = text_of(list);
+    EXPECT_NE(after.find("new.zubpat JSON 0: other.zubpat"), std::string::npos) << after;
+    object_free(list);
+}
+
+// Two files that need each other come to an end.
+TEST_F(Dependencies, MayGoInCircles) {
+    for (const char* name : {"one", "two"}) {
+        const std::string other = *name == 'o' ? "two" : "one";
+        write(std::string(name) + ".zubpat",
+              R"({"patcher": {"fileversion": 1, "boxes": [], "dependencies": [{"name": ")" + other +
+                  R"(.zubpat", "type": "JSON"}]}})");
+    }
+    jpatcher_adddependency(song, "one.zubpat"_sym, "JSON"_sym);
+    void* const list = dependencylist_new(song);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(text_of(list), "one.zubpat JSON 1: two.zubpat song.zubpat\n"
+                                 "two.zubpat JSON 0: one.zubpat\n"
+                                 "adder.zubpat JSON 0: song.zubpat\n"
+                                 "deep.zubpat JSON 0: adder.zubpat");
+        dependencylist_refresh(list);
+    }
+    object_free(list);
+}
+
+TEST_F(Dependencies, AreReportedByObjects) {
+    const auto report = [](void*, void* collector) {
+        if (s_report)
+            s_report(collector);
+    };
+    zubclass* const c = object_class(jpatcher_getboxfromid(song, "t"_sym));
+    class_replacemethod(c, (method) + report, "fileusage", ATYPE_CANT, 0);
+    s_report = [this](void* collector) {
+        fileusage_addfile(collector, 1, "some/where/notes.txt", id("parts"));
+        fileusage_addfile(collector, 0, "lost.zubpat", 0);
+    };
+    void* const list = dependencylist_new(song);
+    const std::string text = text_of(list);
+    EXPECT_NE(text.find("notes.txt TEXT 4: testbox\nlost.zubpat  0: testbox"), text.npos) << text;
+
+    // A file in a reported folder comes with it, when the report says that it may.
+    s_report = [this](void* collector) {
+        fileusage_addfile(collector, 4, "notes.txt", id("parts"));
+        fileusage_addfile(collector, 0, "other.zubpat", id("parts"));
+        fileusage_addfolder(collector, id("parts"), 0);
+    };
+    dependencylist_refresh(list);
+    EXPECT_EQ(text_of(list).find("notes.txt"), std::string::npos) << text_of(list);
+    EXPECT_NE(text_of(list).find("other.zubpat JSON 0: testbox"), text.npos) << text_of(list);
+    object_free(list);
+    class_replacemethod(c, nullptr, "fileusage", ATYPE_CANT, 0);
+}
