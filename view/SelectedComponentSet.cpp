@@ -37,12 +37,8 @@ void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableCom
             type = c->getType();
             ++changes;
         }
-    // Listeners hear of each change, the canvas once of all.
     const juce::WeakReference<juce::Component> alive(&canvas);
-    for (; changes > 1 && alive; --changes)
-        object_attr_touch(canvas.getView(),
-                          type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);
-    if (changes && alive)
+    for (; changes && alive; --changes)
         notifySelectionChanged(type);
 }
 

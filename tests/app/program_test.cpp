@@ -236,7 +236,7 @@ TEST_F(ProgramTest, SearchesTheFoldersOfEarlierRuns) {
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "print found"}}],
         "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
     const fs::path file = folder.string() + ".txt", user = folder.string() + ".zubpat";
-    std::ofstream(file) << "zub v2;\nzub setsearchpath 7 \"" + folder.string() + "\" Ours;\n";
+    std::ofstream(file) << "zub v2;\nzub setsearchpath 7 " + folder.string() + " Ours;\n";
     std::ofstream(user) << R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "text": "ours"}}]}})";
     Program first({example("chord"), file});

@@ -10,6 +10,7 @@
 #include "zub/compression.h"
 #include "zub/json.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -137,7 +138,7 @@ TEST_F(SentDictionaries, StayForReceiversButNotForEver) {
         dictobj_release(d); // its owner lets go
         names.push_back(name);
     }
-    pass_time(0);
+    sched_dequeue();
     const auto there = [](symbol* name) {
         _dictionary* const found = dictobj_findregistered_retain(name);
         if (found)

@@ -1,3 +1,4 @@
+#include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
 #include "tests/support/atoms.h"
@@ -64,6 +65,8 @@ TEST_F(Palettes, ComeFromPatchersAndFilesInAFolder) {
 static t_pathid s_importfolder;
 
 TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
+    if (!simpleprefs_dictionary())
+        simpleprefs_init();
     colorpopup_initpalettes();
     const long before = colorpopup_palettecount();
     write("sea.zubpalette", R"({"label": "Sea", "usercolors": [{}, {}]})");

@@ -148,11 +148,13 @@ TEST_F(FilePreferences, RemoveTheSelectedFoldersOfAnOwner) {
 
     // The user's order stays when something is edited.
     jdataview_sortcolumn(viewer->table, "slot"_sym, 0);
+    handle_messages();
     EXPECT_EQ(first_row(viewer), 4);
     atom_setsym(&text, "e"_sym);
     jdataview_setcellvalue(viewer->table, "name"_sym, (void*)4, 1, &text);
     EXPECT_EQ(first_row(viewer), 4);
     EXPECT_TRUE(run(x, "addpath"));
+    handle_messages();
     EXPECT_EQ(first_row(viewer), 5);
     object_free(x); // with its window
     handle_messages();
