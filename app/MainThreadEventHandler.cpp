@@ -44,11 +44,11 @@ double MainThreadEventHandler::millisecondsUntilNextMessageisAllowed(double now)
 void MainThreadEventHandler::trigger(Work& work) {
     const juce::ScopedLock hold(lock);
     work.pending = true;
-    wakeUp();
+    wakeUp(hold);
 }
 
-// With the lock held. Moves an armed timer forward when something is due earlier.
-void MainThreadEventHandler::wakeUp() {
+// Moves an armed timer forward when something is due earlier.
+void MainThreadEventHandler::wakeUp(const juce::ScopedLock&) {
     if (posted)
         return;
     const double now = systimer_gettime();
@@ -95,7 +95,7 @@ void MainThreadEventHandler::invoke() {
     run(poll, [] { sched_poll(1); });
     {
         const juce::ScopedLock hold(lock);
-        wakeUp();
+        wakeUp(hold);
     }
     eventcontext_end();
 }

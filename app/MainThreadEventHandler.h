@@ -30,7 +30,7 @@ private:
     };
 
     void trigger(Work& work);
-    void wakeUp();
+    void wakeUp(const juce::ScopedLock& held);
     double millisecondsUntilNextMessageisAllowed(double now) const;
     bool isAllowed(const Work& work) const;
     void run(Work& work, void (*dequeue)());

@@ -15,6 +15,7 @@
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
 #include "zub/legacy.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -80,11 +81,18 @@ static void zub_getmirrortoconsole(void*, symbol* receiver) {
         object_method_typed(receiver->thing, "int"_sym, 1, &number, nullptr);
 }
 
-// A line of start-up files may say whether the console opens.
+// Options from lines of start-up files: whether the console opens, and whether Command and Shift
+// can keep loadbangs quiet.
 static void do_setoption(void*, symbol*, long count, atom* atoms) {
-    if (count < 2 || atom_getsym(atoms) != "zubwindowvisible"_sym)
+    if (count < 2)
         return;
-    preferences_setchar("zubatstartup", atom_getlong(atoms + 1) != 0);
+    symbol* const option = atom_getsym(atoms);
+    const bool on = atom_getlong(atoms + 1) != 0;
+    if (option == "noloadbangdisable"_sym)
+        g_zub_nolbdisable = on;
+    if (option != "zubwindowvisible"_sym)
+        return;
+    preferences_setchar("zubatstartup", on);
     zubwindow_mayshow();
 }
 

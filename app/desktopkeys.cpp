@@ -1,5 +1,6 @@
 // The keys held now, as the X server knows them: JUCE only tracks those typed into its own windows.
 #include "app/displayanswers.h"
+#include "kernel/checks.h"
 #include "platform/desktop.h"
 
 #include <X11/Xlib.h>
@@ -13,6 +14,7 @@ static bool s_lost;
 
 // Null without a display, and once the server has gone: that must not end the program here.
 static Display* connection() {
+    needs_lock(s_lock);
     static Display* const display = [] {
         Display* opened = XOpenDisplay(nullptr);
         if (opened)

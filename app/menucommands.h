@@ -5,8 +5,6 @@
 
 extern "C" {
 extern int8_t g_zub_nostatusitem; // custom menu bars leave out the console
-void zub_set_maxdeferredpaintrects(long count);
-void zub_set_enablefontfallback(long on);
 void zub_relaunchzub();
 void zub_refreshall(); // sends "refresh" to every window
 // Records the messages that leave outlets. Overdrive is off meanwhile.

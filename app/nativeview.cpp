@@ -1,5 +1,6 @@
 #include "app/nativeview.h"
 
+#include "kernel/checks.h"
 #include "zub/atom.h"
 #include "zub/qelem.h"
 
@@ -18,6 +19,7 @@ static void release_later(void*, symbol*, long, atom* view) {
 }
 
 void* cocoa_utils_new_autoreleased_nsview() {
+    main_thread_only();
     Display* const display = XOpenDisplay(nullptr);
     if (!display)
         return nullptr;
@@ -36,11 +38,13 @@ void* cocoa_utils_new_autoreleased_nsview() {
 }
 
 void cocoa_utils_retain(void* view) {
+    main_thread_only();
     if (view)
         ++((NativeView*)view)->owners;
 }
 
 void cocoa_utils_release(void* view) {
+    main_thread_only();
     auto* const x = (NativeView*)view;
     if (!x || --x->owners > 0)
         return;
@@ -49,5 +53,6 @@ void cocoa_utils_release(void* view) {
 }
 
 unsigned long nativeview_window(void* view) {
+    main_thread_only();
     return view ? ((NativeView*)view)->window : None;
 }

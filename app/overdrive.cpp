@@ -1,6 +1,7 @@
 #include "app/overdrive.h"
 
 #include "app/settings/preferences.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/menu.h"
 #include "zub/timerthread.h"
@@ -9,6 +10,7 @@ static int8_t g_zub_lockpreempt; // locks that are out
 static int8_t g_zub_savepreempt; // the state before the first of them
 
 void zub_overdrive(void*, long on) {
+    main_thread_only();
     sched_preempt(g_zub_preempt != 0, on != 0);
     g_zub_wantpreempt = g_zub_preempt = on != 0;
     jmenu_command_setstate("overdrive"_sym, on);
@@ -16,10 +18,12 @@ void zub_overdrive(void*, long on) {
 }
 
 void zub_setoverdrive(long on) {
+    main_thread_only();
     preferences_setlong("overdrive", on != 0);
 }
 
 void zub_lockoverdrive(void*, long on) {
+    main_thread_only();
     if (g_zub_lockpreempt++ == 0)
         g_zub_savepreempt = g_zub_preempt;
     else if (g_zub_preempt)
@@ -28,6 +32,7 @@ void zub_lockoverdrive(void*, long on) {
 }
 
 void zub_unlockoverdrive(void*, long) {
+    main_thread_only();
     if (g_zub_lockpreempt > 0 && --g_zub_lockpreempt == 0)
         zub_setoverdrive(g_zub_savepreempt);
 }

@@ -17,6 +17,7 @@
 #include "files/fontmap.h"
 #include "files/searchpath.h"
 #include "files/startupfiles.h"
+#include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/codecs/json.h"
@@ -178,6 +179,7 @@ void log_language() {
 } // namespace
 
 void detect_safemode() {
+    main_thread_only();
     constexpr long wanted = HELD_SHIFT | HELD_ALT | HELD_CTRL;
     if ((g_desktop.heldmodifiers() & wanted) != wanted)
         return;
@@ -190,18 +192,21 @@ void sysabout_getversion(char* text) {
 }
 
 void plug_setoptions(int64_t audio, int64_t midi, void* extra) {
+    main_thread_only();
     g_plug_audiooptions = audio;
     g_plug_midioptions = midi;
     g_plug_extraoptions = extra;
 }
 
 void plug_getoptions(int64_t* audio, int64_t* midi, void** extra) {
+    main_thread_only();
     *audio = g_plug_audiooptions;
     *midi = g_plug_midioptions;
     *extra = g_plug_extraoptions;
 }
 
 void qdv_init() {
+    main_thread_only();
 }
 
 void qdv_idle() {
@@ -209,6 +214,7 @@ void qdv_idle() {
 }
 
 void zub_early_startup() {
+    main_thread_only();
     signal(SIGPIPE, SIG_IGN); // a peer that hangs up must not end the program
     signal(SIGXFSZ, SIG_IGN); // nor a file that may not grow: it is a full disk to whoever writes
     if (!g_startup_step && getenv("ZUB_STARTED"))
@@ -263,6 +269,7 @@ void zub_early_startup() {
 }
 
 long zub_startup() {
+    main_thread_only();
     static const step steps[] = {
         STEP(path_copyexamples()),
         STEP(path_tempfolder()),
@@ -319,10 +326,12 @@ long zub_startup() {
 }
 
 void zub_startup_phase2() {
+    main_thread_only();
     dropload_markready();
 }
 
 void zub_shutdown() {
+    main_thread_only();
     // What is saved here still uses objects, so the first step takes no classes away.
     static const step steps[] = {
         STEP(obex_shutdown()),

@@ -15,6 +15,8 @@
 #include "zub/dictionary_files.h"
 #include "zub/filedialog.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -105,6 +107,7 @@ void Incoming::goOn() {
 // Belongs to what sounds, and answers the plug-in when the box is long gone.
 struct pluginowner {
     object ob;
+    object* box;          // the main thread's; null once that has another plug-in, or is gone
     itm_syncrecord* time; // filled for each block that asks
     std::atomic<float>* values;
     std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
@@ -174,6 +177,21 @@ void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
 }
 
 void owner_processorchanged(pluginowner*) {
+}
+
+// Whoever closes the patcher now is asked whether to save it.
+void owner_edited(pluginowner* x) {
+    defer(
+        x,
+        (method) +
+            [](pluginowner* self, symbol*, long, atom*) {
+                void* patcher = nullptr;
+                if (self->box)
+                    object_obex_lookup(self->box, gensym("#P"), &patcher);
+                if (patcher)
+                    jpatcher_set_dirty(patcher, 1);
+            },
+        nullptr, 0, nullptr);
 }
 
 void owner_timeupdate(pluginowner* x, itm_syncrecord** record) {
@@ -367,8 +385,15 @@ void find_bus(vst* x) {
     x->bus->swap(found);
 }
 
-void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
+// Before it gets another plug-in or goes.
+void let_go(vst* x) {
     pulse_remove(x);
+    if (Plugin* const p = plugin_of(x))
+        p->owner->box = nullptr;
+}
+
+void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
+    let_go(x);
     {
         const std::lock_guard hold(s_replacing);
         x->plugin->swap(next);
@@ -401,6 +426,7 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
     x->name = name;
     set_plugin(x, std::move(next));
     set_state(x);
+    plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
 }
 
 // --- Messages
@@ -450,7 +476,11 @@ template <void (*act)(vst*, Plugin&, long, atom*)> void on_main(vst* x, symbol*,
 }
 
 void open_editor(vst*, Plugin& p, long, atom*) {
-    object_method(p.wrapper, gensym("openeditor"), 0L, 100L, 100L);
+    object_method(p.wrapper, gensym("openeditor"), 0L, 0L, 0L); // stays where it is, if it is open
+}
+
+void vst_dblclick(vst* x) {
+    on_main<open_editor>(x, nullptr, 0, nullptr);
 }
 
 void close_editor(vst*, Plugin& p, long, atom*) {
@@ -602,7 +632,7 @@ void* vst_new(symbol*, long argc, atom* argv) {
 }
 
 void vst_free(vst* x) {
-    pulse_remove(x);
+    let_go(x);
     freeobject(x->clock);
     signal_free(x->signal);
     delete x->plugin;
@@ -620,6 +650,7 @@ void vst_initclass() {
     class_addmethod(c, (method)owner_parameterchanged, "parameterchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_processorchanged, "processorchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_timeupdate, "timeupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_edited, "edited", ATYPE_CANT, 0);
     class_register(gensym("nobox"), s_owner_class = c);
 
     c = class_new("vst~", (method)vst_new, (method)vst_free, sizeof(vst), nullptr, ATYPE_GIMME, 0);
@@ -632,6 +663,7 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)vst_midievent, "midievent", ATYPE_GIMME, 0);
     class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
     const struct {
         const char *name, *type;

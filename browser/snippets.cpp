@@ -3,23 +3,31 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/path.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -182,4 +190,82 @@ long jpatcher_getsnippetinfo(void* x, void* view, _dictionary* info, long count,
     if (!append_picture(info, picture))
         append_picture(info, placeholder());
     return KERR_NONE;
+}
+
+// --- Dropped files
+
+namespace {
+
+// What its boxes are written for: an empty text for any patcher, null when the file isn't a
+// snippet.
+const symbol* written_for(const char* filename) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    const uint32_t wanted = TYPE_SNIPPET;
+    _dictionary* file = nullptr;
+    void *patcher = nullptr, *info = nullptr;
+    strncpy_zero(name, filename, sizeof(name));
+    if (locatefile_extended(name, &folder, &type, &wanted, 1) ||
+        dictionary_read(name, folder, &file) || !file)
+        return nullptr;
+    const symbol* result = nullptr;
+    if (!dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
+        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info)) {
+        const char* text = nullptr;
+        dictionary_getstring((_dictionary*)info, "type"_sym, &text);
+        result = gensym(text ? text : "");
+    }
+    object_free(file);
+    return result;
+}
+
+} // namespace
+
+long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag) {
+    main_thread_only();
+    // The mouse asks at each move, and the file may change: it is read once a second.
+    static struct {
+        std::string name;
+        double read;
+        const symbol* type;
+    } last;
+    const double now = systimer_gettime();
+    const std::string name = jdrag_getitemstring(drag, 0, 0, 0);
+    if (name.empty())
+        return 0;
+    if (last.name != name || now - last.read > 1000)
+        last = {name, now, written_for(name.c_str())};
+    if (!last.type)
+        return 0;
+    const symbol* const name_space = object_attr_getsym(patcher, "classnamespace"_sym);
+    const char* const code = code_type(name_space);
+    const bool fexo = name_space == "dsp.fexo"_sym || name_space == "vbl.fexo"_sym;
+    return fexo ? !strcmp(last.type->name, code) : strncmp(last.type->name, "fexo", 4) != 0;
+}
+
+long jpatcher_snippet_drop(void* patcher, _jdrag* drag, long, void* view, const char* file) {
+    main_thread_only();
+    if (!strchr(file, '/'))
+        return KERR_GENERIC;
+    constexpr double above = 10; // the mouse
+    double x = 0, y = 0;
+    jdrag_getlocation(drag, view, &x, &y);
+    void* const controller = jpatcher_get_controller(patcher);
+    jpatchercontroller_setpatcherview(controller, view);
+    const WalkedPatcher walked((_jpatcher*)patcher);
+    const long result =
+        jpatchercontroller_pastefileat(controller, file, (void*)"drag"_sym, x - above, y - above);
+    if (walked.there())
+        jpatchercontroller_setpatcherview(controller, nullptr);
+    return result;
+}
+
+// An address of the web is no box.
+
+void jpatcher_drag_url(void*, _jdrag*, long) {
+}
+
+long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
+    return 0;
 }

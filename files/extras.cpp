@@ -1,6 +1,7 @@
 #include "files/extras.h"
 
 #include "files/startupfiles.h"
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "zub/attr.h"
 #include "zub/format.h"
@@ -16,10 +17,12 @@ static _linklist* s_package_folders;
 static _hashtab *s_items, *s_package_items; // files by menu item
 
 void extras_setpath(t_pathid id) {
+    main_thread_only();
     s_folder = id;
 }
 
 void extras_initdefault() {
+    main_thread_only();
     void* zub = gensym("zub")->thing;
     symbol* translation = zub ? object_attr_getsym(zub, gensym("translation")) : nullptr;
     if (!translation || !strstr(translation->name, "(en)"))
@@ -29,6 +32,7 @@ void extras_initdefault() {
 }
 
 long extras_filter(uint32_t, const char* name) {
+    main_thread_only();
     return !strstr(name, ".zubpat");
 }
 
@@ -39,6 +43,7 @@ static void replace_table(_hashtab*& table) {
 }
 
 void extras_enumerate(void* menu, void* command) {
+    main_thread_only();
     if (!s_folder)
         extras_initdefault();
     replace_table(s_items);
@@ -52,6 +57,7 @@ static _linklist* package_folders() {
 }
 
 void extras_packages_enumerate(void* menu, void* command) {
+    main_thread_only();
     if (!s_package_folders)
         s_package_folders = package_folders();
     const long count = s_package_folders ? linklist_getsize(s_package_folders) : 0;
@@ -65,6 +71,7 @@ void extras_packages_enumerate(void* menu, void* command) {
 }
 
 void extras_openfile(const char* name, t_pathid id) {
+    main_thread_only();
     void* patcher = onecopy_fileload(name, id);
     if (void* view = patcher ? g_upcalls.jpatcher_get_firstview(patcher) : nullptr)
         object_attr_setlong(view, gensym("listwindow"), 0);
@@ -82,20 +89,24 @@ template <class Find, class Key> static long open_item(_hashtab* table, Find fin
 }
 
 long extras_fromcmd(long item) {
+    main_thread_only();
     return open_item(s_items, g_upcalls.jmenu_enumerate_getfile, item);
 }
 
 long extras_packages_fromcmd(long item) {
+    main_thread_only();
     return open_item(s_package_items, g_upcalls.jmenu_enumerate_getfile, item);
 }
 
 long extras_fromname(const char* name) {
+    main_thread_only();
     if (!open_item(s_items, g_upcalls.jmenu_enumerate_getfilebyname, name))
         return KERR_NONE;
     return open_item(s_package_items, g_upcalls.jmenu_enumerate_getfilebyname, name);
 }
 
 void extras_update() {
+    main_thread_only();
     _linklist* old = s_package_folders;
     s_package_folders = package_folders();
     if (void* zub = gensym("zub")->thing)

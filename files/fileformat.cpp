@@ -6,6 +6,7 @@
 #include "files/filesniffers.h"
 #include "files/filesuffixes.h"
 #include "files/filetags.h"
+#include "kernel/checks.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
 #include "zub/filekind.h"
@@ -44,8 +45,8 @@ static std::string lowered(std::string_view text) {
     return lower;
 }
 
-// Needs the lock.
 static const std::vector<fileformat_entry*>* entries_of(std::string_view suffix) {
+    needs_lock(s_lock);
     if (!s_formats || suffix.empty())
         return nullptr;
     const auto found = s_formats->bysuffix.find(lowered(suffix));
@@ -53,6 +54,7 @@ static const std::vector<fileformat_entry*>* entries_of(std::string_view suffix)
 }
 
 static const std::vector<fileformat_entry*>* entries_of(uint32_t type) {
+    needs_lock(s_lock);
     if (!s_formats)
         return nullptr;
     const auto found = s_formats->bytype.find(type);
@@ -172,6 +174,7 @@ void fileformat_init() {
         {".help", "TEXT", FILEFORMAT_KEEP_SUFFIX, "", "helpfile"},
         {".zubpat", "JSON", 0, "Zub 5 patcher", "patcher"},
         {".zubhelp", "JSON", FILEFORMAT_KEEP_SUFFIX, "Zub 5 help file", "helpfile"},
+        {".zubsnip", "mSnp", 0, "Zub snippet", "snippetfile"},
         {".strings", "TEXT", 0, "", "stringsfile"},
         {".kdev", "kdev", 0, "Zub for Rondo device", "zubforrondo"},
         {".zubsnap", "zb@s", 0, "Zub Snapshot", "zubsnapshot"},

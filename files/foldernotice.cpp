@@ -1,5 +1,6 @@
 #include "files/foldernotice.h"
 
+#include "kernel/checks.h"
 #include "zub/systhread.h"
 
 #include <algorithm>
@@ -28,6 +29,7 @@ static int s_inotify = -1;
 static auto& s_notices = *new std::unordered_map<int, std::vector<foldernotice*>>;
 
 static void tell(const std::vector<foldernotice*>& notices, const inotify_event* event) {
+    needs_lock(s_lock);
     for (foldernotice* each : notices) {
         each->left |= (event->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_IGNORED)) != 0;
         const bool wanted = each->name.empty() ? !(event->mask & IN_MODIFY)
@@ -64,8 +66,8 @@ static void* read_events(void*) {
     }
 }
 
-// Needs the lock.
 static bool open_inotify() {
+    needs_lock(s_lock);
     if (s_inotify >= 0)
         return true;
     s_inotify = inotify_init1(IN_CLOEXEC);

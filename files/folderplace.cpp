@@ -1,6 +1,7 @@
 #include "files/folderplace.h"
 
 #include "files/diskname.h"
+#include "kernel/checks.h"
 
 #include <deque>
 #include <dirent.h>
@@ -52,6 +53,7 @@ static std::optional<identity> folder_at(const std::string& path) {
 }
 
 static void set_standing(folderplace* place, std::string path, const identity& who) {
+    needs_lock(s_lock);
     if (const folderstanding* old = place->standing.load()) {
         if (const auto found = s_by_path.find(old->path);
             found != s_by_path.end() && found->second == place)
@@ -68,6 +70,7 @@ static void set_standing(folderplace* place, std::string path, const identity& w
 
 // Where a folder went that isn't at its path any more: renamed in its parent, or moved with it.
 static std::string find_moved(const folderstanding& was) {
+    needs_lock(s_lock);
     std::string parent = disk_foldername(was.path);
     if (!folder_at(parent)) {
         const auto known = s_by_path.find(parent);
@@ -95,6 +98,7 @@ static std::string find_moved(const folderstanding& was) {
 
 // Brings a place up to date whose path leads somewhere else now. False when the folder is gone.
 static bool follow(folderplace* place) {
+    needs_lock(s_lock);
     const folderstanding& was = *place->standing.load();
     if (std::string moved = find_moved(was); !moved.empty()) {
         set_standing(place, std::move(moved), was.who);

@@ -1,5 +1,7 @@
 #include "files/fontmap.h"
 
+#include "kernel/checks.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -25,27 +27,33 @@ static void add(symbol* font, symbol* substitute, bool generic) {
 }
 
 void fontmap_init() {
+    main_thread_only();
     s_map.clear();
     s_saved.clear();
 }
 
 void fontmap_add(void*, symbol* font, symbol* substitute) {
+    main_thread_only();
     add(font, substitute, false);
 }
 
 void fontmap_addgeneric(void*, symbol* font, symbol* substitute) {
+    main_thread_only();
     add(font, substitute, true);
 }
 
 void fontmap_addsave(void*, symbol* font, symbol* substitute) {
+    main_thread_only();
     s_saved.push_back({font, substitute, false});
 }
 
 void fontmap_addsavegeneric(void*, symbol* font, symbol* substitute) {
+    main_thread_only();
     s_saved.push_back({font, substitute, true});
 }
 
 symbol* fontmap_getmapping(symbol* font, long* mapped) {
+    main_thread_only();
     const auto known = find(font);
     *mapped = known != s_map.end();
     return *mapped ? known->substitute : font;

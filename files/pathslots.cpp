@@ -1,6 +1,7 @@
 #include "files/pathslots.h"
 
 #include "files/searchpath.h"
+#include "kernel/checks.h"
 #include "zub/path.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -32,6 +33,7 @@ static void leave(symbol* path) {
 }
 
 symbol* pathslot_getname(void* owner, long slot) {
+    main_thread_only();
     symbol* name = gensym("");
     if (owner)
         object_method(owner, gensym("pathslot_getname"), slot, &name);
@@ -41,6 +43,7 @@ symbol* pathslot_getname(void* owner, long slot) {
 }
 
 void pathslot_setname(void* owner, long slot, symbol* name) {
+    main_thread_only();
     if (owner)
         object_method(owner, gensym("pathslot_setname"), slot, name);
     else
@@ -48,6 +51,7 @@ void pathslot_setname(void* owner, long slot, symbol* name) {
 }
 
 symbol* pathslot_getpath(void* owner, long slot) {
+    main_thread_only();
     symbol* path = none();
     if (owner)
         object_method(owner, gensym("pathslot_getpath"), slot, &path);
@@ -57,6 +61,7 @@ symbol* pathslot_getpath(void* owner, long slot) {
 }
 
 void pathslot_setpath(void* owner, long slot, symbol* path) {
+    main_thread_only();
     if (owner) {
         object_method(owner, gensym("pathslot_setpath"), slot, path);
         return;
@@ -71,6 +76,7 @@ void pathslot_setpath(void* owner, long slot, symbol* path) {
 }
 
 long pathslot_getflags(void* owner, long slot) {
+    main_thread_only();
     long flags = 0;
     if (owner)
         object_method(owner, gensym("pathslot_getflags"), slot, &flags);
@@ -80,6 +86,7 @@ long pathslot_getflags(void* owner, long slot) {
 }
 
 void pathslot_setflags(void* owner, long slot, long flags) {
+    main_thread_only();
     if (owner) {
         object_method(owner, gensym("pathslot_setflags"), slot, flags);
         return;
@@ -92,28 +99,37 @@ void pathslot_setflags(void* owner, long slot, long flags) {
 }
 
 bool pathslot_isreadonly(void* owner, long slot) {
-    return owner ? object_method(owner, gensym("pathslot_isreadonly"), slot) != nullptr : slot < first_of_user;
+    main_thread_only();
+    return owner ? object_method(owner, gensym("pathslot_isreadonly"), slot) != nullptr
+                 : slot < first_of_user;
 }
 
 long pathslot_getprefsize(void* owner) {
-    return owner ? (long)object_method(owner, gensym("pathslot_getprefsize")) : path_getprefsize(searched);
+    main_thread_only();
+    return owner ? (long)object_method(owner, gensym("pathslot_getprefsize"))
+                 : path_getprefsize(searched);
 }
 
 void pathslot_addslot(void* owner, long slot, symbol* path, long flags, symbol* name, long save) {
+    main_thread_only();
     if (!path)
         path = none();
     if (owner)
-        object_method(owner, gensym("pathslot_addslot"), slot, path, flags, name ? name : gensym(""), save);
+        object_method(owner, gensym("pathslot_addslot"), slot, path, flags,
+                      name ? name : gensym(""), save);
     else
         path_setprefstring(searched, slot, path->name, flags,
                            name ? name->name : ("userpath_" + std::to_string(slot)).c_str(), save);
 }
 
 void pathslot_removeslot(void* owner, long slot) {
+    main_thread_only();
     if (owner)
         object_method(owner, gensym("pathslot_removeslot"), slot);
 }
 
 sysmem_handle pathslot_listpaths(void* owner) {
-    return owner ? (sysmem_handle)object_method(owner, gensym("pathslot_listpaths")) : path_tobuffer(s_pathlist_search);
+    main_thread_only();
+    return owner ? (sysmem_handle)object_method(owner, gensym("pathslot_listpaths"))
+                 : path_tobuffer(s_pathlist_search);
 }

@@ -6,6 +6,7 @@
 #include "files/folderplace.h"
 #include "files/pathobject.h"
 #include "files/searchpath.h"
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"
 #include "zub/post.h"
@@ -33,6 +34,7 @@ static fileref s_app;
 static pathobject s_resources;
 
 static long grow(long size) {
+    needs_lock(s_path_table_mutex);
     for (long i = 0; i * PIECE < size; ++i) {
         if (s_pieces[i].load(std::memory_order_relaxed))
             continue;
@@ -120,6 +122,7 @@ t_pathid path_getsupportpath() {
 }
 
 void path_setsupportpath(t_pathid id) {
+    main_thread_only();
     s_path_vx9path = id;
 }
 

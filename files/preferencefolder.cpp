@@ -2,10 +2,12 @@
 
 #include "files/filetags.h"
 #include "files/replacetext.h"
+#include "kernel/checks.h"
 #include "platform/supportfolders.h"
 #include "zub/atom.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 
 #include <cstdarg>
@@ -44,6 +46,7 @@ long preferences_path(const char* name, long create, t_pathid* id) {
 }
 
 long preferences_savefolder(const char* name, t_pathid* id) {
+    main_thread_only();
     const long code = preferences_path(nullptr, 1, id);
     if (code)
         post_writeerror(name, code);
@@ -51,6 +54,7 @@ long preferences_savefolder(const char* name, t_pathid* id) {
 }
 
 binbuf* textpreferences_open() {
+    main_thread_only();
     return binbuf_new();
 }
 
@@ -65,6 +69,7 @@ static void insert(binbuf* buffer, std::initializer_list<const char*> before, co
 }
 
 void textpreferences_add(binbuf* buffer, const char* letters, ...) {
+    main_thread_only();
     va_list values;
     va_start(values, letters);
     insert(buffer, {"zub"}, letters, values);
@@ -72,6 +77,7 @@ void textpreferences_add(binbuf* buffer, const char* letters, ...) {
 }
 
 void textpreferences_addraw(binbuf* buffer, const char* letters, ...) {
+    main_thread_only();
     va_list values;
     va_start(values, letters);
     insert(buffer, {}, letters, values);
@@ -79,6 +85,7 @@ void textpreferences_addraw(binbuf* buffer, const char* letters, ...) {
 }
 
 void textpreferences_addoption(binbuf* buffer, const char* letters, ...) {
+    main_thread_only();
     va_list values;
     va_start(values, letters);
     insert(buffer, {"zub", "setoption"}, letters, values);
@@ -87,10 +94,12 @@ void textpreferences_addoption(binbuf* buffer, const char* letters, ...) {
 
 void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y, short width,
                              short height) {
+    main_thread_only();
     binbuf_vinsert(buffer, "ssllll", gensym("zub"), gensym(name), x, y, width, height);
 }
 
 long textpreferences_close(binbuf* buffer, const char* name, t_pathid id) {
+    main_thread_only();
     long code = KERR_GENERIC, size = 0;
     if (sysmem_handle text = sysmem_newhandle(0)) {
         bool created;
@@ -108,14 +117,19 @@ long textpreferences_close(binbuf* buffer, const char* name, t_pathid id) {
 }
 
 long textpreferences_read(const char* name, t_pathid id, long deflt) {
+    main_thread_only();
     if (id)
         return 0;
     t_pathid folder = 0;
     long code = preferences_path(nullptr, 1, &folder);
     if (!code && !path_exists(folder, name))
         code = KERR_GENERIC;
+    if (code && deflt) {
+        bug("textprefernces_default: not longer supported");
+        return KERR_GENERIC;
+    }
     if (code)
-        return deflt ? textpreferences_default(name, deflt) : code;
+        return code;
     const t_pathid before = path_getdefault();
     const long rules = loader_setdisablesetoldreadatom(1);
     primload(name, folder);

@@ -1,7 +1,7 @@
 // The folder where modules keep their small files, and text preferences: files of messages that are
 // sent when they are read.
 //
-// Main thread.
+// Any thread may ask where folders are; all else is for the main thread.
 #pragma once
 
 #include "zub/binbuf.h"
@@ -27,8 +27,7 @@ void textpreferences_addrect(binbuf* buffer, const char* name, short x, short y,
                              short height);
 // Frees the buffer. Posts an error when the file can't be written; an older one stays then.
 long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
+// Runs the file's messages. KERR_GENERIC when it is missing; a caller that then wants defaults
+// (`deflt`) is told that there are none any more.
 long textpreferences_read(const char* name, t_pathid id, long deflt);
-
-// Answers for text preferences that can't be read.
-long textpreferences_default(const char* name, long deflt);
 }

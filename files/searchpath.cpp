@@ -6,6 +6,7 @@
 #include "files/pathobject.h"
 #include "files/preferencefolder.h"
 #include "files/startupfiles.h"
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"
 #include "zub/atom.h"
@@ -41,6 +42,7 @@ static symbol* none() {
 }
 
 const char* const* packages_getsearchpaths() {
+    main_thread_only();
     static constexpr const char* names[] = {
         "devices",    "examples",     "extensions",   "externals",  "patchers", "help",
         "interfaces", "java-classes", "jsextensions", "jsui",       "media",    "misc",
@@ -327,6 +329,7 @@ void path_printnamed(const char* name) {
 }
 
 void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
+    main_thread_only();
     pathobject record;
     if (pathobject_frompath(&record, id) || pathobject_diskpath(&record).empty()) {
         path_remove(&s_pathlist_search, id, 1);
@@ -367,6 +370,7 @@ static void replace_default(t_pathid id, long subfolders) {
 }
 
 long path_defaultisfixed() {
+    main_thread_only();
     for (const eventcontext* each = eventcontext_get(); each; each = each->previous)
         if (each->eventclass == EVENTCONTEXT_STARTUP)
             return 1;
@@ -544,19 +548,23 @@ static void set_search_path(long flags, long argc, atom* argv) {
 }
 
 void zub_setsearchpath(void*, symbol*, long argc, atom* argv) {
+    main_thread_only();
     set_search_path(SLOT_SUBFOLDERS, argc, argv);
 }
 
 void zub_setsearchpath_nonrecursive(void*, symbol*, long argc, atom* argv) {
+    main_thread_only();
     set_search_path(0, argc, argv);
 }
 
 void zub_sethelppath(void*, symbol* pathname) {
+    main_thread_only();
     path_addnamed(3, pathname->name, 1, 0);
     path_setprefstring(3, 0, pathname->name, 0, none()->name, !s_reading);
 }
 
 void zub_setactionpath(void*, symbol*) {
+    main_thread_only();
 }
 
 void zub_sendapppath(void*, symbol* receiver) {
@@ -568,6 +576,7 @@ void zub_sendapppath(void*, symbol* receiver) {
 }
 
 void zub_pathtest(void*, symbol* name, long) {
+    main_thread_only();
     char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
     copy_pathname(found, name->name);
     t_pathid id = 0;
@@ -580,6 +589,7 @@ void zub_pathtest(void*, symbol* name, long) {
 // ---- Start-up
 
 void path_getplugpaths() {
+    main_thread_only();
     t_pathid support = 0;
     const std::string resources = bundle_resources(bundle_main());
     for (const char* name : {"Vx9", "resources"})
@@ -594,6 +604,7 @@ void path_getplugpaths() {
 }
 
 void path_buildresources() {
+    main_thread_only();
     const t_pathid support = path_getsupportpath();
     if (!support)
         return;
@@ -613,6 +624,7 @@ void path_buildresources() {
 }
 
 void path_getapppaths() {
+    main_thread_only();
     const t_pathid application = path_getapppath();
     const bool standalone = single_check();
     pathobject record;

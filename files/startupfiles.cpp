@@ -4,6 +4,7 @@
 #include "files/fileref.h"
 #include "files/filetags.h"
 #include "files/pathobject.h"
+#include "kernel/checks.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -41,6 +42,7 @@ static void* comment_reader() {
 }
 
 long startupfile(const char* name, t_pathid id, uint32_t type) {
+    main_thread_only();
     void*& comments = "//"_sym->thing; // messages of text files that begin so
     void* before = std::exchange(comments, comment_reader());
     void* x = primload_type(name, id, type);
@@ -51,6 +53,7 @@ long startupfile(const char* name, t_pathid id, uint32_t type) {
 }
 
 void startup_load_one(uint32_t type, const char* name, t_pathid id) {
+    main_thread_only();
     switch (type) {
     case filetype("JSON"):
     case filetype("TEXT"):
@@ -86,17 +89,20 @@ static void load_folder(t_pathid id, bool subfolders, std::unordered_set<t_pathi
 }
 
 void startup_doload(t_pathid id) {
+    main_thread_only();
     std::unordered_set<t_pathid> entered;
     load_folder(id, true, entered);
 }
 
 void startup_load(const char* name) {
+    main_thread_only();
     t_pathid id = 0;
     if (!path_sysnameinpath(name, &id))
         startup_doload(id);
 }
 
 void startup_load_from_packages(const char* name) {
+    main_thread_only();
     _linklist* folders = g_upcalls.packages_createsubpathlist(name, 0);
     std::unordered_set<t_pathid> entered;
     for (long i = 0; folders && i < linklist_getsize(folders); ++i)
@@ -111,6 +117,7 @@ static bool s_openstandalone;
 static void* s_standalone;
 
 void single_filename(char* name) {
+    main_thread_only();
     static constexpr uint32_t application = filetype("APPL");
     char text[FILE_NAME_SIZE];
     copy_filename(text, system_name(disk_lastname(bundle_folder(bundle_main()))));
@@ -121,6 +128,7 @@ void single_filename(char* name) {
 }
 
 long single_check() {
+    main_thread_only();
     static const bool standalone = [] {
         char name[FILE_NAME_SIZE];
         single_filename(name);
@@ -131,10 +139,12 @@ long single_check() {
 }
 
 void single_open() {
+    main_thread_only();
     s_openstandalone = true;
 }
 
 void single_checkappforfiles() {
+    main_thread_only();
     if (!s_openstandalone || !single_check())
         return;
     char name[FILE_NAME_SIZE];
@@ -146,6 +156,7 @@ void single_checkappforfiles() {
 // ---- The version
 
 void get_zubversion() {
+    main_thread_only();
     zubversion_set(0);
     int major = 0, minor = 0, revision = 0;
     const std::string text = bundle_info_text(bundle_main(), "CFBundleVersion");
@@ -158,6 +169,7 @@ void get_zubversion() {
 // ---- Documents that open once
 
 void* onecopy_fileload(const char* name, t_pathid id) {
+    main_thread_only();
     void* x = fileload_unique(name, id, 0, 1);
     if (x)
         object_method(x, "vis"_sym);
@@ -174,6 +186,7 @@ static void onecopy_free(void*) {
 }
 
 void onecopy_init() {
+    main_thread_only();
     if (s_onecopy)
         return;
     s_onecopy =

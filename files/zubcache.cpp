@@ -1,6 +1,7 @@
 #include "files/zubcache.h"
 
 #include "files/preferencefolder.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/clock.h"
@@ -26,12 +27,14 @@ static t_pathid s_folder;
 static _dictionary* s_index;
 
 void zubcache_initclass() {
+    main_thread_only();
     s_class = class_new("zubcache", (method)zubcache_new, (method)zubcache_free, sizeof(zubcache),
                         nullptr, 0);
     class_register("nobox"_sym, s_class);
 }
 
 zubcache* zubcache_new() {
+    main_thread_only();
     auto* x = (zubcache*)object_alloc(s_class);
     if (x) {
         x->clock = clock_new(x, (method)zubcache_tick);
@@ -41,19 +44,23 @@ zubcache* zubcache_new() {
 }
 
 void zubcache_free(zubcache* x) {
+    main_thread_only();
     freeobject(x->clock);
     qelem_free(x->writing);
 }
 
 void zubcache_tick(zubcache* x) {
+    main_thread_only();
     qelem_set(x->writing);
 }
 
 void zubcache_qfn(zubcache*) {
+    main_thread_only();
     dictionary_write(s_index, INDEX, s_folder);
 }
 
 long zubcache_init() {
+    main_thread_only();
     if (s_index)
         return 0;
     if (!s_class)
@@ -70,6 +77,7 @@ long zubcache_init() {
 }
 
 t_pathid zubcache_getpath() {
+    main_thread_only();
     zubcache_init();
     return s_folder;
 }
@@ -81,6 +89,7 @@ static _dictionary* entry_of(symbol* key) {
 }
 
 long zubcache_checkfile(symbol* key, t_pathid id, const char* name) {
+    main_thread_only();
     _dictionary* entry = entry_of(key);
     if (!entry || !id)
         return entry != nullptr;
@@ -95,6 +104,7 @@ long zubcache_checkfile(symbol* key, t_pathid id, const char* name) {
 }
 
 void zubcache_usefile(symbol* key, t_pathid id, const char* name) {
+    main_thread_only();
     const auto now = (long)systime_seconds();
     _dictionary* entry = entry_of(key);
     if (!s_index)

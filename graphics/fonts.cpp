@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/jbox.h"
 #include "zub/sysmem.h"
@@ -77,6 +78,7 @@ typeface_name split_name(const juce::String& name) {
 }
 
 typeface_name find_typeface(const char* name, long slant, long weight) {
+    needs_lock(text_mutex());
     typeface_name face = split_name(readable_text(name));
     const juce::StringArray styles = styles_of(face.family);
     face.family = substitute(face.family);
@@ -152,6 +154,7 @@ static void add_line(broken_text& text, int start, int end) {
 }
 
 static void break_paragraph(broken_text& text, int start, double wrap) {
+    needs_lock(text_mutex());
     // What was measured as just as wide as a line must fit into it.
     constexpr double rounding = 0.01;
 
@@ -225,6 +228,7 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
 static void draw_small_glyphs(juce::LowLevelGraphicsContext& context,
                               const juce::AffineTransform& t, const juce::Font& font,
                               const broken_text& text, int start, int end, float origin, float y) {
+    needs_lock(text_mutex());
     const bool upright = t.mat01 == 0 && t.mat10 == 0 && t.mat00 > 0 && t.mat11 > 0;
     juce::Font scaled = font;
     if (upright && t.mat11 != 1)

@@ -20,3 +20,19 @@ inline void needs_region(critical_region* region,
     if (g_checks && !critical_isheld(region)) [[unlikely]]
         check_failed("called without the region that it needs", where);
 }
+
+template <class Lock> bool lock_isheld(Lock& lock) {
+    if constexpr (requires { lock.lock_shared(); })
+        return mutex_isheld((const pthread_rwlock_t*)lock.native_handle());
+    else if constexpr (requires { lock.native_handle(); })
+        return mutex_isheld(lock.native_handle());
+    else
+        return lock.isheld();
+}
+
+// For a standard mutex, a systhread_mutex, or a lock of kernel/containers/wordlock.h.
+template <class Lock>
+void needs_lock(Lock& lock, std::source_location where = std::source_location::current()) {
+    if (g_checks && !lock_isheld(lock)) [[unlikely]]
+        check_failed("called without the lock that it needs", where);
+}

@@ -1,4 +1,5 @@
 // The constructor object "#N": what old patcher files send it makes a box.
+#include "kernel/checks.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
@@ -24,10 +25,12 @@ void* qpicture_new(symbol* name, long argc, atom* argv);
 }
 
 void* vtable_new(symbol*, long count, atom* atoms) {
+    main_thread_only();
     return newload("table"_sym, count, atoms);
 }
 
 void c_qnew() {
+    main_thread_only();
     c_new(common_sym(hash_N), nullptr, sizeof(object), 0, 0);
     c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
     c_addmess((method)vpatcher_new, "vpatcher"_sym, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG,

@@ -1,4 +1,5 @@
 // What dict boxes and scripts do with a named dictionary.
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
@@ -36,6 +37,7 @@ struct Instances {
 static Instances& s_instances = *new Instances;
 
 static void leave_name(dictobj* x) {
+    needs_lock(s_instances.lock);
     const auto place = s_instances.by_name.find(x->name);
     if (place == s_instances.by_name.end())
         return;

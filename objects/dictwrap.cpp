@@ -1,6 +1,7 @@
 // The object that scripts get for a dictionary: the dict box without inlets and outlets, whose
 // methods answer.
 #include "kernel/containers/heldpath.h"
+#include "kernel/object/messagerow.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
@@ -192,42 +193,37 @@ static long dictwrap_pushcoll(dictobj* x, symbol*, long argc, atom* argv, atom*)
 void dictwrap_initclass() {
     zubclass* const c = class_new("dictwrap", (method)dictobj_new, (method)dictobj_free,
                                   sizeof(dictobj), nullptr, ATYPE_GIMME, 0);
-    const struct {
-        const char* name;
-        method function;
-        bool converts; // its arguments may hold objects of the script
-    } methods[] = {
-        {"clear", (method)dictwrap_clear, false},
-        {"remove", (method)dictwrap_remove, false},
-        {"clone", (method)dictwrap_clone, false},
-        {"get", (method)dictwrap_get, false},
-        {"set", (method)dictwrap_change<dictobj_set>, true},
-        {"replace", (method)dictwrap_change<dictobj_set>, true},
-        {"append", (method)dictwrap_change<dictobj_append>, true},
-        {"parse", (method)dictwrap_change<dictobj_parse>, true},
-        {"setparse", (method)dictwrap_change<dictobj_setparse>, true},
-        {"getkeys", (method)dictwrap_keys, false},
-        {"contains", (method)dictwrap_contains, false},
-        {"getnames", (method)dictwrap_names, false},
-        {"getsize", (method)dictwrap_getsize, false},
-        {"gettype", (method)dictwrap_gettype, false},
-        {"stringify", (method)dictwrap_stringify, false},
-        {"import_json", (method)dictwrap_import, false},
-        {"import_yaml", (method)dictwrap_import, false},
-        {"readany", (method)dictwrap_import, false},
-        {"export_json", (method)dictwrap_export, false},
-        {"export_yaml", (method)dictwrap_export, false},
-        {"writeagain", (method)dictwrap_writeagain, false},
-        {"pull_from_coll", (method)dictwrap_pullcoll, false},
-        {"push_to_coll", (method)dictwrap_pushcoll, false},
+    const messagerow methods[] = {
+        {"clear", (method)dictwrap_clear, {ATYPE_GIMMEBACK}},
+        {"remove", (method)dictwrap_remove, {ATYPE_GIMMEBACK}},
+        {"clone", (method)dictwrap_clone, {ATYPE_GIMMEBACK}},
+        {"get", (method)dictwrap_get, {ATYPE_GIMMEBACK}},
+        {"set", (method)dictwrap_change<dictobj_set>, {ATYPE_GIMMEBACK}},
+        {"replace", (method)dictwrap_change<dictobj_set>, {ATYPE_GIMMEBACK}},
+        {"append", (method)dictwrap_change<dictobj_append>, {ATYPE_GIMMEBACK}},
+        {"parse", (method)dictwrap_change<dictobj_parse>, {ATYPE_GIMMEBACK}},
+        {"setparse", (method)dictwrap_change<dictobj_setparse>, {ATYPE_GIMMEBACK}},
+        {"getkeys", (method)dictwrap_keys, {ATYPE_GIMMEBACK}},
+        {"contains", (method)dictwrap_contains, {ATYPE_GIMMEBACK}},
+        {"getnames", (method)dictwrap_names, {ATYPE_GIMMEBACK}},
+        {"getsize", (method)dictwrap_getsize, {ATYPE_GIMMEBACK}},
+        {"gettype", (method)dictwrap_gettype, {ATYPE_GIMMEBACK}},
+        {"stringify", (method)dictwrap_stringify, {ATYPE_GIMMEBACK}},
+        {"import_json", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
+        {"import_yaml", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
+        {"readany", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
+        {"export_json", (method)dictwrap_export, {ATYPE_GIMMEBACK}},
+        {"export_yaml", (method)dictwrap_export, {ATYPE_GIMMEBACK}},
+        {"writeagain", (method)dictwrap_writeagain, {ATYPE_GIMMEBACK}},
+        {"pull_from_coll", (method)dictwrap_pullcoll, {ATYPE_GIMMEBACK}},
+        {"push_to_coll", (method)dictwrap_pushcoll, {ATYPE_GIMMEBACK}},
     };
+    class_addmessages(c, methods);
     atom on = long_value(1);
-    for (const auto& each : methods) {
-        class_addmethod(c, each.function, each.name, ATYPE_GIMMEBACK, 0);
-        if (each.converts)
-            object_addattr_atoms(class_getmethod_object(c, gensym(each.name)), "atomex", "long"_sym,
-                                 0, 1, &on);
-    }
+    for (const char* name :
+         {"set", "replace", "append", "parse", "setparse"}) // may get a script's objects
+        object_addattr_atoms(class_getmethod_object(c, gensym(name)), "atomex", "long"_sym, 0, 1,
+                             &on);
     dictobj_addnameattributes(c);
     c->flags |= 0x2;
     s_dictwrap_class = c;

@@ -1,4 +1,5 @@
 // "key" and "keyup": all of them hear every key, through outlets that they share.
+#include "kernel/checks.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
@@ -72,9 +73,11 @@ template <int direction> static void add_class(const char* name) {
 }
 
 extern "C" void key_initclass() {
+    main_thread_only();
     add_class<DOWN>("key");
 }
 
 extern "C" void keyup_initclass() {
+    main_thread_only();
     add_class<UP>("keyup");
 }

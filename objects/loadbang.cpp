@@ -1,4 +1,5 @@
 // The "loadbang" box, and the patchers that wait for their loadbang.
+#include "kernel/checks.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/eventcontext.h"
@@ -13,6 +14,7 @@ struct loadbang {
 };
 
 static zubclass* s_loadbang_class;
+char g_zub_nolbdisable;
 
 static void* loadbang_new() {
     auto* x = (loadbang*)object_alloc(s_loadbang_class);
@@ -61,12 +63,14 @@ static void set_next(void* patcher, void* next) {
 }
 
 void loadbang_queueobject(void* patcher) {
+    main_thread_only();
     loadbang_deleteobject(patcher); // it may wait already
     set_next(patcher, s_patcher_loadhead);
     s_patcher_loadhead = patcher;
 }
 
 void loadbang_deleteobject(void* patcher) {
+    main_thread_only();
     if (s_patcher_loadhead == patcher) {
         s_patcher_loadhead = patcher ? next_of(patcher) : nullptr;
         return;
@@ -82,6 +86,7 @@ void loadbang_deleteobject(void* patcher) {
 }
 
 void loadbang_clearqueue() {
+    main_thread_only();
     if (g_zub_debug)
         post("loadbang_clearqueue");
     if (!s_patcher_inloadbang)
@@ -115,6 +120,7 @@ static void* next_to_serve() {
 }
 
 void loadbang_dequeue() {
+    main_thread_only();
     if (s_patcher_inloadbang)
         return;
     s_patcher_inloadbang = true;
@@ -129,6 +135,7 @@ void loadbang_dequeue() {
 }
 
 void loadbang_patcher(void* patcher) {
+    main_thread_only();
     if (!patcher)
         return;
     jpatcher_loadbang_parameter(patcher);

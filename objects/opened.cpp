@@ -1,5 +1,6 @@
 // Reports files that the program was given and did not open as documents.
 #include "files/filetags.h"
+#include "kernel/checks.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
@@ -118,6 +119,7 @@ static bool is_listed(const opened* x) {
 }
 
 long opened_load(const char* name, short path, uint32_t type) {
+    main_thread_only();
     if (!s_opened)
         make_listener();
     char pathname[PATH_NAME_SIZE] = "";

@@ -1,4 +1,5 @@
 // Talks to the box of its patcher that has a certain name, and passes on what that sends.
+#include "kernel/checks.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
@@ -167,6 +168,7 @@ static void pvar_setname(pvar* x, symbol* name) {
 }
 
 void pvar_connectsym(void* p, symbol* name) {
+    main_thread_only();
     auto* x = (pvar*)p;
     void* named = name == x->name ? named_object(x) : nullptr;
     if (named && named != x->connected)
@@ -174,6 +176,7 @@ void pvar_connectsym(void* p, symbol* name) {
 }
 
 void pvar_disconnectsym(void* p, symbol* name) {
+    main_thread_only();
     auto* x = (pvar*)p;
     if (name == x->name)
         pvar_disconnect(x);

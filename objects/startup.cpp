@@ -1,4 +1,5 @@
 // Registers the built-in object classes.
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "objects/midi/standardinput.h"
@@ -9,6 +10,7 @@
 extern "C" void* tabfromhandle(char** numbers, long count);
 
 void objects_init() {
+    main_thread_only();
     g_upcalls.tabfromhandle = tabfromhandle;
     g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
     g_upcalls.loadbang_dequeue = loadbang_dequeue;
@@ -22,17 +24,20 @@ void objects_init() {
 
 #define X(initclass) initclass();
 void zub_internals_init() {
+    main_thread_only();
     BUILTIN_CLASSES(X)
     zub_internals_midi_init();
 }
 
 void zub_internals_midi_init() {
+    main_thread_only();
     BUILTIN_MIDI_CLASSES(X)
     sched_set_stdin_sendinput_method(stdin_sendinput);
     sched_set_stdin_handlemapping_method(stdin_handlemapping);
 }
 
 void internals_initclass() {
+    main_thread_only();
     zub_internals_init();
     BUILTIN_PATCHER_CLASSES(X)
 }

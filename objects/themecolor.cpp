@@ -1,5 +1,6 @@
 // "themecolor": reads, changes and follows a colour of the interface.
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/attr.h"
@@ -103,6 +104,7 @@ static void* themecolor_new(symbol*, long argc, atom* argv) {
 }
 
 void themecolor_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     jcolor_initclass();

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
 #include "parameters/hub.h"
@@ -636,12 +637,12 @@ void attr_param_init() {
     zubclass* const c = class_new("attr_param", (method)attr_param_new, (method)attr_param_free,
                                   sizeof(attr_param), nullptr, ATYPE_CANT, 0);
     attr_setup_class(c);
-    class_addcalls(c, {
-                          {"object_clone", (method)attr_param_clone},
-                          {"getsize", (method)attr_param_getsize},
-                          {"get_default", (method)attr_param_get_default},
-                          {"set_default", (method)attr_param_set_default},
-                      });
+    class_addmessages(c, {
+                             {"object_clone", (method)attr_param_clone},
+                             {"getsize", (method)attr_param_getsize},
+                             {"get_default", (method)attr_param_get_default},
+                             {"set_default", (method)attr_param_set_default},
+                         });
     for (const setting& row : s_settings)
         class_addattr(c, make_attribute(row));
     class_addattr_parse(c, "invisible", common_sym(long), 0, "1");

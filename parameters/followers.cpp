@@ -1,6 +1,8 @@
 #include "parameters/followers.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "patcher/attributetable.h"
@@ -249,26 +251,28 @@ static long param_infoprovider_getchanges(follower* x, long* addedcount, atom** 
 }
 
 void parameter_jsutils_init() {
+    main_thread_only();
     if (s_listener_class)
         return;
     s_listener_class = class_new("paramlistener", (method)param_listener_new, (method)follower_free,
                                  sizeof(follower), nullptr, ATYPE_CANT, 0);
-    class_addcalls(s_listener_class,
-                   {
-                       {"notify", (method)param_listener_notify},
-                       {"getvalue", (method)param_listener_getvalue},
-                       {"setvalue", (method)param_listener_setvalue},
-                       {"setvalue_silent", (method)param_listener_setvalue_silent},
-                   });
+    class_addmessages(s_listener_class,
+                      {
+                          {"notify", (method)param_listener_notify},
+                          {"getvalue", (method)param_listener_getvalue},
+                          {"setvalue", (method)param_listener_setvalue},
+                          {"setvalue_silent", (method)param_listener_setvalue_silent},
+                      });
     class_register("nobox"_sym, s_listener_class);
     s_infoprovider_class =
         class_new("paraminfoprovider", (method)param_infoprovider_new, (method)follower_free,
                   sizeof(follower), nullptr, ATYPE_CANT, 0);
-    class_addcalls(s_infoprovider_class, {
-                                             {"notify", (method)param_infoprovider_notify},
-                                             {"getnames", (method)param_infoprovider_getnames},
-                                             {"getinfo", (method)param_infoprovider_getinfo},
-                                             {"getchanges", (method)param_infoprovider_getchanges},
-                                         });
+    class_addmessages(s_infoprovider_class,
+                      {
+                          {"notify", (method)param_infoprovider_notify},
+                          {"getnames", (method)param_infoprovider_getnames},
+                          {"getinfo", (method)param_infoprovider_getinfo},
+                          {"getchanges", (method)param_infoprovider_getchanges},
+                      });
     class_register("nobox"_sym, s_infoprovider_class);
 }

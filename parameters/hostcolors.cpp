@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/defaults/defaults.h"
@@ -310,13 +311,13 @@ void param_global_init() {
         return;
     zubclass* const c = class_new("param_global", (method)param_global_new, nullptr,
                                   sizeof(param_global), nullptr, ATYPE_CANT, 0);
-    class_addcalls(c, {
-                          {"colors_changed", (method)param_global_colors_changed},
-                          {"index_to_colorname", (method)param_global_index_to_colorname},
-                          {"colorname_to_index", (method)param_global_colorname_to_index},
-                          {"getdefaults", (method)param_global_getdefaults},
-                          {"getstyleoverride", (method)param_global_getstyleoverride},
-                      });
+    class_addmessages(c, {
+                             {"colors_changed", (method)param_global_colors_changed},
+                             {"index_to_colorname", (method)param_global_index_to_colorname},
+                             {"colorname_to_index", (method)param_global_colorname_to_index},
+                             {"getdefaults", (method)param_global_getdefaults},
+                             {"getstyleoverride", (method)param_global_getstyleoverride},
+                         });
     class_register("nobox"_sym, c);
     s_param_global_class = c;
 }

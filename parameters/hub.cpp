@@ -1,6 +1,10 @@
 #include "parameters/hub.h"
 
+#include "kernel/attributes/registry.h"
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/obex.h"
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
@@ -24,6 +28,11 @@ SchedulerRegion::SchedulerRegion(void* patcher)
 
 SchedulerRegion::~SchedulerRegion() {
     critical_exit(region);
+}
+
+void needs_scheduler_region(void* patcher, std::source_location where) {
+    if (g_checks)
+        needs_region(scheduler_get_timer_critical(scheduler_fromobject(patcher)), where);
 }
 
 // The order.
@@ -63,11 +72,13 @@ static uint8_t bit_of(const hubdata& d, const param_record& r) {
 }
 
 static void append(hubdata& d, param_record& r, param_object* p) {
+    needs_scheduler_region(d.owner);
     r.parameters.push_back(p);
     p->listed |= bit_of(d, r);
 }
 
 static void remove(hubdata& d, param_record& r, param_object* p) {
+    needs_scheduler_region(d.owner);
     if (!(p->listed & bit_of(d, r)))
         return;
     const auto place = std::find(r.parameters.begin(), r.parameters.end(), p);
@@ -88,7 +99,14 @@ static bool is_gathered(const param_record& r) {
 
 // Parameters come and go.
 
+// Mostly nobody listens.
+static void tell(param_hub* hub, symbol* message, void* data) {
+    if (object_heard(hub))
+        registry_tell(hub, message, data);
+}
+
 static void take_place(hubdata& d, param_record& r, param_object* old, param_object* p) {
+    needs_scheduler_region(d.owner);
     remove(d, r, p);
     std::replace(r.parameters.begin(), r.parameters.end(), old, p);
     std::replace(r.indexed.begin(), r.indexed.end(), old, p);
@@ -102,6 +120,7 @@ static void take_place(hubdata& d, param_record& r, param_object* old, param_obj
 }
 
 void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* predecessor) {
+    main_thread_only();
     hubdata& d = *hub->data;
     if (!d.current)
         d.current = &d.records[0];
@@ -114,15 +133,15 @@ void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* pred
         else if (!(p->listed & bit_of(d, r)))
             append(d, r, p);
     }
-    {
-        const std::lock_guard hold(d.lock); // marking a change makes no room
-        if (d.changes.capacity() < total)
-            d.changes.reserve(2 * total);
+    if (d.changes.capacity() < total) { // marking a change makes no room
+        const std::lock_guard hold(d.lock);
+        d.changes.reserve(2 * total);
     }
-    object_notify(hub, param_sym(param_add), p);
+    tell(hub, param_sym(param_add), p);
 }
 
 void param_hub_nameless(param_hub* hub, param_object* p) {
+    main_thread_only();
     object_notify(hub, param_sym(param_remove), p);
 }
 
@@ -134,6 +153,7 @@ static void unmark(hubdata& d, param_object* p) {
 }
 
 void param_hub_forget(param_hub* hub, param_object* p) {
+    main_thread_only();
     hubdata& d = *hub->data;
     const SchedulerRegion region(d.owner);
     for (param_record& r : d.records)
@@ -145,6 +165,15 @@ void param_hub_forget(param_hub* hub, param_object* p) {
     p->hub = nullptr;
     object_notify(hub, param_sym(param_remove), p);
     parameter_map_parameterfreed(d.owner, p);
+}
+
+void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute) {
+    _jpatcher* const owner = hub->data->owner;
+    if (name == param_sym(parameter_bogus) && hub->data->selected == p)
+        hub->data->selected = nullptr;
+    param_modification record = {p, name, attribute};
+    tell(hub, param_sym(param_modify), &record);
+    parameter_map_parameterchanged(owner, p, name);
 }
 
 void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
@@ -168,11 +197,7 @@ void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
                                  param_hub_param_sort_byorder);
             }
     }
-    param_modification record = {p, name, data};
-    object_notify(hub, param_sym(param_modify), &record);
-    parameter_map_parameterchanged(hub->data->owner, p, name);
-    if (name == param_sym(parameter_bogus) && hub->data->selected == p)
-        hub->data->selected = nullptr;
+    param_hub_modified(hub, p, name, data);
 }
 
 // Gathering.
@@ -200,10 +225,12 @@ static void param_hub_prune(param_hub* hub) {
 }
 
 long param_hub_hasbogusparameters(param_hub* hub) {
+    main_thread_only();
     return hub->data->orphans > 0;
 }
 
 static void release(hubdata& d, param_record& r) {
+    needs_scheduler_region(d.owner);
     for (param_object* p : r.parameters)
         p->listed &= uint8_t(~bit_of(d, r));
     r = {};
@@ -241,6 +268,7 @@ static void gather_remotes(hubdata& d, param_record& target, long keep) {
 }
 
 void param_hub_gather(param_hub* hub, long keep) {
+    main_thread_only();
     hubdata& d = *hub->data;
     if (!d.owner)
         return;
@@ -269,6 +297,7 @@ static void send_index(void* remote, long index) {
 }
 
 void param_hub_swap_data(param_hub* hub) {
+    main_thread_only();
     hubdata& d = *hub->data;
     param_record& target = other_record(d);
     if (!is_gathered(target))
@@ -300,6 +329,7 @@ void param_hub_swap_data(param_hub* hub) {
 }
 
 void param_hub_gatherandswap(param_hub* hub) {
+    main_thread_only();
     param_hub_gather(hub, 0);
     param_hub_swap_data(hub);
 }
@@ -479,6 +509,7 @@ void* parameter_get_hub_for_patcher(void* patcher, long create) {
 }
 
 param_hub* param_hub_new(void* patcher) {
+    main_thread_only();
     auto* const hub = patcher ? (param_hub*)object_alloc(s_param_hub_class) : nullptr;
     if (!hub)
         return nullptr;
@@ -510,6 +541,7 @@ param_hub* param_hub_new(void* patcher) {
 
 static void param_hub_free(param_hub* hub) {
     hubdata& d = *hub->data;
+    param_object_forgetplace();
     for (void* window : {std::exchange(d.window, nullptr), std::exchange(d.bankswindow, nullptr)})
         if (window)
             object_free(window);
@@ -540,22 +572,23 @@ static void param_hub_free(param_hub* hub) {
 }
 
 void param_hub_init() {
+    main_thread_only();
     if (s_param_hub_class)
         return;
     zubclass* const c = class_new("param_hub", (method)param_hub_new, (method)param_hub_free,
                                   sizeof(param_hub), nullptr, ATYPE_CANT, 0);
-    class_addcalls(c, {
-                          {"notify", (method)param_hub_notify},
-                          {"gather", (method)param_hub_gather},
-                          {"swap", (method)param_hub_swap_data},
-                          {"substitute_curdata", (method)param_hub_substitute_curdata},
-                          {"has_gathered", (method)param_hub_has_gathered},
-                          {"hasparameters", (method)param_hub_hasparameters},
-                          {"getowner", (method)param_hub_owner_get},
-                          {"getnamedparameter", (method)param_hub_getnamedparameter},
-                          {"bogusify", (method)param_hub_bogusify},
-                          {"show_window", (method)param_hub_show_window},
-                      });
+    class_addmessages(c, {
+                             {"notify", (method)param_hub_notify},
+                             {"gather", (method)param_hub_gather},
+                             {"swap", (method)param_hub_swap_data},
+                             {"substitute_curdata", (method)param_hub_substitute_curdata},
+                             {"has_gathered", (method)param_hub_has_gathered},
+                             {"hasparameters", (method)param_hub_hasparameters},
+                             {"getowner", (method)param_hub_owner_get},
+                             {"getnamedparameter", (method)param_hub_getnamedparameter},
+                             {"bogusify", (method)param_hub_bogusify},
+                             {"show_window", (method)param_hub_show_window},
+                         });
     param_hub_addsavingmethods(c);
     param_hub_addhostmethods(c);
     param_banks_addmessages(c);

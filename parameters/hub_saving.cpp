@@ -1,7 +1,9 @@
 // How the state of parameters gets into files, snapshots and hosts, and back. A restore begins, is
 // told values, and gives them to the parameters at its end, in their order.
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/hub.h"
@@ -139,6 +141,7 @@ static bool replaces(const _jpatcher* patcher) {
 }
 
 bool param_hub_expectsparameters(param_hub* hub) {
+    main_thread_only();
     return (hub->data->cached && dictionary_getentrycount(hub->data->cached)) ||
            param_hub_hasbogusparameters(hub);
 }
@@ -168,6 +171,7 @@ static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** 
 
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
                                               _dictionary** overrides) {
+    main_thread_only();
     hubdata& d = *hub->data;
     if (!path || path == ps_)
         return nullptr;
@@ -258,6 +262,7 @@ static std::unique_ptr<kept_values> change_restore(hubdata& d, uint32_t state,
 }
 
 void param_hub_beginrestore(param_hub* hub) {
+    main_thread_only();
     hubdata& d = *hub->data;
     if (d.restoring)
         cpost("param hub restore -- recursive restore: THIS IS BAD\n");
@@ -322,6 +327,7 @@ static void apply(param_hub* hub, param_object* p, const kept_values& values) {
 }
 
 void param_hub_endrestore(param_hub* hub) {
+    main_thread_only();
     hubdata& d = *hub->data;
     if (!d.restoring) {
         cpost("param hub restore -- end restore called without begin: THIS IS BAD\n");
@@ -766,7 +772,8 @@ static void param_hub_quicksetup(param_hub* hub) {
 }
 
 void param_hub_addsavingmethods(zubclass* c) {
-    class_addcalls(
+    main_thread_only();
+    class_addmessages(
         c, {
                {"appendtodictionary", (method)param_hub_appendtodictionary},
                {"restorefromdictionary", (method)param_hub_restorefromdictionary},

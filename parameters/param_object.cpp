@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/attr_param.h"
@@ -142,8 +143,10 @@ param_object* param_object_new(void* owner) {
     auto* const p = owner ? (param_object*)object_alloc(s_param_object_class) : nullptr;
     if (!p)
         return nullptr;
-    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal())
+    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal()) {
         object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
+        p->clocks = s;
+    }
     p->owner = owner;
     p->type_enable = 1;
     p->index = -1;
@@ -204,13 +207,14 @@ void param_object_init() {
     zubclass* const c =
         class_new("param_object", (method)param_object_new, (method)param_object_free,
                   sizeof(param_object), nullptr, ATYPE_CANT, 0);
-    class_addcalls(c, {
-                          {"notify", (method)param_object_notify},
-                          {"param_automate", (method)param_object_automate},
-                          {"param_modulate", (method)param_object_modulate},
-                          {"parameter_autoclient_add", (method)autoclient_add},
-                          {"parameter_autoclient_remove", (method)autoclient_remove},
-                      });
+    class_obexoffset_set(c, offsetof(param_object, obex));
+    class_addmessages(c, {
+                             {"notify", (method)param_object_notify},
+                             {"param_automate", (method)param_object_automate},
+                             {"param_modulate", (method)param_object_modulate},
+                             {"parameter_autoclient_add", (method)autoclient_add},
+                             {"parameter_autoclient_remove", (method)autoclient_remove},
+                         });
     param_object_addattributes(c);
     class_register("nobox"_sym, c);
     s_param_object_class = c;

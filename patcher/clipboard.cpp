@@ -1,5 +1,6 @@
 #include "patcher/clipboard.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
@@ -89,6 +90,7 @@ static long kind_of(std::string_view text) {
 }
 
 long clipboard_datatypes(void*) {
+    main_thread_only();
     static long number, types = -1;
     return remember(number, types, [] {
         long found = 0;
@@ -101,10 +103,12 @@ long clipboard_datatypes(void*) {
 }
 
 long jclipboard_datatypes() {
+    main_thread_only();
     return clipboard_datatypes(nullptr);
 }
 
 long clipboard_hasdatatype(void* x, long types) {
+    main_thread_only();
     return (clipboard_datatypes(x) & types) != 0;
 }
 
@@ -139,6 +143,7 @@ static long count_messages(std::string_view text) {
 }
 
 long clipboard_objectcount(void*) {
+    main_thread_only();
     static long number, count = -1;
     return remember(number, count, [] {
         const Text text;
@@ -152,6 +157,7 @@ long clipboard_objectcount(void*) {
 // Dictionaries.
 
 long clipboard_todictionary(void*, _dictionary** d) {
+    main_thread_only();
     if (!d)
         return KERR_GENERIC;
     *d = nullptr;
@@ -186,6 +192,7 @@ long clipboard_todictionary(void*, _dictionary** d) {
 }
 
 long clipboard_fromdictionary_compress(void*, _dictionary* d, long compress) {
+    main_thread_only();
     jsonwriter* const writer = jsonwriter_new();
     if (!writer)
         return KERR_OUT_OF_MEMORY;
@@ -205,12 +212,14 @@ long clipboard_fromdictionary_compress(void*, _dictionary* d, long compress) {
 }
 
 long clipboard_fromdictionary(void* x, _dictionary* d) {
+    main_thread_only();
     return clipboard_fromdictionary_compress(x, d, 0);
 }
 
 // The messages of old text files.
 
 long clipboard_tobinbuf(void*, binbuf* messages, short* flag) {
+    main_thread_only();
     const Text text;
     if (text.failed)
         return text.failed;
@@ -227,6 +236,7 @@ long clipboard_tobinbuf(void*, binbuf* messages, short* flag) {
 }
 
 void clipboard_frombinbuf(void*, binbuf* messages) {
+    main_thread_only();
     const sysmem_handle text = sysmem_newhandle(0);
     long size = 0;
     if (text && !binbuf_totext(messages, text, &size))
@@ -235,6 +245,7 @@ void clipboard_frombinbuf(void*, binbuf* messages) {
 }
 
 void clipboard_getcopytext(void*, sysmem_handle result) {
+    main_thread_only();
     constexpr std::string_view phrase = "window clipboard copytext";
     const Text text;
     const std::string_view all = text.view();
@@ -259,6 +270,7 @@ void clipboard_getcopytext(void*, sysmem_handle result) {
 // Data by type.
 
 long clipboard_getdatasize(void*, long type) {
+    main_thread_only();
     long length = 0;
     if (type != CLIPBOARD_IMAGE)
         systemclip_gettext(&length, nullptr);
@@ -266,22 +278,26 @@ long clipboard_getdatasize(void*, long type) {
 }
 
 long clipboard_getimage(void*, t_jsurface** surface) {
+    main_thread_only();
     return systemclip_getimage(surface);
 }
 
 long clipboard_getdata(void* x, void* handle, long type) {
+    main_thread_only();
     if (type == CLIPBOARD_IMAGE)
         return clipboard_getimage(x, (t_jsurface**)handle);
     return systemclip_gettext(nullptr, (sysmem_handle)handle) ? KERR_GENERIC : KERR_NONE;
 }
 
 long clipboard_setdata(void*, long size, long type, const char* text) {
+    main_thread_only();
     if (type == CLIPBOARD_IMAGE)
         return KERR_GENERIC;
     return systemclip_puttext(text, size);
 }
 
 long clipboard_clear(void*) {
+    main_thread_only();
     systemclip_clear();
     return KERR_NONE;
 }
@@ -314,6 +330,7 @@ static void open_text() {
 }
 
 void clipboard_newfrom(void* x) {
+    main_thread_only();
     const long types = clipboard_datatypes(x);
     loadbang_clearqueue();
     if (types & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY))
@@ -331,6 +348,7 @@ static void* clipboard_new() {
 }
 
 void clipboard_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c =

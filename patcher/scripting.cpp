@@ -41,7 +41,7 @@ struct Arguments {
 };
 
 // The same without the table's lock, for the few boxes that get one message after the other.
-_jbox* find_again(const Arguments& a, long i) {
+inline _jbox* find_again(const Arguments& a, long i) {
     static struct {
         const _jpatcher* x;
         const symbol* name;
@@ -239,7 +239,7 @@ void script_disconnect(const Arguments& a) {
 
 // --- Messages to a box
 
-void jpatcher_sendmessage(void* target, long count, atom* atoms) {
+[[gnu::always_inline]] inline void jpatcher_sendmessage(void* target, long count, atom* atoms) {
     if (count < 1)
         return;
     symbol* selector = ps_list;
@@ -254,9 +254,9 @@ void jpatcher_sendmessage(void* target, long count, atom* atoms) {
     send_quickly(target, selector, count, atoms);
 }
 
-void script_send(const Arguments& a) {
+[[gnu::always_inline]] inline void script_send(const Arguments& a) {
     if (_jbox* const box = find_again(a, 0))
-        jpatcher_sendmessage(jbox_get_object(box), a.count - 1, a.atoms + 1);
+        jpatcher_sendmessage(box->firstin ? (void*)box->firstin : box, a.count - 1, a.atoms + 1);
 }
 
 void script_sendbox(const Arguments& a) {

@@ -1,5 +1,6 @@
 #include "platform/launch.h"
 
+#include "kernel/checks.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -17,6 +18,7 @@
 static std::vector<pid_t> s_running;
 
 int launch_program(std::vector<std::string> arguments, pid_t* started) {
+    main_thread_only();
     std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
     std::vector<char*> words;
     for (std::string& each : arguments)
@@ -42,6 +44,7 @@ int launch_program(std::vector<std::string> arguments, pid_t* started) {
 }
 
 int launch_default(const std::string& what) {
+    main_thread_only();
     return what.empty() || what[0] == '-' ? EINVAL : launch_program({"xdg-open", what});
 }
 
@@ -67,6 +70,7 @@ static void workspace_open(void*, long folder, const char* name, const char* pro
 }
 
 void workspace_initclass() {
+    main_thread_only();
     zubclass* c =
         class_new("workspace", (method)workspace_new, nullptr, sizeof(object), nullptr, 0);
     class_addmethod(c, (method)workspace_reveal, "revealinfinder", ATYPE_CANT, 0);

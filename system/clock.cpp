@@ -1,5 +1,6 @@
 #include "system/clock.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "system/clockindex.h"
@@ -84,6 +85,7 @@ void set_list(struct clock* c, struct clock** list) {
 }
 
 void unlink_clock(scheduler* s, struct clock* c) {
+    needs_lock(*s->mutex);
     s->index->remove(c);
     *c->place = c->next;
     if (c->next != nullptr)
@@ -92,6 +94,7 @@ void unlink_clock(scheduler* s, struct clock* c) {
 
 // Behind clocks of the same key: a note-off must not overtake the note-on set before it.
 void link_clock(scheduler* s, struct clock* c, double key, double time) {
+    needs_lock(*s->mutex);
     c->key = std::isnan(key) ? 0 : key; // what has no place in the order fires at once
     c->time = std::isnan(time) ? 0 : time;
     c->generation = s->generation;
@@ -106,6 +109,7 @@ void link_clock(scheduler* s, struct clock* c, double key, double time) {
 
 // Unlinks the clocks that `chosen` accepts, and returns them in their order, still marked as set.
 template <class Test> struct clock* take_clocks(scheduler* server, Test chosen) {
+    needs_lock(*server->mutex);
     struct clock* taken = nullptr;
     struct clock** last = &taken;
     for (struct clock *c = server->clocks, *next; c != nullptr; c = next) {
@@ -127,8 +131,9 @@ struct clock* take_first(struct clock** taken) {
     return c;
 }
 
-// With the mutex of `s`, which serves the clock, held.
+// `s` serves the clock.
 void remove_from_list(scheduler* s, struct clock* c) {
+    needs_lock(*s->mutex);
     struct clock** list = list_of(c);
     if (list != nullptr && list == c->home) {
         if (list == &s->clocks && c->generation == s->generation) // else it was dropped

@@ -1,5 +1,6 @@
 #include "system/qelem.h"
 
+#include "kernel/checks.h"
 #include "kernel/containers/wordlock.h"
 #include "system/smallclass.h"
 #include "system/timerthread.h"
@@ -36,6 +37,7 @@ bool is_set(qelem* q) {
 }
 
 void link(qelem* q, qelem** place) {
+    needs_lock(s_lock);
     q->place = place;
     q->next = *place;
     *place = q;
@@ -48,6 +50,7 @@ void link(qelem* q, qelem** place) {
 
 // Clears the flag with an exchange: see qelem_set.
 void unlink(qelem* q) {
+    needs_lock(s_lock);
     *q->place = q->next;
     if (q->next != nullptr)
         q->next->place = q->place;
@@ -59,6 +62,7 @@ void unlink(qelem* q) {
 
 // How many elements wait, counted up to `limit`.
 long count_elements(long limit) {
+    needs_lock(s_lock);
     long count = 0;
     for (const qelem* q = s_first; q != nullptr && count < limit; q = q->next)
         ++count;

@@ -387,6 +387,15 @@ long systhread_mutex_newlock(systhread_mutex** mutex, long flags) {
     return systhread_mutex_lock(present);
 }
 
+bool mutex_isheld(const pthread_mutex_t* mutex) {
+    return mutex->__data.__owner == gettid();
+}
+
+bool mutex_isheld(const pthread_rwlock_t* rwlock) {
+    constexpr unsigned int writing = 2, one_reader = 8;
+    return (rwlock->__data.__readers & writing) || rwlock->__data.__readers >= one_reader;
+}
+
 struct systhread_cond {
     pthread_cond_t native;
 };

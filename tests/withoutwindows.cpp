@@ -19,7 +19,7 @@
 #include "ui/userinterface.h"
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
-#include "view/boxgroupcomponent.h"
+#include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
@@ -276,6 +276,17 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
 }
 long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
+    return 0;
+}
+long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
+    return 0;
+}
+long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
+    return 0;
+}
+void jpatcher_drag_url(void*, _jdrag*, long) {
+}
+long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;
 }
 }

@@ -1,3 +1,4 @@
+// Plug-ins that get the system's functions from a framework beside them.
 #include "apibinding/machoglue.h"
 
 extern "C" {

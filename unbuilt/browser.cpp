@@ -1,8 +1,8 @@
+// The file browser: its database, snippets, and what is known about objects.
 #include "browser/filedatabase.h"
 #include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
-#include "browser/snippets.h"
 #include "patcher/startupclasses.h"
 
 extern "C" {
@@ -61,15 +61,6 @@ void objectsearch_initclass() {
 }
 void chooser_initclass() {
 }
-long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
-    return 0;
-}
-long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
-    return 0;
-}
-void jpatcher_drag_url(void*, _jdrag*, long) {
-}
-long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
-    return 0;
+void obc_initclass() {
 }
 }

@@ -1,3 +1,4 @@
+// The calendar.
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Collectives: patchers and all that they need in one file.
 #include "packages/collective.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Files of colours, and the menu of palettes.
 #include "patcher/startupclasses.h"
 #include "ui/colour/coloreditor.h"
 

@@ -1,3 +1,4 @@
+// Commands of the menus that do nothing yet.
 #include "app/waitingcommands.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The list of files that a patcher needs.
 #include "packages/dependencies.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Drawings over the whole desktop.
 #include "zub/desktopui.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Loading device files.
 #include "zub/loader.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Lists from which things are dragged into patchers.
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Pixel images as objects.
 #include "objects/sketchimage.h"
 
 extern "C" {

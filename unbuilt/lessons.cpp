@@ -1,3 +1,4 @@
+// Lessons and guided tours.
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// The "menubar" object, which changes the program's menus.
 #include "objects/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Packages: folders of patchers, objects and texts that are installed together.
 #include "packages/packages.h"
 
 extern "C" {

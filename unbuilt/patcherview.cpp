@@ -1,3 +1,4 @@
+// What plug-ins ask of views: event contexts, and transformed boxes.
 #include "zub/patcherview.h"
 
 #include "view/patcherview.h"

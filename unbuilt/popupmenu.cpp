@@ -1,3 +1,4 @@
+// Popup menus that draw their own items, or open beside a box.
 #include "zub/popupmenu.h"
 
 extern "C" {

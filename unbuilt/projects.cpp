@@ -1,3 +1,4 @@
+// Projects: folders whose files belong together.
 #include "packages/project.h"
 #include "patcher/startupclasses.h"
 

@@ -1,3 +1,4 @@
+// The drawing functions of old plug-ins.
 #include "zub/quickdraw.h"
 
 #include "patcher/startupclasses.h"

@@ -1,3 +1,4 @@
+// Reference pages and the hints that come from them.
 #include "patcher/startupclasses.h"
 
 extern "C" {

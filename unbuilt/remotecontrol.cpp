@@ -1,3 +1,4 @@
+// Other processes that drive this one.
 #include "patcher/startupclasses.h"
 #include "system/remotepaths.h"
 

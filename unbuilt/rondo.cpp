@@ -1,3 +1,4 @@
+// The window of the host for devices.
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Styles: sets of colours and fonts that boxes share.
 #include "zub/jgraphics.h"
 #include "zub/style.h"
 

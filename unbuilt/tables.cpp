@@ -1,3 +1,4 @@
+// Tables of search results and of tests.
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,3 +1,4 @@
+// Long tasks on threads of their own, and graphs of what depends on what.
 #include "system/backgroundtask.h"
 #include "system/multigraph.h"
 

@@ -1,3 +1,4 @@
+// Web pages in boxes and windows.
 #include "patcher/startupclasses.h"
 #include "web/cweb.h"
 

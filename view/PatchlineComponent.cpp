@@ -156,6 +156,8 @@ void PatchlineComponent::watchpointGotMessage() {
     if (!badge || !isShowing())
         return;
     badge->repaint();
+    if (juce::Component::getNumCurrentlyModalComponents()) // the bubble would cover a menu
+        return;
     long count = 0;
     atom* atoms = nullptr;
     if (line->wiretap)

@@ -1,5 +1,6 @@
 // What a view does while controllers and keys are mapped, and the commands for it.
 #include "graphics/context.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -41,14 +42,13 @@ static void repaintlearningfocusbox(_patcherview* x) {
 }
 
 void patcherview_addmappingmessages(zubclass* c) {
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"mappingenabled", (method)mappingenabled},
         {"getlearningfocusbox", (method)getlearningfocusbox},
         {"setlearningfocusbox", (method)setlearningfocusbox},
         {"repaintlearningfocusbox", (method)repaintlearningfocusbox},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }
 
 // --- Commands

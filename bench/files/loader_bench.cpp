@@ -1,3 +1,4 @@
+// Making a box by its name, against making the object directly.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/class.h"

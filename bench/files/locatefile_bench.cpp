@@ -1,3 +1,4 @@
+// Finding files by name on a large search path, and reading that path.
 #include "bench/support/yardstick.h"
 #include "files/searchpath.h"
 #include "tests/support/start_kernel.h"

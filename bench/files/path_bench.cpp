@@ -1,3 +1,4 @@
+// Folders and their numbers: finding one, registering many, reading a large one.
 #include "bench/support/yardstick.h"
 #include "files/fileref.h"
 #include "files/folderplace.h"

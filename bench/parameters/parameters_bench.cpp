@@ -1,3 +1,4 @@
+// Parameters: setting, mapping, loading and converting their values.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "parameters/hub.h"

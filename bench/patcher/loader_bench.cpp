@@ -1,3 +1,4 @@
+// Opening a large patcher file.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "zub/json.h"

@@ -1,3 +1,4 @@
+// Telling a patcher's views about a change, and finding one of many boxes by its id.
 #include "bench/support/yardstick.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"

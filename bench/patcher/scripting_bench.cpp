@@ -1,3 +1,4 @@
+// Scripts that send to boxes by name, and that build large patchers.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "objects/builtin.h"

@@ -1,3 +1,4 @@
+// Setting and unsetting clocks while others wait.
 #include "bench/support/yardstick.h"
 #include "zub/clock.h"
 #include "zub/object.h"

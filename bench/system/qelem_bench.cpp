@@ -1,3 +1,4 @@
+// Handing work to the main thread, and the context in which events run.
 #include "bench/support/yardstick.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"

@@ -1,3 +1,4 @@
+// Taking and leaving locks that nobody else wants.
 #include "bench/support/yardstick.h"
 #include "zub/systhread.h"
 

@@ -1,3 +1,4 @@
+// Dragging many files over a patcher.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "view/DragRecipient.h"

@@ -39,8 +39,9 @@ typedef void (*audioplugin_perform64)(void* x, double** channels, long count, lo
                                       lockfreequeue* midiin, lockfreequeue* midiout);
 typedef void (*audioplugin_setparameter)(void* x, long index, double value); // 0 to 1
 
-// What the owner is told. "parameterchanged" and "processorchanged" (no arguments) come on any
-// thread, "timeupdate" on the audio thread.
+// What the owner is told. "parameterchanged", "processorchanged" (no arguments) and "edited" (none:
+// the user changed something by hand, which wants to be saved) come on any thread, "timeupdate" on
+// the audio thread.
 typedef void (*audioplugin_parameterchanged)(void* owner, int32_t index, float value);
 // Gives a record that stays until the block ends, or leaves the null that is there. In it, `units`
 // counts quarter notes since the bar began, and `flags` says what holds.

@@ -2,6 +2,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/values.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -304,30 +305,30 @@ static void* attr_register(_attr* a, symbol* name_space, symbol* name) {
 }
 
 void attr_setup_class(zubclass* c) {
-    class_addcalls(c, {
-                          {"getname", (method)attr_getname},
-                          {"gettype", (method)attr_gettype},
-                          {"getmethod", (method)attr_getmethod},
-                          {"getmethodtype", (method)attr_getmethodtype},
-                          {"canget", (method)attr_canget},
-                          {"canset", (method)attr_canset},
-                          {"usercanget", (method)attr_usercanget},
-                          {"usercanset", (method)attr_usercanset},
-                          {"filterget", (method)attr_filterget},
-                          {"filterset", (method)attr_filterset},
-                          {"get_filterset", (method)attr_get_filterset},
-                          {"get", (method)attr_getter},
-                          {"set", (method)attr_setter},
-                          {"gettext", (method)attr_gettext},
-                          {"setname", (method)attr_setname},
-                          {"settype", (method)attr_settype},
-                          {"setmethod", (method)attr_setmethod},
-                          {"setflags", (method)attr_setflags},
-                          {"getflags", (method)attr_getflags},
-                          {"getformat", (method)attr_getformat},
-                          {"register", (method)attr_register},
-                          {"class_attribute", (method)method_true},
-                      });
+    class_addmessages(c, {
+                             {"getname", (method)attr_getname},
+                             {"gettype", (method)attr_gettype},
+                             {"getmethod", (method)attr_getmethod},
+                             {"getmethodtype", (method)attr_getmethodtype},
+                             {"canget", (method)attr_canget},
+                             {"canset", (method)attr_canset},
+                             {"usercanget", (method)attr_usercanget},
+                             {"usercanset", (method)attr_usercanset},
+                             {"filterget", (method)attr_filterget},
+                             {"filterset", (method)attr_filterset},
+                             {"get_filterset", (method)attr_get_filterset},
+                             {"get", (method)attr_getter},
+                             {"set", (method)attr_setter},
+                             {"gettext", (method)attr_gettext},
+                             {"setname", (method)attr_setname},
+                             {"settype", (method)attr_settype},
+                             {"setmethod", (method)attr_setmethod},
+                             {"setflags", (method)attr_setflags},
+                             {"getflags", (method)attr_getflags},
+                             {"getformat", (method)attr_getformat},
+                             {"register", (method)attr_register},
+                             {"class_attribute", (method)method_true},
+                         });
 }
 
 // A value inside the attribute
@@ -715,10 +716,10 @@ static void* attr_offset_array_clone(attr_offset_array* x) {
 // Start
 
 static zubclass* make_class(const char* name, method constructor, method free_function, long size,
-                            std::initializer_list<class_call> methods) {
+                            std::initializer_list<messagerow> methods) {
     zubclass* c = class_new(name, constructor, free_function, size, nullptr, ATYPE_CANT, 0);
     attr_setup_class(c);
-    class_addcalls(c, methods);
+    class_addmessages(c, methods);
     class_register(common_sym(nobox), c);
     return c;
 }

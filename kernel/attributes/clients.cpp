@@ -1,6 +1,7 @@
 // Who wants to hear of whom: by pointer, or by a name that somebody may take later.
 #include "kernel/attributes/registry.h"
 #include "kernel/attributes/registry_private.h"
+#include "kernel/checks.h"
 #include "kernel/object/obex.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -107,6 +108,7 @@ void registry_tell(void* sender, symbol* message, void* data) {
 }
 
 void registry_discard(reg_object* entry) {
+    needs_lock(g_registry_mutex);
     entry->discarded = true;
     __atomic_add_fetch(&entry->detached, 1, __ATOMIC_RELAXED);
     release(entry);
@@ -132,6 +134,7 @@ long object_obex_autostimulate_set(void* x, long on) {
 // Servers of a client
 
 long object_attach_addserver(void* client, void* server) {
+    needs_lock(g_registry_mutex);
     if (!object_obex_enforce(client))
         return KERR_GENERIC;
     mobex* m = object_mobex_get(client);
@@ -155,6 +158,7 @@ long object_attach_addserver(void* client, void* server) {
 }
 
 void object_detach_removeserver(void* client, void* server) {
+    needs_lock(g_registry_mutex);
     mobex* m = object_mobex_get(client);
     if (!m || !m->server_count)
         return;
@@ -178,6 +182,7 @@ void object_detach_removeserver(void* client, void* server) {
 
 // Makes room for one more client. The room doubles whenever the count reaches a power of two.
 static bool has_room(reg_object* entry) {
+    needs_lock(g_registry_mutex);
     const long count = entry->client_count;
     if (entry->order && (count < 4 || (count & (count - 1))))
         return true;
@@ -191,8 +196,9 @@ static bool has_room(reg_object* entry) {
     return true;
 }
 
-// Returns whether the client is attached now. The registry is locked.
+// Returns whether the client is attached now.
 static bool attach(reg_object* entry, void* client) {
+    needs_lock(g_registry_mutex);
     object* server = entry->registered;
     if (client == server)
         return !object_obex_autostimulate_set(server, 1);
@@ -328,6 +334,7 @@ void subscriptions_init() {
 
 static reg_object_subscription_entry*
 object_regob_subscription_entry_lookup(symbol* name_space, symbol* name, _hashtab** names) {
+    needs_lock(g_registry_mutex);
     void *table = nullptr, *entry = nullptr;
     if (s_subscriptions && !hashtab_lookup(s_subscriptions, name_space, &table))
         hashtab_lookup((_hashtab*)table, name, &entry);
@@ -337,6 +344,7 @@ object_regob_subscription_entry_lookup(symbol* name_space, symbol* name, _hashta
 
 static reg_object_subscription_entry* object_regob_subscription_entry_get(symbol* name_space,
                                                                           symbol* name) {
+    needs_lock(g_registry_mutex);
     _hashtab* names;
     if (auto* entry = object_regob_subscription_entry_lookup(name_space, name, &names))
         return entry;
@@ -359,6 +367,7 @@ static reg_object_subscription_entry* object_regob_subscription_entry_get(symbol
 }
 
 static void object_regob_subscription_entry_delete(symbol* name_space, symbol* name) {
+    needs_lock(g_registry_mutex);
     _hashtab* names;
     if (object_regob_subscription_entry_lookup(name_space, name, &names))
         hashtab_delete(names, name);
@@ -437,6 +446,7 @@ long object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, vo
 }
 
 static long forget_subscriber(reg_object_subscription_entry* entry, void* client) {
+    needs_lock(g_registry_mutex);
     if (!hashtab_delete(entry->subscribers, (symbol*)client) &&
         !hashtab_getsize(entry->subscribers))
         object_regob_subscription_entry_delete(entry->name_space, entry->name);

@@ -1,5 +1,6 @@
 #include "kernel/attributes/patcherdefaults.h"
 
+#include "kernel/checks.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
@@ -32,6 +33,7 @@ static _dictionary* values_of(void* patcher, bool make) {
 }
 
 long patcher_setdefault(void* patcher, symbol* key, long argc, atom* argv) {
+    main_thread_only();
     _dictionary* values = values_of(patcher, true);
     return values ? dictionary_appendatoms(values, key, argc, argv) : (long)KERR_GENERIC;
 }
@@ -46,6 +48,7 @@ static bool get(void* patcher, symbol* key, long* argc, atom* atoms) {
 }
 
 long patcher_getdefault(void* patcher, symbol* key, long* argc, atom* atoms) {
+    main_thread_only();
     *argc = 0;
     for (void* each = patcher; each && !is_everywhere(each);
          each = object_attr_getobj(each, common_sym(parentpatcher)))
@@ -55,6 +58,7 @@ long patcher_getdefault(void* patcher, symbol* key, long* argc, atom* atoms) {
 }
 
 long patcher_removedefault(void* patcher, symbol* key) {
+    main_thread_only();
     _dictionary* values = values_of(patcher, false);
     return values && dictionary_hasentry(values, key) ? dictionary_deleteentry(values, key)
                                                       : (long)KERR_GENERIC;

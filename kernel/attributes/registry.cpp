@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/nameindex.h"
 #include "kernel/attributes/registry_private.h"
+#include "kernel/checks.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/header.h"
 #include "kernel/text/wholechars.h"
@@ -427,8 +428,9 @@ void reg_object_init() {
     subscriptions_init();
 }
 
-// Takes the object's name away. The registry is locked.
+// Takes the object's name away.
 static void leave(void* x, symbol* name_space, symbol* name, reg_object* entry) {
+    needs_lock(g_registry_mutex);
     for (long i = 0; i < entry->client_count; ++i)
         object_detach_removeserver(entry->order[i].client, x);
     _hashtab* names = reg_object_namespace_lookup(name_space);
@@ -438,8 +440,9 @@ static void leave(void* x, symbol* name_space, symbol* name, reg_object* entry) 
     registry_discard(entry);
 }
 
-// Puts the object under a free name. The registry is locked.
+// Puts the object under a free name.
 static bool enter(_hashtab* names, symbol* name_space, symbol* name, object* x) {
+    needs_lock(g_registry_mutex);
     reg_object* entry = reg_object_new(x, name);
     if (!entry)
         return false;

@@ -179,9 +179,9 @@ struct Parse {
     }
     static void cdata_start(void* data) { xmltree_document_xmlparse_cdata_start(flushed(data)); }
     static void cdata_end(void* data) { xmltree_document_xmlparse_cdata_end(flushed(data)); }
+    // Makes no node, so the text around it is one.
     static void instruction(void* data, const char* target, const char* content) {
-        xmltree_document_createprocessinginstruction(flushed(data), gensym(target),
-                                                     gensym(content));
+        xmltree_document_createprocessinginstruction(of(data).x, gensym(target), gensym(content));
     }
     static void ignored(void*, const char*, int) {}
 };

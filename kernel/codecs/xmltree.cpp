@@ -4,6 +4,7 @@
 #include "kernel/codecs/json.h"
 #include "kernel/codecs/xmltext.h"
 #include "kernel/object/header.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/numbertext.h"
 #include "kernel/text/textbuffer.h"
@@ -688,21 +689,9 @@ void xmltree_document_createprocessinginstruction(xmltree_document* x, symbol* t
 
 // --- Classes
 
-namespace {
-struct Call {
-    const char* name;
-    method function;
-};
-
-void add_calls(zubclass* c, std::initializer_list<Call> calls) {
-    for (const Call& call : calls)
-        class_addmethod(c, call.function, call.name, ATYPE_CANT, 0);
-}
-
-void add_field(zubclass* c, const char* name, const char* type, long offset) {
+static void add_field(zubclass* c, const char* name, const char* type, long offset) {
     class_addattr(c, attr_offset_new(name, gensym(type), 0, nullptr, nullptr, offset));
 }
-} // namespace
 
 long xmltree_node_addinterface(zubclass* c) {
     class_addattr(c,
@@ -722,29 +711,29 @@ long xmltree_node_addinterface(zubclass* c) {
     };
     for (const auto& [name, offset] : links)
         add_field(c, name, "object", offset);
-    add_calls(c, {{"insertbefore", (method)xmltree_node_insertbefore},
-                  {"replacechild", (method)xmltree_node_replacechild},
-                  {"removechild", (method)xmltree_node_removechild},
-                  {"appendchild", (method)xmltree_node_appendchild},
-                  {"haschildnodes", (method)xmltree_node_haschildnodes},
-                  {"clonenode", (method)xmltree_node_clonenode},
-                  {"removeallchildren", (method)xmltree_node_removeallchildren},
-                  {"setnodevalueasstring", (method)xmltree_node_setnodevalasstring},
-                  {"getnodevalueasstring", (method)xmltree_node_getnodevalasstring},
-                  {"setnodevalueasatoms", (method)xmltree_node_nodevalue},
-                  {"getnodevalueasatoms", (method)xmltree_node_getnodevalue},
-                  {"sortchildnodes", (method)xmltree_node_sortchildlist}});
+    class_addmessages(c, {{"insertbefore", (method)xmltree_node_insertbefore},
+                          {"replacechild", (method)xmltree_node_replacechild},
+                          {"removechild", (method)xmltree_node_removechild},
+                          {"appendchild", (method)xmltree_node_appendchild},
+                          {"haschildnodes", (method)xmltree_node_haschildnodes},
+                          {"clonenode", (method)xmltree_node_clonenode},
+                          {"removeallchildren", (method)xmltree_node_removeallchildren},
+                          {"setnodevalueasstring", (method)xmltree_node_setnodevalasstring},
+                          {"getnodevalueasstring", (method)xmltree_node_getnodevalasstring},
+                          {"setnodevalueasatoms", (method)xmltree_node_nodevalue},
+                          {"getnodevalueasatoms", (method)xmltree_node_getnodevalue},
+                          {"sortchildnodes", (method)xmltree_node_sortchildlist}});
     return 0;
 }
 
 long xmltree_charnode_addinterface(zubclass* c) {
     xmltree_node_addinterface(c);
     add_field(c, "length", "long", offsetof(xmltree_charnode, length));
-    add_calls(c, {{"substringdata", (method)xmltree_charnode_substringdata},
-                  {"appenddata", (method)xmltree_charnode_appenddata},
-                  {"insertdata", (method)xmltree_charnode_insertdata},
-                  {"deletedata", (method)xmltree_charnode_deletedata},
-                  {"replacedata", (method)xmltree_charnode_replacedata}});
+    class_addmessages(c, {{"substringdata", (method)xmltree_charnode_substringdata},
+                          {"appenddata", (method)xmltree_charnode_appenddata},
+                          {"insertdata", (method)xmltree_charnode_insertdata},
+                          {"deletedata", (method)xmltree_charnode_deletedata},
+                          {"replacedata", (method)xmltree_charnode_replacedata}});
     return 0;
 }
 
@@ -775,29 +764,31 @@ void xmltree_init() {
     class_addmethod(s_document, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_print, "print", 0);
-    add_calls(s_document, {{"createelement", (method)xmltree_document_createelement},
-                           {"createtextnode", (method)xmltree_document_createtextnode},
-                           {"createcomment", (method)xmltree_document_createcomment},
-                           {"createcdatasection", (method)xmltree_document_createcdatasection},
-                           {"createheader", (method)xmltree_document_createheader},
-                           {"createprocessinginstruction",
-                            (method)xmltree_document_createprocessinginstruction},
-                           {"createattribute", (method)xmltree_document_createattribute},
-                           {"getelementsbytagname", (method)xmltree_document_getelementsbytagname},
-                           {"readbuffer", (method)xmltree_document_read_frombuffer}});
+    class_addmessages(
+        s_document,
+        {{"createelement", (method)xmltree_document_createelement},
+         {"createtextnode", (method)xmltree_document_createtextnode},
+         {"createcomment", (method)xmltree_document_createcomment},
+         {"createcdatasection", (method)xmltree_document_createcdatasection},
+         {"createheader", (method)xmltree_document_createheader},
+         {"createprocessinginstruction", (method)xmltree_document_createprocessinginstruction},
+         {"createattribute", (method)xmltree_document_createattribute},
+         {"getelementsbytagname", (method)xmltree_document_getelementsbytagname},
+         {"readbuffer", (method)xmltree_document_read_frombuffer}});
     add_field(s_document, "filename", "symbol", offsetof(xmltree_document, filename));
-    add_calls(s_element, {{"getattribute", (method)xmltree_element_getattribute},
-                          {"setattribute", (method)xmltree_element_setattribute},
-                          {"removeattribute", (method)xmltree_element_removeattribute},
-                          {"getattributenode", (method)xmltree_element_getattributenode},
-                          {"setattributenode", (method)xmltree_element_setattributenode},
-                          {"removeattributenode", (method)xmltree_element_removeattributenode},
-                          {"getelementsbytagname", (method)xmltree_element_getelementsbytagname}});
+    class_addmessages(s_element,
+                      {{"getattribute", (method)xmltree_element_getattribute},
+                       {"setattribute", (method)xmltree_element_setattribute},
+                       {"removeattribute", (method)xmltree_element_removeattribute},
+                       {"getattributenode", (method)xmltree_element_getattributenode},
+                       {"setattributenode", (method)xmltree_element_setattributenode},
+                       {"removeattributenode", (method)xmltree_element_removeattributenode},
+                       {"getelementsbytagname", (method)xmltree_element_getelementsbytagname}});
     add_field(s_element, "tagname", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "name", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "specified", "long", offsetof(xmltree_attribute, specified));
     for (zubclass* c : {s_text, s_cdata})
-        add_calls(c, {{"splittext", (method)splittext}});
+        class_addmessages(c, {{"splittext", (method)splittext}});
     for (zubclass* c : {s_document, s_element, s_attribute})
         xmltree_node_addinterface(c);
     for (zubclass* c : {s_text, s_comment, s_cdata})

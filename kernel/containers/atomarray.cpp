@@ -2,6 +2,7 @@
 
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/json.h"
@@ -22,27 +23,27 @@ void atomarray_init() {
                   nullptr, ATYPE_CANT, 0);
     if (!c)
         return;
-    class_addcalls(c, {
-                          {"setatoms", (method)atomarray_setatoms},
-                          {"setvalueof", (method)atomarray_setatoms},
-                          {"setatoms64", (method)atomarray_setatoms64},
-                          {"getatoms", (method)atomarray_getatoms},
-                          {"getatoms64", (method)atomarray_getatoms64},
-                          {"copyatoms", (method)atomarray_copyatoms},
-                          {"getvalueof", (method)atomarray_copyatoms},
-                          {"getindex", (method)atomarray_getindex},
-                          {"setindex", (method)atomarray_setindex},
-                          {"duplicate", (method)atomarray_duplicate},
-                          {"getsize", (method)atomarray_getsize},
-                          {"object_clone", (method)atomarray_clone},
-                          {"append", (method)atomarray_appendatom},
-                          {"appendatoms", (method)atomarray_appendatoms},
-                          {"chuckindex", (method)atomarray_chuckindex},
-                          {"clear", (method)atomarray_clear},
-                          {"funall", (method)atomarray_funall},
-                          {"serializeblob", (method)atomarray_serializeblob},
-                          {"deserializeblob", (method)atomarray_deserializeblob},
-                      });
+    class_addmessages(c, {
+                             {"setatoms", (method)atomarray_setatoms},
+                             {"setvalueof", (method)atomarray_setatoms},
+                             {"setatoms64", (method)atomarray_setatoms64},
+                             {"getatoms", (method)atomarray_getatoms},
+                             {"getatoms64", (method)atomarray_getatoms64},
+                             {"copyatoms", (method)atomarray_copyatoms},
+                             {"getvalueof", (method)atomarray_copyatoms},
+                             {"getindex", (method)atomarray_getindex},
+                             {"setindex", (method)atomarray_setindex},
+                             {"duplicate", (method)atomarray_duplicate},
+                             {"getsize", (method)atomarray_getsize},
+                             {"object_clone", (method)atomarray_clone},
+                             {"append", (method)atomarray_appendatom},
+                             {"appendatoms", (method)atomarray_appendatoms},
+                             {"chuckindex", (method)atomarray_chuckindex},
+                             {"clear", (method)atomarray_clear},
+                             {"funall", (method)atomarray_funall},
+                             {"serializeblob", (method)atomarray_serializeblob},
+                             {"deserializeblob", (method)atomarray_deserializeblob},
+                         });
     class_register(common_sym(nobox), c);
 }
 

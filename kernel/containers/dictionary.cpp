@@ -9,6 +9,7 @@
 #include "kernel/containers/listbody.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
@@ -306,44 +307,44 @@ void dictionary_initclass() {
                   sizeof(entrybody), nullptr, ATYPE_CANT, 0);
     if (!c || !entry)
         return;
-    class_addcalls(c, {
-                          {"appendlong", (method)dictionary_appendlong},
-                          {"appendfloat", (method)dictionary_appendfloat},
-                          {"appendsym", (method)dictionary_appendsym},
-                          {"appendatom", (method)dictionary_appendatom},
-                          {"appendattribute", (method)dictionary_appendattribute},
-                          {"appendatoms", (method)dictionary_appendatoms},
-                          {"appendatomarray", (method)dictionary_appendatomarray},
-                          {"appenddictionary", (method)dictionary_appenddictionary},
-                          {"getlong", (method)dictionary_getlong},
-                          {"getfloat", (method)dictionary_getfloat},
-                          {"getsym", (method)dictionary_getsym},
-                          {"getatom", (method)dictionary_getatom},
-                          {"getattribute", (method)dictionary_getattribute},
-                          {"getatoms", (method)dictionary_getatoms},
-                          {"copyatoms", (method)dictionary_copyatoms},
-                          {"getatomarray", (method)dictionary_getatomarray},
-                          {"getdictionary", (method)dictionary_getdictionary},
-                          {"get_ex", (method)dictionary_get_ex},
-                          {"getentrycount", (method)dictionary_getentrycount},
-                          {"getkeys", (method)dictionary_getkeys},
-                          {"getorderedkeys", (method)dictionary_getkeys_ordered},
-                          {"freekeys", (method)dictionary_freekeys},
-                          {"deleteentry", (method)dictionary_deleteentry},
-                          {"clear", (method)dictionary_clear},
-                          {"funall", (method)dictionary_funall},
-                          {"object_clone", (method)dictionary_clone},
-                          {"newcopy", (method)dictionary_clone},
-                          {"copyunique", (method)dictionary_copyunique},
-                          {"readonly", (method)dictionary_readonly},
-                          {"serializeblob", (method)dictionary_serializeblob},
-                          {"deserializeblob", (method)dictionary_deserializeblob},
-                      });
-    class_addcalls(entry, {
-                              {"getkey", (method)dictionary_entry_getkey},
-                              {"getvalue", (method)dictionary_entry_getvalue},
-                              {"getvalues", (method)dictionary_entry_getvalues},
-                          });
+    class_addmessages(c, {
+                             {"appendlong", (method)dictionary_appendlong},
+                             {"appendfloat", (method)dictionary_appendfloat},
+                             {"appendsym", (method)dictionary_appendsym},
+                             {"appendatom", (method)dictionary_appendatom},
+                             {"appendattribute", (method)dictionary_appendattribute},
+                             {"appendatoms", (method)dictionary_appendatoms},
+                             {"appendatomarray", (method)dictionary_appendatomarray},
+                             {"appenddictionary", (method)dictionary_appenddictionary},
+                             {"getlong", (method)dictionary_getlong},
+                             {"getfloat", (method)dictionary_getfloat},
+                             {"getsym", (method)dictionary_getsym},
+                             {"getatom", (method)dictionary_getatom},
+                             {"getattribute", (method)dictionary_getattribute},
+                             {"getatoms", (method)dictionary_getatoms},
+                             {"copyatoms", (method)dictionary_copyatoms},
+                             {"getatomarray", (method)dictionary_getatomarray},
+                             {"getdictionary", (method)dictionary_getdictionary},
+                             {"get_ex", (method)dictionary_get_ex},
+                             {"getentrycount", (method)dictionary_getentrycount},
+                             {"getkeys", (method)dictionary_getkeys},
+                             {"getorderedkeys", (method)dictionary_getkeys_ordered},
+                             {"freekeys", (method)dictionary_freekeys},
+                             {"deleteentry", (method)dictionary_deleteentry},
+                             {"clear", (method)dictionary_clear},
+                             {"funall", (method)dictionary_funall},
+                             {"object_clone", (method)dictionary_clone},
+                             {"newcopy", (method)dictionary_clone},
+                             {"copyunique", (method)dictionary_copyunique},
+                             {"readonly", (method)dictionary_readonly},
+                             {"serializeblob", (method)dictionary_serializeblob},
+                             {"deserializeblob", (method)dictionary_deserializeblob},
+                         });
+    class_addmessages(entry, {
+                                 {"getkey", (method)dictionary_entry_getkey},
+                                 {"getvalue", (method)dictionary_entry_getvalue},
+                                 {"getvalues", (method)dictionary_entry_getvalues},
+                             });
     class_register(common_sym(nobox), c);
     class_register(common_sym(nobox), entry);
 }
@@ -785,6 +786,7 @@ long dictionary_get_ex(_dictionary* d, symbol* key, long* argc, atom** argv, cha
 
 long dictionary_get_held(HeldPath& path, _dictionary* d, symbol* key, long* argc, atom** argv,
                          char* errstr) {
+    needs_transaction(d);
     return get_by_path(&path, d, key, argc, argv, errstr);
 }
 

@@ -400,5 +400,6 @@ long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dic
 
 long dictobj_key_parse_held(HeldPath& path, void* owner, _dictionary* d, atom* key, char create,
                             _dictionary** found, symbol** foundkey, int32_t* index) {
+    needs_transaction(d);
     return parse_key(&path, owner, d, key, create, found, foundkey, index);
 }

@@ -1,9 +1,11 @@
 #include "kernel/containers/hashtab.h"
 
+#include "kernel/checks.h"
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
+#include "kernel/object/messagerow.h"
 #include "zub/obex.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -133,6 +135,8 @@ keyindex* index_of(_hashtab* x, listbody* slot) {
 }
 
 bool entry_add(_hashtab* x, listbody* slot, void* key, void* value, uint64_t flags) {
+    if (!slot->readonly)
+        needs_lock(slot->mutex);
     entrybody* entry = light_new<entrybody>(hashtab_entry_class);
     linklistelem* e = entry ? elem_new(entry) : nullptr;
     if (!e) {
@@ -379,32 +383,32 @@ void hashtab_initclass() {
     s_entry_free = gensym("hashtab_entry_free");
     s_table_free = gensym("hashtab_free");
 
-    class_addcalls(hashtab_class, {
-                                      {"class_hashtab", (method)method_true},
-                                      {"store", (method)hashtab_store},
-                                      {"lookup", (method)hashtab_lookup},
-                                      {"delete", (method)hashtab_delete},
-                                      {"clear", (method)hashtab_clear},
-                                      {"chuckkey", (method)hashtab_chuckkey},
-                                      {"chuck", (method)hashtab_chuck},
-                                      {"getsize", (method)hashtab_getsize},
-                                      {"print", (method)hashtab_print},
-                                      {"findfirst", (method)hashtab_findfirst},
-                                      {"methodall", (method)hashtab_methodall_imp},
-                                      {"funall", (method)hashtab_funall},
-                                      {"funall_sorted", (method)hashtab_funall_sorted},
-                                      {"objfunall", (method)hashtab_objfunall},
-                                      {"getkeys", (method)hashtab_getkeys},
-                                      {"readonly", (method)hashtab_readonly},
-                                      {"flags", (method)hashtab_flags},
-                                      {"getflags", (method)hashtab_getflags},
-                                      {"storeflags", (method)hashtab_storeflags},
-                                      {"lookupflags", (method)hashtab_lookupflags},
-                                      {"lookupentry", (method)hashtab_lookupentry},
-                                      {"keyflags", (method)hashtab_keyflags},
-                                      {"getkeyflags", (method)hashtab_getkeyflags},
-                                      {"tolinklist", (method)hashtab_tolinklist},
-                                  });
+    class_addmessages(hashtab_class, {
+                                         {"class_hashtab", (method)method_true},
+                                         {"store", (method)hashtab_store},
+                                         {"lookup", (method)hashtab_lookup},
+                                         {"delete", (method)hashtab_delete},
+                                         {"clear", (method)hashtab_clear},
+                                         {"chuckkey", (method)hashtab_chuckkey},
+                                         {"chuck", (method)hashtab_chuck},
+                                         {"getsize", (method)hashtab_getsize},
+                                         {"print", (method)hashtab_print},
+                                         {"findfirst", (method)hashtab_findfirst},
+                                         {"methodall", (method)hashtab_methodall_imp},
+                                         {"funall", (method)hashtab_funall},
+                                         {"funall_sorted", (method)hashtab_funall_sorted},
+                                         {"objfunall", (method)hashtab_objfunall},
+                                         {"getkeys", (method)hashtab_getkeys},
+                                         {"readonly", (method)hashtab_readonly},
+                                         {"flags", (method)hashtab_flags},
+                                         {"getflags", (method)hashtab_getflags},
+                                         {"storeflags", (method)hashtab_storeflags},
+                                         {"lookupflags", (method)hashtab_lookupflags},
+                                         {"lookupentry", (method)hashtab_lookupentry},
+                                         {"keyflags", (method)hashtab_keyflags},
+                                         {"getkeyflags", (method)hashtab_getkeyflags},
+                                         {"tolinklist", (method)hashtab_tolinklist},
+                                     });
     class_addmethod(hashtab_entry_class, (method)hashtab_entry_forward, "forward", ATYPE_CANT, 0);
     class_addmethod(hashtab_entry_class, (method)hashtab_entry_objfun, "objfun", ATYPE_CANT, 0);
 }

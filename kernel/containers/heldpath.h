@@ -2,8 +2,11 @@
 // thread may know each of them by a name of its own.
 #pragma once
 
+#include "kernel/checks.h"
+#include "kernel/containers/wordlock.h"
 #include "zub/dictionary.h"
 
+#include <source_location>
 #include <vector>
 
 class HeldPath {
@@ -24,6 +27,12 @@ public:
 private:
     std::vector<_dictionary*> held;
 };
+
+inline void needs_transaction(const _dictionary* d,
+                              std::source_location where = std::source_location::current()) {
+    if (d && d->locking)
+        needs_lock(*(recursive_wordlock*)d->mutex, where);
+}
 
 // As dictobj_key_parse and dictionary_get_ex. The caller has locked the outermost dictionary.
 long dictobj_key_parse_held(HeldPath& path, void* owner, _dictionary* d, atom* key, char create,

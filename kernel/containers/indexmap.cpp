@@ -1,5 +1,6 @@
 #include "kernel/containers/indexmap.h"
 
+#include "kernel/checks.h"
 #include "kernel/containers/hashtab.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -67,11 +68,13 @@ void indexmap_free(indexmap* x) {
 }
 
 void number(indexmap* x, long from) {
+    needs_lock(*x->mutex);
     for (long i = from; i < x->size; ++i)
         x->items[i]->index = i;
 }
 
 bool grow(indexmap* x) {
+    needs_lock(*x->mutex);
     const long capacity = x->capacity + growth;
     indexmapitem** const items = (indexmapitem**)sysmem_newptrclear(capacity * sizeof(*items));
     if (!items)
@@ -84,6 +87,7 @@ bool grow(indexmap* x) {
 }
 
 void insert(indexmap* x, long index, void* data) {
+    needs_lock(*x->mutex);
     if (index < 0 || index > x->size || (x->size == x->capacity && !grow(x)))
         return;
     indexmapitem* const item = (indexmapitem*)sysmem_newptr(sizeof(indexmapitem));

@@ -3,6 +3,7 @@
 #include "kernel/containers/light.h"
 #include "kernel/containers/listbody.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "zub/object.h"
 #include "zub/random.h"
 #include "zub/sysmem.h"
@@ -287,41 +288,41 @@ void linklist_initclass() {
     if (!c)
         return;
     c->flags |= CLASS_FLAG_NOZERO;
-    class_addcalls(c, {
-                          {"chuck", (method)linklist_chuck},
-                          {"chuckindex", (method)linklist_chuckindex},
-                          {"getsize", (method)linklist_getsize},
-                          {"getindex", (method)linklist_getindex},
-                          {"objptr2index", (method)linklist_objptr2index},
-                          {"append", (method)linklist_append},
-                          {"insert", (method)linklist_insertindex},
-                          {"delete", (method)linklist_deleteindex},
-                          {"clear", (method)linklist_clear},
-                          {"makearray", (method)linklist_makearray},
-                          {"reverse", (method)linklist_reverse},
-                          {"rotate", (method)linklist_rotate},
-                          {"shuffle", (method)linklist_shuffle},
-                          {"swap", (method)linklist_swap},
-                          {"findfirst", (method)linklist_findfirst},
-                          {"findall", (method)linklist_findall},
-                          {"methodall", (method)linklist_methodall_imp},
-                          {"methodindex", (method)linklist_methodindex_imp},
-                          {"sort", (method)linklist_sort},
-                          {"funall", (method)linklist_funall},
-                          {"funallsafe", (method)linklist_funall},
-                          {"funall_break", (method)linklist_funall_break},
-                          {"funindex", (method)linklist_funindex},
-                          {"substitute", (method)linklist_substitute},
-                          {"prev", (method)linklist_prev},
-                          {"next", (method)linklist_next},
-                          {"last", (method)linklist_last},
-                          {"readonly", (method)linklist_readonly},
-                          {"flags", (method)linklist_flags},
-                          {"getflags", (method)linklist_getflags},
-                          {"objptrflags", (method)linklist_objptrflags},
-                          {"getobjptrflags", (method)linklist_getobjptrflags},
-                          {"isiterating", (method)linklist_isiterating},
-                      });
+    class_addmessages(c, {
+                             {"chuck", (method)linklist_chuck},
+                             {"chuckindex", (method)linklist_chuckindex},
+                             {"getsize", (method)linklist_getsize},
+                             {"getindex", (method)linklist_getindex},
+                             {"objptr2index", (method)linklist_objptr2index},
+                             {"append", (method)linklist_append},
+                             {"insert", (method)linklist_insertindex},
+                             {"delete", (method)linklist_deleteindex},
+                             {"clear", (method)linklist_clear},
+                             {"makearray", (method)linklist_makearray},
+                             {"reverse", (method)linklist_reverse},
+                             {"rotate", (method)linklist_rotate},
+                             {"shuffle", (method)linklist_shuffle},
+                             {"swap", (method)linklist_swap},
+                             {"findfirst", (method)linklist_findfirst},
+                             {"findall", (method)linklist_findall},
+                             {"methodall", (method)linklist_methodall_imp},
+                             {"methodindex", (method)linklist_methodindex_imp},
+                             {"sort", (method)linklist_sort},
+                             {"funall", (method)linklist_funall},
+                             {"funallsafe", (method)linklist_funall},
+                             {"funall_break", (method)linklist_funall_break},
+                             {"funindex", (method)linklist_funindex},
+                             {"substitute", (method)linklist_substitute},
+                             {"prev", (method)linklist_prev},
+                             {"next", (method)linklist_next},
+                             {"last", (method)linklist_last},
+                             {"readonly", (method)linklist_readonly},
+                             {"flags", (method)linklist_flags},
+                             {"getflags", (method)linklist_getflags},
+                             {"objptrflags", (method)linklist_objptrflags},
+                             {"getobjptrflags", (method)linklist_getobjptrflags},
+                             {"isiterating", (method)linklist_isiterating},
+                         });
 }
 
 _linklist* linklist_new(void) {

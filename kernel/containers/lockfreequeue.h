@@ -1,3 +1,4 @@
+// Changes the size of a lock-free queue, for the kernel's own queues.
 #pragma once
 
 #include "zub/lockfreequeue.h"

@@ -2,6 +2,7 @@
 
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
 
@@ -28,14 +29,14 @@ void quickmap_initclass() {
         "quickmap", (method)quickmap_new, (method)quickmap_free, sizeof(_quickmap), nullptr, 0);
     if (!c)
         return;
-    class_addcalls(c, {
-                          {"add", (method)quickmap_add},
-                          {"drop", (method)quickmap_drop},
-                          {"lookup_key1", (method)quickmap_lookup_key1},
-                          {"lookup_key2", (method)quickmap_lookup_key2},
-                          {"lookup_key2_approximate", (method)quickmap_lookup_key2_approximate},
-                          {"readonly", (method)quickmap_readonly},
-                      });
+    class_addmessages(c, {
+                             {"add", (method)quickmap_add},
+                             {"drop", (method)quickmap_drop},
+                             {"lookup_key1", (method)quickmap_lookup_key1},
+                             {"lookup_key2", (method)quickmap_lookup_key2},
+                             {"lookup_key2_approximate", (method)quickmap_lookup_key2_approximate},
+                             {"readonly", (method)quickmap_readonly},
+                         });
     class_register(common_sym(nobox), c);
 }
 

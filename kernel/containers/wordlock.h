@@ -23,6 +23,7 @@ public:
         if (__builtin_expect(sleeping.load(std::memory_order_relaxed) != 0, 0))
             wake();
     }
+    bool isheld() const { return state.load(std::memory_order_relaxed) == held; } // by any thread
 
 private:
     enum : uint32_t { free_, held };
@@ -59,6 +60,7 @@ public:
             inner.unlock();
         }
     }
+    bool isheld() const { return owner.load(std::memory_order_relaxed) == this_thread(); }
 
 private:
     static uintptr_t this_thread() { return (uintptr_t)__builtin_thread_pointer(); }

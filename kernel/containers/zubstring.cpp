@@ -1,6 +1,7 @@
 #include "kernel/containers/zubstring.h"
 
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atomtext.h"
 #include "zub/commonsyms.h"
@@ -20,23 +21,23 @@ void string_initclass() {
                                              sizeof(_string), nullptr, ATYPE_CANT, 0);
     if (!c)
         return;
-    class_addcalls(c, {
-                          {"getptr", (method)string_getptr},
-                          {"reserve", (method)string_reserve},
-                          {"append", (method)string_append},
-                          {"clear", (method)string_clear},
-                          {"replace", (method)string_replace},
-                          {"substitute", (method)string_substitute},
-                          {"chop", (method)string_chop},
-                          {"getvalueof", (method)string_getvalueof},
-                          {"setvalueof", (method)string_setvalueof},
-                          {"getvaluetext", (method)string_getvaluetext},
-                          {"setvaluetext", (method)string_setvaluetext},
-                          {"object_clone", (method)string_clone},
-                          {"setptr", (method)string_setptr},
-                          {"serializeblob", (method)string_serializeblob},
-                          {"deserializeblob", (method)string_deserializeblob},
-                      });
+    class_addmessages(c, {
+                             {"getptr", (method)string_getptr},
+                             {"reserve", (method)string_reserve},
+                             {"append", (method)string_append},
+                             {"clear", (method)string_clear},
+                             {"replace", (method)string_replace},
+                             {"substitute", (method)string_substitute},
+                             {"chop", (method)string_chop},
+                             {"getvalueof", (method)string_getvalueof},
+                             {"setvalueof", (method)string_setvalueof},
+                             {"getvaluetext", (method)string_getvaluetext},
+                             {"setvaluetext", (method)string_setvaluetext},
+                             {"object_clone", (method)string_clone},
+                             {"setptr", (method)string_setptr},
+                             {"serializeblob", (method)string_serializeblob},
+                             {"deserializeblob", (method)string_deserializeblob},
+                         });
     class_register(common_sym(nobox), c);
 }
 

@@ -1,7 +1,7 @@
 // The message-stack debugger: while tracing is on, every message that leaves an outlet on the main
 // thread is recorded, and a watchpoint on a cord can pause the sender in the middle of a message.
 //
-// Main thread only; outlets ask message_debug_watches first.
+// Each thread has a stack of its own. Outlets ask message_debug_watches first.
 #pragma once
 
 #include "zub/outlet.h"

@@ -1,3 +1,4 @@
+// What only the system itself calls of the functions for older plug-ins.
 #pragma once
 
 #include "zub/legacy.h"

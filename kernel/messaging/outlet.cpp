@@ -1,6 +1,7 @@
 // Outlets: the road of every message through the cords.
 #include "zub/outlet.h"
 
+#include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/classic.h"
 #include "zub/class.h"
@@ -20,10 +21,15 @@
 static messlist* s_outlet_table;
 zubclass* s_outlet_class;
 
+static critical_region* region_of(void* x) {
+    scheduler* s = x ? scheduler_fromobject(x) : scheduler_getglobal();
+    return s ? scheduler_get_timer_critical(s) : nullptr;
+}
+
 // Held while connections change: no clock of the owner's scheduler sends meanwhile.
 class TimerRegion {
 public:
-    explicit TimerRegion(void* x) : region(find(x)) {
+    explicit TimerRegion(void* x) : region(region_of(x)) {
         if (region)
             critical_enter(region);
     }
@@ -35,11 +41,6 @@ public:
     TimerRegion& operator=(const TimerRegion&) = delete;
 
 private:
-    static critical_region* find(void* x) {
-        scheduler* s = x ? scheduler_fromobject(x) : scheduler_getglobal();
-        return s ? scheduler_get_timer_critical(s) : nullptr;
-    }
-
     critical_region* region;
 };
 
@@ -149,6 +150,8 @@ void outlet_delete(void* x) {
 
 // Takes a connection out of its list.
 static void outlet_break(outlet* x, dll* c) {
+    if (critical_region* const region = region_of(x->owner))
+        needs_region(region);
     if (c->through)
         inlet_notify(c->through, x, nullptr);
     dll** connections = outlet_connections(x);

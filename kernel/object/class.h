@@ -7,7 +7,6 @@
 #include "zub/hashtab.h"
 
 #include <cstdarg>
-#include <initializer_list>
 
 extern "C" {
 // From name space to the table of its classes. Null until obex_init.
@@ -44,13 +43,3 @@ long object_sendbox(void* x, symbol* selector, long count, atom* atoms);
 // Reads argument types into an entry, up to the 0 that ends them or as many as fit. Returns how
 // many.
 int read_types(messlist& entry, va_list& types);
-
-// Adds methods that code calls with C arguments and no patcher message reaches.
-struct class_call {
-    const char* name;
-    method function;
-};
-inline void class_addcalls(zubclass* c, std::initializer_list<class_call> calls) {
-    for (const class_call& call : calls)
-        class_addmethod(c, call.function, call.name, ATYPE_CANT, 0);
-}

@@ -1,4 +1,5 @@
 // Small blocks of memory in sizes of 16 bytes, kept for the next who needs one.
+#include "kernel/checks.h"
 #include "kernel/object/sysmem.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
@@ -15,7 +16,7 @@ namespace {
 
 systhread_mutex* s_pools; // guards the arenas and lists of all heaps, and the list of thread caches
 
-bool s_tell_low;          // memory ran short, and nobody was told yet
+bool s_tell_low; // memory ran short, and nobody was told yet
 
 // Tells without the lock: whoever shows the line may need small blocks.
 struct hold_pools {
@@ -74,14 +75,16 @@ void use_arena(memoryheap* heap, char* start) {
 }
 
 void make_spare(memoryheap* heap) {
+    needs_lock(*s_pools);
     if (heap->spare != nullptr)
         return;
     if (void* block = sysmem_newptr(heap->arenasize + heap->granularity))
         heap->spare = first_aligned(block, heap->granularity);
 }
 
-// With the lock held and a rounded size.
+// With a rounded size.
 void* take(memoryheap* heap, long size) {
+    needs_lock(*s_pools);
     free_block*& list = heap->lists[size >> heap->shift];
     if (free_block* block = list) {
         list = block->next;
@@ -105,6 +108,7 @@ void* take(memoryheap* heap, long size) {
 }
 
 void give(memoryheap* heap, void* block, long size) {
+    needs_lock(*s_pools);
     free_block*& list = heap->lists[size >> heap->shift];
     list = new (block) free_block{list};
 }

@@ -1,9 +1,11 @@
-// Messages of a class, written as a table: a row for each.
+// Messages of a class or of one object, written as a table: a row for each.
 #pragma once
 
 #include "zub/class.h"
+#include "zub/obex.h"
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 
 struct messagerow {
@@ -15,4 +17,13 @@ struct messagerow {
 inline void class_addmessages(zubclass* c, std::span<const messagerow> rows) {
     for (const auto& [name, function, t] : rows)
         class_addmethod(c, function, name, t[0], t[1], t[2], t[3], t[4], t[5], t[6], 0);
+}
+
+inline void class_addmessages(zubclass* c, std::initializer_list<messagerow> rows) {
+    class_addmessages(c, std::span(rows.begin(), rows.size()));
+}
+
+inline void object_addmessages(void* x, std::span<const messagerow> rows) {
+    for (const auto& [name, function, t] : rows)
+        object_addmethod(x, function, name, t[0], t[1], t[2], t[3], t[4], t[5], t[6], 0);
 }

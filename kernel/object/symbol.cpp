@@ -1,6 +1,7 @@
 // The table of symbols: each text once, for the whole life of the program.
 #include "zub/symbol.h"
 
+#include "kernel/checks.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atomlist.h"
 #include "zub/commonsyms.h"
@@ -64,8 +65,9 @@ std::atomic<bool> context_in_use = false;
 std::atomic<long> context_number = 0;
 
 // Memory that is never given back. The blocks hang together, so that leak checkers find them
-// although the table keeps no plain pointers. Called with the lock.
+// although the table keeps no plain pointers.
 char* allocate(size_t size) {
+    needs_lock(g_symtab_critical);
     static char* newest = nullptr;
     auto* block = static_cast<char*>(calloc(1, sizeof newest + size));
     if (!block)
@@ -144,8 +146,7 @@ slot_table* new_table(uint64_t slots) {
     return made;
 }
 
-// The functions down to `add` are called with the lock. They return null when memory runs out, and
-// then say in *lack what for.
+// The functions down to `add` return null when memory runs out, and then say in *lack what for.
 
 char* store_text(char* at, const char* text, size_t length) {
     auto* stored = reinterpret_cast<stored_text*>(at);
@@ -156,6 +157,7 @@ char* store_text(char* at, const char* text, size_t length) {
 }
 
 char* take(size_t size, const char** lack) {
+    needs_lock(g_symtab_critical);
     size = (size + 7) & ~size_t(7);
     if (size > arena_left) {
         char* next = allocate(arena_size);
@@ -173,6 +175,7 @@ char* take(size_t size, const char** lack) {
 }
 
 slot_table* build_table(const char** lack) {
+    needs_lock(g_symtab_critical);
     slot_table* first = new_table(16384);
     if (!first) {
         *lack = "no space for symtab";
@@ -195,6 +198,7 @@ slot_table* build_table(const char** lack) {
 // Other threads may still read the old table, so it stays. All the old ones together are smaller
 // than the new one.
 slot_table* grow_table(slot_table* old) {
+    needs_lock(g_symtab_critical);
     slot_table* bigger = new_table((old->mask + 1) * 2);
     if (!bigger)
         return old;
@@ -207,6 +211,7 @@ slot_table* grow_table(slot_table* old) {
 
 // The text stands right behind its record: reading a name seldom touches more than one cache line.
 symbol* new_symbol(const char* text, size_t length, const char** lack) {
+    needs_lock(g_symtab_critical);
     const size_t size = sizeof(symbol) + offsetof(stored_text, text) + length + 1;
     char* at;
     if (length <= longest_in_arena) {

@@ -1,3 +1,5 @@
+// The functions of zub/format.h that take a format, for callers that hold their values in a
+// va_list.
 #pragma once
 
 #include "zub/format.h"

@@ -30,16 +30,23 @@ class WrapperInterface : public juce::AudioProcessorListener, public juce::Audio
 public:
     explicit WrapperInterface(void* told)
         : parameterchanged(told, "parameterchanged"_sym),
-          processorchanged(told, "processorchanged"_sym), timeupdate(told, "timeupdate"_sym) {}
+          processorchanged(told, "processorchanged"_sym), timeupdate(told, "timeupdate"_sym),
+          edited(told, "edited"_sym) {}
 
     void audioProcessorParameterChanged(juce::AudioProcessor*, int index, float value) override {
         if (parameterchanged.receiver)
             ((audioplugin_parameterchanged)parameterchanged.function)(parameterchanged.receiver,
                                                                       index, value);
     }
-    void audioProcessorChanged(juce::AudioProcessor*, const ChangeDetails&) override {
+    void audioProcessorChanged(juce::AudioProcessor*, const ChangeDetails& what) override {
         if (processorchanged.receiver)
             processorchanged.function(processorchanged.receiver);
+        if (what.nonParameterStateChanged && edited.receiver)
+            edited.function(edited.receiver);
+    }
+    void audioProcessorParameterChangeGestureEnd(juce::AudioProcessor*, int) override {
+        if (edited.receiver)
+            edited.function(edited.receiver);
     }
     juce::Optional<PositionInfo> getPosition() const override {
         itm_syncrecord* time = nullptr;
@@ -72,7 +79,7 @@ private:
         const method function;
         void* const receiver;
     };
-    const Message parameterchanged, processorchanged, timeupdate;
+    const Message parameterchanged, processorchanged, timeupdate, edited;
 };
 
 namespace {

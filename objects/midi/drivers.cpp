@@ -1,4 +1,5 @@
 // Finds the drivers at the start, and asks them for ports.
+#include "kernel/checks.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
 #include "zub/attr.h"
@@ -62,6 +63,7 @@ static void try_folder(sysmidi* x, t_pathid id) {
 }
 
 void sysmidi_initdrivers() {
+    main_thread_only();
     sysmidi* const x = g_sysmidi;
     if (!x)
         return;
@@ -81,6 +83,7 @@ void sysmidi_initdrivers() {
 }
 
 void sysmidi_stop() {
+    main_thread_only();
     sysmidi* const x = g_sysmidi;
     for_each_driver([=](_sysmididriver* driver) {
         x->settings->write(driver);
@@ -89,6 +92,7 @@ void sysmidi_stop() {
 }
 
 void sysmidi_openports(void* context) {
+    main_thread_only();
     constexpr long own_ports = 2;
     sysmidi* const x = g_sysmidi;
     if (!x || x->opened ||

@@ -1,5 +1,6 @@
 // follow: tells how far a performer has come in a score, which it records, reads and plays as "seq"
 // does.
+#include "kernel/checks.h"
 #include "objects/midi/midiseq.h"
 #include "objects/startupclasses.h"
 
@@ -51,14 +52,16 @@ static bool matches(const follow* x, long a, long b) {
     return a == b || (x->octave && std::abs(a - b) == octave_steps);
 }
 
-// --- Through the score. With the lock held.
+// --- Through the score
 
 static bool get_expected(follow* x, _midifile_event* event) {
+    needs_lock(*x->seq.lock);
     return !jmidifile_getevent(x->seq.store, x->seq.next, event);
 }
 
 // To the next note. False at the end, where nothing changes.
 static bool advance(follow* x) {
+    needs_lock(*x->seq.lock);
     if (x->seq.next >= jmidifile_getnumevents(x->seq.store))
         return false;
     ++x->number;
@@ -144,6 +147,7 @@ static void follow_next(follow* x) {
 
 // Whether an earlier search skipped this note not long ago.
 static bool comes_late(follow* x, long pitch) {
+    needs_lock(*x->seq.lock);
     for (skippednote& each : x->skipped) {
         if (!each.pitch)
             continue;
@@ -158,6 +162,7 @@ static bool comes_late(follow* x, long pitch) {
 
 // The notes just skipped come first, then those of before that find room.
 static void remember_skipped(follow* x, const skiplist& found, size_t count, bool full) {
+    needs_lock(*x->seq.lock);
     const skiplist before = x->skipped;
     x->skipped = {};
     std::copy_n(found.begin(), count, x->skipped.begin());
@@ -168,6 +173,7 @@ static void remember_skipped(follow* x, const skiplist& found, size_t count, boo
 
 // Looks for the pitch from the expected note on. True when it was found: the next one is expected.
 static bool find_pitch(follow* x, long pitch, bool* odd) {
+    needs_lock(*x->seq.lock);
     skiplist found = {};
     size_t count = 0;
     bool full = false, limited = false;

@@ -1,5 +1,6 @@
 #include "objects/midi/midicommon.h"
 
+#include "kernel/checks.h"
 #include "kernel/messaging/directmessage.h"
 #include "objects/midi/midiclasses.h"
 #include "zub/attr.h"
@@ -73,6 +74,7 @@ static void midicommon_anything(midicommon* x, symbol* name, long, atom*) {
 }
 
 _midiportinfo* midicommon_askport(midicommon* x) {
+    main_thread_only();
     constexpr long own_ports = 2;
     if (!x->port &&
         !(x->isinput && object_attr_getlong(x->context, "plugcontext"_sym) == own_ports))
@@ -153,6 +155,7 @@ static void midicommon_enable(midicommon* x, long on) {
 
 void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classname, long argc,
                   atom* argv) {
+    main_thread_only();
     midiargs result;
     if (argc <= 0)
         return make(result);
@@ -195,12 +198,14 @@ void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classnam
 // --- Making and freeing
 
 symbol* midicommon_getsymbol(const char* classname) {
+    main_thread_only();
     const std::string name = classname;
     const bool bytes = name == "midiin" || name == "sysexin" || name == "rtin";
     return gensym(("##" + std::string(bytes ? "midiin_" : "stdin_") + name + "##").c_str());
 }
 
 through* midicommon_newbus(const char* classname) {
+    main_thread_only();
     through* const bus = through_new(midicommon_getsymbol(classname));
     if (bus)
         through_setdirectmessage(bus, "input"_sym);
@@ -208,6 +213,7 @@ through* midicommon_newbus(const char* classname) {
 }
 
 long midicommon_crossing() {
+    main_thread_only();
     return g_zub_target_flags & EDITION_HOST ? THROUGH_NODEFER : 0;
 }
 
@@ -246,6 +252,7 @@ static void find_port_of(midicommon* x, const midiargs& arguments, long channel)
 }
 
 void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, long isinput) {
+    main_thread_only();
     x->isinput = isinput;
     x->matchport = arguments.matchport;
     x->abbrev = arguments.abbrev;
@@ -277,6 +284,7 @@ void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, lo
 }
 
 void midicommon_free(midicommon* x) {
+    main_thread_only();
     if (!x->bus)
         return;
     through_rm(x->bus, x->sched, x);
@@ -336,6 +344,7 @@ const std::vector<zubclass*>& midicommon_classes() {
 }
 
 void midicommon_addcommon(zubclass* c, bool isinput) {
+    main_thread_only();
     class_addmethod(c, (method)midicommon_enable, "enable", ATYPE_LONG, 0);
     class_addmethod(c, (method)midicommon_port, "port", ATYPE_SYM, 0);
     class_addmethod(c, (method)midicommon_anything, "anything", ATYPE_GIMME, 0);

@@ -1,5 +1,6 @@
 #include "objects/midi/midiseq.h"
 
+#include "kernel/checks.h"
 #include "objects/startupclasses.h"
 
 #include <algorithm>
@@ -47,6 +48,7 @@ void midiseq_stop(midiseq* x) {
 }
 
 static void start_recording(midiseq* x, double offset) {
+    needs_lock(*x->lock);
     x->recording = 1;
     x->playing = x->sysexopen = 0;
     x->appendoffset = offset;
@@ -98,6 +100,7 @@ static void midiseq_bang(midiseq* x) {
 
 // Goes on to the next event, unless it was the last: true.
 static bool ends_playback(midiseq* x, double time) {
+    needs_lock(*x->lock);
     _midifile_event following;
     if (jmidifile_getevent(x->store, x->next + 1, &following)) {
         x->playing = 0;

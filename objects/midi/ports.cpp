@@ -1,4 +1,5 @@
 // The lists of ports, and the ways to name one.
+#include "kernel/checks.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
 #include "zub/commonsyms.h"
@@ -68,6 +69,7 @@ _midiportinfo* sysmidi_nametoport(symbol* name, long isinput) {
 }
 
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial) {
+    main_thread_only();
     if (!partial)
         return sysmidi_nametoport(name, isinput);
     return find_port(isinput, [=](const _midiportinfo* port) {
@@ -84,24 +86,29 @@ _midiportinfo* sysmidi_data1toport(int64_t data1, long isinput) {
 }
 
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput) {
+    main_thread_only();
     return find_port(isinput, [=](const _midiportinfo* port) { return port->abbrev == abbrev; });
 }
 
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput) {
+    main_thread_only();
     return find_port(isinput, [=](const _midiportinfo* port) { return port->offset == offset; });
 }
 
 long sysmidi_idtooffset(int64_t id, long isinput) {
+    main_thread_only();
     const _midiportinfo* const port = sysmidi_idtoport(id, isinput);
     return port ? port->offset : 0;
 }
 
 _midiportinfo* sysmidi_indextoport(long index, long isinput) {
+    main_thread_only();
     return find_port(
         isinput, [&](const _midiportinfo* port) { return !port_isdeleted(port) && index-- == 0; });
 }
 
 long sysmidi_porttoindex(_midiportinfo* port, long isinput) {
+    main_thread_only();
     long index = -1;
     const bool found = port && find_port(isinput, [&](const _midiportinfo* each) {
                            index += !port_isdeleted(each);
@@ -111,6 +118,7 @@ long sysmidi_porttoindex(_midiportinfo* port, long isinput) {
 }
 
 int64_t sysmidi_parseport(symbol* name, long isinput, int16_t* abbrev, int8_t* found) {
+    main_thread_only();
     *abbrev = 0;
     *found = 0;
     if (!g_sysmidi || name == gensym("none") || name == gensym("all"))
@@ -172,6 +180,7 @@ void sysmidi_iterate(void (*function)(_midiportinfo* port, void* argument), void
 }
 
 long sysmidi_getindexedports(long isinput, _midiportinfo*** ports) {
+    main_thread_only();
     std::vector<_midiportinfo*> all;
     for_each_port(isinput, [&](_midiportinfo* port) {
         if (!port_isdeleted(port))
@@ -196,6 +205,7 @@ static void list_ports(const char* title, long isinput) {
 }
 
 void sysmidi_listinfo() {
+    main_thread_only();
     if (!sysmidi_hasdriver())
         return;
     list_ports("input ports", 1);

@@ -1,4 +1,5 @@
 // The object that all of MIDI hangs on, and its messages.
+#include "kernel/checks.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/object/messagerow.h"
 #include "objects/midi/portsettings.h"
@@ -64,6 +65,7 @@ static _linklist* new_portlist() {
 }
 
 void sysmidi_createinstance() {
+    main_thread_only();
     auto* const x = g_sysmidi ? nullptr : (sysmidi*)object_alloc(s_sysmidi_class);
     if (!x)
         return;
@@ -81,10 +83,12 @@ void sysmidi_createinstance() {
 // --- Changes to ports
 
 void sysmidi_updateobjects(_midiportinfo* port, long isinput) {
+    main_thread_only();
     object_method(g_sysmidi.load(), gensym("updateobjects"), port, isinput);
 }
 
 void sysmidi_doportenable(_midiportinfo* port, long on) {
+    main_thread_only();
     const long before = port->enabled;
     __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
     auto* const record = (portrecord*)port;
@@ -95,6 +99,7 @@ void sysmidi_doportenable(_midiportinfo* port, long on) {
 }
 
 void sysmidi_domappingenable(_midiportinfo* port, long on, long isinput) {
+    main_thread_only();
     const bool before = std::exchange(port->mapping, on != 0);
     if (sysmidi* const x = g_sysmidi; x && !isinput)
         x->outgoing_mappings += (on != 0) - before;
@@ -356,6 +361,7 @@ static void* ignore(sysmidi*) {
 // --- The class
 
 void sysmidi_initclass() {
+    main_thread_only();
     if (s_sysmidi_class)
         return;
     s_innum = gensym("innum");

@@ -1,6 +1,8 @@
 #include "parameters/mapping/banks.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
@@ -140,6 +142,7 @@ static banklist* banks_of(param_hub* hub) {
 }
 
 const banklist& param_banks_getbanks(param_hub* hub) {
+    main_thread_only();
     static const banklist none;
     const banklist* const banks = banks_of(hub);
     return banks ? *banks : none;
@@ -242,29 +245,35 @@ static long and_tell_later(param_hub* hub, long result) {
 
 long param_banks_newbank_fromcontroller(param_hub* hub, void* box, long index, symbol* name,
                                         long count, const atom* names) {
+    main_thread_only();
     return and_tell(hub, newbank(hub, box, index, name, count, names));
 }
 
 long param_banks_editbank_fromcontroller(param_hub* hub, void* box, long index, symbol* name,
                                          long count, const atom* names) {
+    main_thread_only();
     return and_tell(hub, editbank(hub, box, index, name, count, names));
 }
 
 long param_banks_deletebank_fromcontroller(param_hub* hub, void* box, long index) {
+    main_thread_only();
     return and_tell(hub, deletebank(hub, box, index));
 }
 
 long param_banks_newbank(param_hub* hub, void* box, long index, symbol* name, long count,
                          const atom* names) {
+    main_thread_only();
     return and_tell_later(hub, newbank(hub, box, index, name, count, names));
 }
 
 long param_banks_editbank(param_hub* hub, void* box, long index, symbol* name, long count,
                           const atom* names) {
+    main_thread_only();
     return and_tell_later(hub, editbank(hub, box, index, name, count, names));
 }
 
 long param_banks_deletebank(param_hub* hub, void* box, long index) {
+    main_thread_only();
     if (index < 0 || !banks_of(hub))
         return KERR_GENERIC;
     and_tell_later(hub, deletebank(hub, box, index));
@@ -274,20 +283,24 @@ long param_banks_deletebank(param_hub* hub, void* box, long index) {
 // --- Questions
 
 long param_banks_getbankcount(param_hub* hub) {
+    main_thread_only();
     return (long)param_banks_getbanks(hub).size();
 }
 
 symbol* param_banks_getbankname(param_hub* hub, long index) {
+    main_thread_only();
     const parameterbank* const bank = find(hub, std::max(index, 0L));
     return bank ? bank->name : ps_;
 }
 
 long param_banks_isgap(param_hub* hub, long index) {
+    main_thread_only();
     const parameterbank* const bank = find(hub, index);
     return bank && bank->isgap;
 }
 
 long param_banks_getbankparameters(param_hub* hub, long index, long count, int32_t* indices) {
+    main_thread_only();
     const parameterbank* const bank = find(hub, index);
     for (long i = 0; i < count; ++i)
         indices[i] = bank && i < PARAMETERBANK_SIZE
@@ -297,6 +310,7 @@ long param_banks_getbankparameters(param_hub* hub, long index, long count, int32
 }
 
 long param_banks_getbankparamnames(param_hub* hub, long index, long count, atom* names) {
+    main_thread_only();
     const parameterbank* const bank = find(hub, index);
     for (long i = 0; i < count; ++i)
         atom_setsym(names + i, bank && i < PARAMETERBANK_SIZE ? bank->slots[i] : no_parameter());
@@ -306,6 +320,7 @@ long param_banks_getbankparamnames(param_hub* hub, long index, long count, atom*
 // --- All of them
 
 _dictionary* param_banks_todictionary(param_hub* hub) {
+    main_thread_only();
     _dictionary* const d = dictionary_new();
     for (const parameterbank& each : param_banks_getbanks(hub)) {
         _dictionary* const entry = d ? dictionary_new() : nullptr;
@@ -344,6 +359,7 @@ static long state_set(param_hub* hub, void*, long count, atom* atoms) {
 // --- The window
 
 void param_banks_showbankswindow(param_hub* hub) {
+    main_thread_only();
     if (!banks_of(hub))
         return;
     void*& window = hub->data->bankswindow;
@@ -359,16 +375,17 @@ void param_banks_showbankswindow(param_hub* hub) {
 }
 
 void param_banks_addmessages(zubclass* c) {
-    class_addcalls(c, {
-                          {"newbank", (method)param_banks_newbank},
-                          {"editbank", (method)param_banks_editbank},
-                          {"deletebank", (method)param_banks_deletebank},
-                          {"showbankswindow", (method)param_banks_showbankswindow},
-                          {"getbankcount", (method)param_banks_getbankcount},
-                          {"getbankname", (method)param_banks_getbankname},
-                          {"getbankparameters", (method)param_banks_getbankparameters},
-                          {"getbankparamnames", (method)param_banks_getbankparamnames},
-                      });
+    main_thread_only();
+    class_addmessages(c, {
+                             {"newbank", (method)param_banks_newbank},
+                             {"editbank", (method)param_banks_editbank},
+                             {"deletebank", (method)param_banks_deletebank},
+                             {"showbankswindow", (method)param_banks_showbankswindow},
+                             {"getbankcount", (method)param_banks_getbankcount},
+                             {"getbankname", (method)param_banks_getbankname},
+                             {"getbankparameters", (method)param_banks_getbankparameters},
+                             {"getbankparamnames", (method)param_banks_getbankparamnames},
+                         });
     class_addrow(c, {.name = "parameterbanks_state",
                      .type = "object",
                      .get = state_get,

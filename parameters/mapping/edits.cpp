@@ -1,4 +1,5 @@
 // Changes of mappings: as dictionaries, with undo, and as the controller does and undoes them.
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
@@ -190,6 +191,7 @@ long parameter_map_dodeletemap_forsource(_parameter_map* x, symbol* type, symbol
 }
 
 long parameter_map_deletemap_forsource(void* patcher, symbol* type, symbol* name) {
+    main_thread_only();
     return parameter_map_dodeletemap_forsource(parameter_map_frompatcher(patcher, 0), type, name);
 }
 
@@ -278,6 +280,7 @@ long parameter_map_doupdate_direct(void* patcher, _dictionary* before, _dictiona
 // --- All of them
 
 void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check) {
+    main_thread_only();
     void* maps = nullptr;
     if (jpatcher_get_hubholder(patcher) != patcher ||
         dictionary_getdictionary(d, "parameter_map"_sym, &maps))
@@ -307,6 +310,7 @@ void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long che
 }
 
 void parameter_map_appendtodictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
     _parameter_map* const x = jpatcher_get_hubholder(patcher) == patcher
                                   ? parameter_map_frompatcher(patcher, 0)
                                   : nullptr;

@@ -1,5 +1,6 @@
 // The computer's keys as sources.
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
 #include "zub/keys.h"
@@ -218,10 +219,10 @@ static long custommap(void*, const _parameter_mapinfo* m, double value, double* 
 void parameter_map_source_key_initclass() {
     zubclass* const c =
         class_new("parameter_map_source_key", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addcalls(c, {{"getreadablename", (method)parameter_map_source_key_getreadablename},
-                       {"setreadablename", (method)parameter_map_source_key_setreadablename},
-                       {"custommap", (method)custommap},
-                       {"notify", (method)hear_key}});
+    class_addmessages(c, {{"getreadablename", (method)parameter_map_source_key_getreadablename},
+                          {"setreadablename", (method)parameter_map_source_key_setreadablename},
+                          {"custommap", (method)custommap},
+                          {"notify", (method)hear_key}});
     class_register("nobox"_sym, c);
     parameter_map_global_doregister(object_alloc(c), "key"_sym, MAP_PRESS);
 }

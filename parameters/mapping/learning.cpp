@@ -1,5 +1,6 @@
 // Learning: while it is on, the next event of its type is mapped to the box that has the learning
 // focus in a view of the patcher.
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
 #include "parameters/mapping/sources.h"
@@ -69,10 +70,12 @@ long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
 }
 
 long parameter_map_mappingenabled(void* patcher, symbol* type, long on) {
+    main_thread_only();
     return parameter_map_enablemapping(parameter_map_frompatcher(patcher, 1), type, on);
 }
 
 long parameter_map_ismapping(void* patcher, symbol** type) {
+    main_thread_only();
     const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x)
         return 0;
@@ -83,6 +86,7 @@ long parameter_map_ismapping(void* patcher, symbol** type) {
 }
 
 void parameter_map_showlearning(void* patcher, void* view) {
+    main_thread_only();
     const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (x && x->learning)
         tell_enabled(view, x->learntype);
@@ -90,6 +94,7 @@ void parameter_map_showlearning(void* patcher, void* view) {
 
 // Each view takes it that shows the box, and the others have none any more.
 void parameter_map_setlearningfocus(void* patcher, void* box) {
+    main_thread_only();
     const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (x && x->learning)
         tell_views(x->patcher,
@@ -97,6 +102,7 @@ void parameter_map_setlearningfocus(void* patcher, void* box) {
 }
 
 void parameter_map_setlearning_forparameter(void* patcher, symbol* name) {
+    main_thread_only();
     const _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (void* const box = x ? parameter_api_box_fromparamname(x->patcher, name) : nullptr)
         parameter_map_setlearningfocus(patcher, box);

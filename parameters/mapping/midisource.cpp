@@ -1,5 +1,6 @@
 // MIDI messages as sources: controllers, pairs of them with 14 bits, notes and pitch bend.
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
 
@@ -178,10 +179,10 @@ symbol* parameter_map_source_midi_setreadablename(void*, symbol* name) {
 void parameter_map_source_midi_initclass() {
     zubclass* const c =
         class_new("parameter_map_source_midi", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addcalls(c, {{"getreadablename", (method)parameter_map_source_midi_getreadablename},
-                       {"setreadablename", (method)parameter_map_source_midi_setreadablename},
-                       {"custommap", (method)custommap},
-                       {"isequal", (method)isequal}});
+    class_addmessages(c, {{"getreadablename", (method)parameter_map_source_midi_getreadablename},
+                          {"setreadablename", (method)parameter_map_source_midi_setreadablename},
+                          {"custommap", (method)custommap},
+                          {"isequal", (method)isequal}});
     class_register("nobox"_sym, c);
     parameter_map_global_doregister(object_alloc(c), "midi"_sym, MAP_VALUE);
 }

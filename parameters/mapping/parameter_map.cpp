@@ -1,6 +1,8 @@
 #include "parameters/mapping/parameter_map.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
@@ -68,6 +70,7 @@ long parameter_map_doismapped(_parameter_map* x, symbol* type, symbol* name) {
 }
 
 long parameter_map_ismapped(void* patcher, symbol* type, symbol* name) {
+    main_thread_only();
     return parameter_map_doismapped(parameter_map_frompatcher(patcher, 0), type, name);
 }
 
@@ -156,6 +159,7 @@ void parameter_map_changed(_parameter_map* x) {
 
 // False when there was none.
 static bool remove(maptable& maps, const symbol* type, symbol* name) {
+    needs_lock(maps.lock);
     typemaps* const t = maps_of(maps, type);
     const _parameter_mapinfo* const record = find(maps, type, name);
     if (!record)
@@ -172,6 +176,7 @@ static bool remove(maptable& maps, const symbol* type, symbol* name) {
 }
 
 static void insert(maptable& maps, const _parameter_mapinfo& m) {
+    needs_lock(maps.lock);
     typemaps* t = maps_of(maps, m.srctype);
     if (!t) {
         t = maps.types.emplace_back(std::make_unique<typemaps>()).get();
@@ -293,6 +298,7 @@ void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event) {
 // --- What parameters tell
 
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting) {
+    main_thread_only();
     const bool range = setting == param_sym(parameter_range) ||
                        setting == param_sym(parameter_mmin) ||
                        setting == param_sym(parameter_mmax) ||
@@ -317,6 +323,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
 }
 
 void parameter_map_parameterfreed(void* patcher, const param_object* p) {
+    main_thread_only();
     _parameter_map* const x =
         p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
     if (!x || x->patcher->freeing)
@@ -328,6 +335,7 @@ void parameter_map_parameterfreed(void* patcher, const param_object* p) {
 }
 
 void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
+    main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x)
         return;
@@ -343,6 +351,7 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
 }
 
 void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside) {
+    main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x || x->patcher->freeing)
         return;
@@ -429,10 +438,12 @@ _parameter_map* parameter_map_frompatcher(void* patcher, long create) {
 }
 
 void parameter_map_initpatcher(void* patcher) {
+    main_thread_only();
     parameter_map_frompatcher(patcher, 1);
 }
 
 void parameter_map_leavepatcher(void* patcher) {
+    main_thread_only();
     void* x = nullptr;
     if (object_obex_lookup(patcher, "##parameter_maps##"_sym, &x) || !x)
         return;
@@ -441,6 +452,7 @@ void parameter_map_leavepatcher(void* patcher) {
 }
 
 long parameter_map_iskeptby(void* patcher) {
+    main_thread_only();
     void* x = nullptr;
     return !object_obex_lookup(patcher, "##parameter_maps##"_sym, &x) && x;
 }
@@ -452,7 +464,7 @@ void parameter_map_init() {
         class_new("_parameter_map", (method)parameter_map_new, (method)parameter_map_free,
                   sizeof(_parameter_map), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_parameter_map, obex));
-    class_addcalls(c, {{"updatewindow", (method)parameter_map_updatewindow}});
+    class_addmessages(c, {{"updatewindow", (method)parameter_map_updatewindow}});
     class_register("nobox"_sym, c);
     s_class = c;
     parameter_map_outgoing_initclass();

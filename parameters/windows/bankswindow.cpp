@@ -1,9 +1,11 @@
 // The Parameter Banks window: a row for each bank of a device, with its eight places.
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/windows/tablebox.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/ownercommands.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -327,15 +329,14 @@ void param_banks_window_initclass() {
         class_new("param_banks_window", (method)param_banks_window_new, (method)window_free,
                   sizeof(param_banks_window), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(param_banks_window, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"addsomerows", (method)addsomerows},
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     using window = param_banks_window;
     class_addcommand(c, (method)toolwindow_command<window, addbank>, (method)toolwindow_always,
                      nullptr, "addbank");

@@ -1,12 +1,15 @@
 // The Mappings window: the mappings of one source type, a row for each, in a window of its own or
 // in the sidebar of the patcher's.
 #include "graphics/readabletext.h"
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/windows/tablebox.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/windows/ownercommands.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -628,6 +631,7 @@ static void window_free(parameter_map_window* x) {
 // --- Opening
 
 void* parameter_map_showmappings(void* patcher) {
+    main_thread_only();
     return window_new(parameter_map_frompatcher(patcher, 1));
 }
 
@@ -663,17 +667,16 @@ void parameter_map_window_initclass() {
     zubclass* const c = class_new("parameter_map_window", (method)window_new, (method)window_free,
                                   sizeof(parameter_map_window), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(parameter_map_window, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"addsomerows", (method)addsomerows},
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
         {"getmappedpatcher", (method)getmappedpatcher},
         {"makepatcherview", (method)makepatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     using window = parameter_map_window;
     const struct {
         const char* name;

@@ -1,9 +1,11 @@
 // The Parameters window: all parameters of a patcher, with a search field and its snapshot.
 #include "files/preferencefolder.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -233,18 +235,17 @@ void param_hub_window_init() {
         class_new("param_hub_window", (method)param_hub_window_new, (method)window_free,
                   sizeof(param_hub_window), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(param_hub_window, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"performsearch", (method)performsearch},
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"savestate", (method)savestate},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     using window = param_hub_window;
     const struct {
         const char* name;

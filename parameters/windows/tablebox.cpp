@@ -34,7 +34,7 @@ static void tablebox_free(tablebox* x) {
 }
 
 zubclass* tablebox_newclass(const char* name, method create,
-                            std::initializer_list<std::pair<const char*, method>> messages) {
+                            std::initializer_list<messagerow> messages) {
     zubclass* const c =
         class_new(name, create, (method)tablebox_free, sizeof(tablebox), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
@@ -59,17 +59,16 @@ zubclass* tablebox_newclass(const char* name, method create,
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);
-    const std::pair<const char*, method> common[] = {
+    class_addmessages(c, messages);
+    const messagerow common[] = {
         {"newpatcherview", (method)newpatcherview},
         {"freepatcherview", (method)freepatcherview},
         {"containersizechange", (method)jdataview_containersizechange},
         {"getrowobject", (method)getrowobject},
     };
-    for (const auto& [message, function] : messages)
-        class_addmethod(c, function, message, ATYPE_CANT, 0);
-    for (const auto& [message, function] : common)
-        if (!class_mess(c, gensym(message)))
-            class_addmethod(c, function, message, ATYPE_CANT, 0);
+    for (const messagerow& row : common)
+        if (!class_mess(c, gensym(row.name)))
+            class_addmessages(c, {row});
     class_register("box"_sym, c);
     return c;
 }
@@ -151,15 +150,6 @@ void toolwindow_nothing(void*) {
 
 long toolwindow_always(void*, symbol*) {
     return 1;
-}
-
-long toolwindow_updatecommand(void* x, symbol* command, long* handled) {
-    method enabler;
-    if (object_getenabler(x, command, &enabler))
-        return 0;
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, command);
 }
 
 void toolwindow_refreshcommands(void* patcher) {

@@ -2,13 +2,13 @@
 // such boxes differ in what they answer the table (see zub/jdataview.h).
 #pragma once
 
+#include "kernel/object/messagerow.h"
 #include "patcher/attributetable.h"
 #include "zub/jbox.h"
 #include "zub/jdataview.h"
 
 #include <initializer_list>
 #include <string>
-#include <utility>
 
 struct tablebox {
     _jbox box;
@@ -20,7 +20,7 @@ struct tablebox {
 
 // With the messages that all have, and more. Registered in "box".
 zubclass* tablebox_newclass(const char* name, method create,
-                            std::initializer_list<std::pair<const char*, method>> messages);
+                            std::initializer_list<messagerow> messages);
 tablebox* tablebox_new(zubclass* c, long count, atom* atoms); // null when it can't be made
 
 struct tablecolumn {
@@ -48,6 +48,4 @@ void toolwindow_command(Window* x, symbol*, long, atom*, atom* result) {
 }
 void toolwindow_nothing(void* x); // the handler of commands that only show a state
 long toolwindow_always(void* x, symbol* command);
-// The method "updatecommand": the view knows the commands that the object doesn't.
-long toolwindow_updatecommand(void* x, symbol* command, long* handled);
 void toolwindow_refreshcommands(void* patcher);

@@ -1,6 +1,7 @@
 // What the classes of boxes have in common: jbox_initclass, and the messages that all boxes answer.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
@@ -16,57 +17,55 @@
 #include <algorithm>
 #include <cstddef>
 
-static const struct {
-    const char* name;
-    method function;
-    short type;
-    long flag; // 0: for all classes
-} s_messages[] = {
-    {"message", (method)jbox_message, ATYPE_GIMME, 0},
-    {"help", (method)jbox_help, ATYPE_GIMME, 0},
-    {"reference", (method)jbox_reference, ATYPE_GIMME, 0},
-    {"openquery", (method)jbox_openquery, ATYPE_GIMME, 0},
-    {"subpatcher", (method)jbox_subpatcher, ATYPE_GIMMEBACK, 0},
-    {"understands", (method)jbox_understands, ATYPE_GIMMEBACK, 0},
-    {"bpupdate", (method)jbox_bpupdate, ATYPE_CANT, 0},
-    {"appendtodictionary", (method)jbox_appendtodictionary, ATYPE_CANT, 0},
-    {"orderafter", (method)jbox_orderafter, ATYPE_CANT, 0},
-    {"orderbefore", (method)jbox_orderbefore, ATYPE_CANT, 0},
-    {"orderincrement", (method)jbox_orderincrement, ATYPE_CANT, 0},
-    {"orderdecrement", (method)jbox_orderdecrement, ATYPE_CANT, 0},
-    {"bringtofront", (method)jbox_bringtofront, ATYPE_CANT, 0},
-    {"bringforward", (method)jbox_bringforward, ATYPE_CANT, 0},
-    {"sendtoback", (method)jbox_sendtoback, ATYPE_CANT, 0},
-    {"sendbackward", (method)jbox_sendbackward, ATYPE_CANT, 0},
-    {"canmoveforward", (method)jbox_canmoveforward, ATYPE_CANT, 0},
-    {"canmovebackward", (method)jbox_canmovebackward, ATYPE_CANT, 0},
-    {"boxdump", (method)jbox_dump, ATYPE_CANT, 0},
-    {"boxcontextmenu", (method)jbox_boxcontextmenu, ATYPE_CANT, 0},
-    {"iosetup", (method)jbox_iosetup, ATYPE_CANT, 0},
-    {"dynlet_begin", (method)jbox_dynlet_begin, ATYPE_CANT, 0},
-    {"dynlet_end", (method)jbox_dynlet_end, ATYPE_CANT, 0},
-    {"dynlet_update", (method)jbox_dynlet_update, ATYPE_CANT, 0},
-    {"notify", (method)jbox_notify, ATYPE_CANT, 0},
-    {"startprogress", (method)jbox_startprogress, ATYPE_CANT, 0},
-    {"stopprogress", (method)jbox_stopprogress, ATYPE_CANT, 0},
-    {"acceptsdrag", (method)jbox_acceptsdrag, ATYPE_CANT, 0},
-    {"dragenter", (method)jbox_dragenter, ATYPE_CANT, 0},
-    {"dragexit", (method)jbox_dragexit, ATYPE_CANT, 0},
-    {"dragmove", (method)jbox_dragmove, ATYPE_CANT, 0},
-    {"dragdrop", (method)jbox_dragdrop, ATYPE_CANT, 0},
-    {"drag_attr_connectmessage", (method)jbox_drag_attr_connectmessage, ATYPE_CANT, 0},
-    {"drag_connectmessage", (method)jbox_drag_connectmessage, ATYPE_CANT, 0},
-    {"drag_generic_connectmessage", (method)jbox_drag_generic_connectmessage, ATYPE_CANT, 0},
-    {"drag_applyprototype", (method)jbox_drag_applyprototype, ATYPE_CANT, 0},
-    {"drag_jbox_message", (method)jbox_drag_jbox_message, ATYPE_CANT, 0},
-    {"drag_jbox_connect", (method)jbox_drag_jbox_connect, ATYPE_CANT, 0},
-    {"drag_applycolor", (method)jbox_drag_applycolor, ATYPE_CANT, 0},
-    {"reline", (method)jbox_reline, ATYPE_CANT, boxflag_textfield},
-    {"settext", (method)jbox_settext, ATYPE_CANT, boxflag_textfield},
-    {"bfont", (method)jbox_bfont, ATYPE_CANT, boxflag_textfield},
-    {"fontchanged", (method)jbox_fontchanged, ATYPE_CANT, boxflag_textfield},
-    {"measuretext", (method)jbox_measuretext, ATYPE_CANT, boxflag_textfield},
-    {"fontfixwidth", (method)jbox_fontfixwidth, ATYPE_CANT, boxflag_textfield},
+static const messagerow s_messages[] = {
+    {"message", (method)jbox_message, {ATYPE_GIMME}},
+    {"help", (method)jbox_help, {ATYPE_GIMME}},
+    {"reference", (method)jbox_reference, {ATYPE_GIMME}},
+    {"openquery", (method)jbox_openquery, {ATYPE_GIMME}},
+    {"subpatcher", (method)jbox_subpatcher, {ATYPE_GIMMEBACK}},
+    {"understands", (method)jbox_understands, {ATYPE_GIMMEBACK}},
+    {"bpupdate", (method)jbox_bpupdate},
+    {"appendtodictionary", (method)jbox_appendtodictionary},
+    {"orderafter", (method)jbox_orderafter},
+    {"orderbefore", (method)jbox_orderbefore},
+    {"orderincrement", (method)jbox_orderincrement},
+    {"orderdecrement", (method)jbox_orderdecrement},
+    {"bringtofront", (method)jbox_bringtofront},
+    {"bringforward", (method)jbox_bringforward},
+    {"sendtoback", (method)jbox_sendtoback},
+    {"sendbackward", (method)jbox_sendbackward},
+    {"canmoveforward", (method)jbox_canmoveforward},
+    {"canmovebackward", (method)jbox_canmovebackward},
+    {"boxdump", (method)jbox_dump},
+    {"boxcontextmenu", (method)jbox_boxcontextmenu},
+    {"iosetup", (method)jbox_iosetup},
+    {"dynlet_begin", (method)jbox_dynlet_begin},
+    {"dynlet_end", (method)jbox_dynlet_end},
+    {"dynlet_update", (method)jbox_dynlet_update},
+    {"notify", (method)jbox_notify},
+    {"startprogress", (method)jbox_startprogress},
+    {"stopprogress", (method)jbox_stopprogress},
+    {"acceptsdrag", (method)jbox_acceptsdrag},
+    {"dragenter", (method)jbox_dragenter},
+    {"dragexit", (method)jbox_dragexit},
+    {"dragmove", (method)jbox_dragmove},
+    {"dragdrop", (method)jbox_dragdrop},
+    {"drag_attr_connectmessage", (method)jbox_drag_attr_connectmessage},
+    {"drag_connectmessage", (method)jbox_drag_connectmessage},
+    {"drag_generic_connectmessage", (method)jbox_drag_generic_connectmessage},
+    {"drag_applyprototype", (method)jbox_drag_applyprototype},
+    {"drag_jbox_message", (method)jbox_drag_jbox_message},
+    {"drag_jbox_connect", (method)jbox_drag_jbox_connect},
+    {"drag_applycolor", (method)jbox_drag_applycolor},
+};
+
+static const messagerow s_textmessages[] = {
+    {"reline", (method)jbox_reline},
+    {"settext", (method)jbox_settext},
+    {"bfont", (method)jbox_bfont},
+    {"fontchanged", (method)jbox_fontchanged},
+    {"measuretext", (method)jbox_measuretext},
+    {"fontfixwidth", (method)jbox_fontfixwidth},
 };
 
 void jbox_initclass(zubclass* c, long flags) {
@@ -75,9 +74,9 @@ void jbox_initclass(zubclass* c, long flags) {
         class_set_multitouch(c);
     class_obexoffset_set(c, offsetof(_jbox, obex));
     jbox_addattributes(c, flags);
-    for (const auto& m : s_messages)
-        if (!m.flag || flags & m.flag)
-            class_addmethod(c, m.function, m.name, m.type, 0);
+    class_addmessages(c, s_messages);
+    if (flags & boxflag_textfield)
+        class_addmessages(c, s_textmessages);
     if (flags & boxflag_fixwidth)
         class_addmethod(
             c, flags & boxflag_textfield ? (method)jbox_bfixwidth : (method)jbox_set_to_defaultsize,

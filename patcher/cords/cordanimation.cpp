@@ -1,5 +1,6 @@
 #include "patcher/cords/cordanimation.h"
 
+#include "kernel/checks.h"
 #include "patcher/cords/jpatcheranimator.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
@@ -16,6 +17,7 @@
 // --- One cord
 
 void jpatchline_cancelanimations(_jpatchline* line) {
+    main_thread_only();
     _jpatchline_animation* const record = std::exchange(line->animation, nullptr);
     if (!record)
         return;
@@ -24,6 +26,7 @@ void jpatchline_cancelanimations(_jpatchline* line) {
 }
 
 long jpatchline_wiggle(_jpatchline* line, double milliseconds) {
+    main_thread_only();
     _jpatcheranimator* const animator = jpatcheranimator_get(line->patcher);
     if (!animator)
         return 0;
@@ -39,6 +42,7 @@ long jpatchline_wiggle(_jpatchline* line, double milliseconds) {
 
 void jpatchline_animate(_jpatchline* line, _jpatchline_animation* record, double progress,
                         long done) {
+    main_thread_only();
     record->progress = progress;
     if (done) {
         const bool free_line = record->freewhendone;
@@ -53,6 +57,7 @@ void jpatchline_animate(_jpatchline* line, _jpatchline_animation* record, double
 }
 
 void jpatchline_free_animated(_jpatchline* line, double milliseconds) {
+    main_thread_only();
     if (!jpatchline_wiggle(line, milliseconds)) {
         object_free(line);
         return;
@@ -104,6 +109,7 @@ struct Animator {
 } // namespace
 
 void jpatchlineanimator_start(double milliseconds) {
+    main_thread_only();
     static auto* const animator = new Animator; // lives as long as the program
     double now = 0;
     clock_getftime(&now);
@@ -114,5 +120,6 @@ void jpatchlineanimator_start(double milliseconds) {
 }
 
 double jpatchlineanimator_progress() {
+    main_thread_only();
     return s_progress;
 }

@@ -333,6 +333,7 @@ void jpatchline_updateoutletnum(_jpatchline* line, long notify) {
 }
 
 long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {
+    main_thread_only();
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (line->disabled != 0))
         return KERR_NONE;
@@ -618,7 +619,19 @@ void jpatchline_initclass() {
     METHOD(pulsate, ATYPE_DEFLONG);
     METHOD(movementcost, ATYPE_CANT);
     METHOD(animate, ATYPE_CANT);
+    METHOD(startprobe, ATYPE_CANT);
+    METHOD(getprobevalue, ATYPE_CANT);
+    METHOD(endprobe, ATYPE_CANT);
+    METHOD(showprobe, ATYPE_CANT);
+    METHOD(exitprobe, ATYPE_CANT);
+    METHOD(eventprobe_start, ATYPE_CANT);
+    METHOD(eventprobe_stop, ATYPE_CANT);
     class_addmethod(c, (method)jpatchline_eventprobe_setdata, "setdata", ATYPE_CANT, 0);
+    METHOD(eventprobe_getdata, ATYPE_CANT);
+    METHOD(eventprobe_cleardata, ATYPE_CANT);
+    METHOD(addwiretap, ATYPE_CANT);
+    METHOD(removewiretap, ATYPE_CANT);
+    METHOD(disablewiretap, ATYPE_CANT);
     METHOD(appendtodictionary, ATYPE_CANT);
     METHOD(getbounds, ATYPE_CANT);
     METHOD(paint, ATYPE_CANT);

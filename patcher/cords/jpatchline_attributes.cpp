@@ -217,6 +217,7 @@ static const attributerow s_attributes[] = {
 #undef READONLY
 
 void jpatchline_addattributes(zubclass* c) {
+    main_thread_only();
     for (const attributerow& row : s_attributes)
         class_addrow(c, row);
 }

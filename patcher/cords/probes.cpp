@@ -1,5 +1,6 @@
 #include "patcher/cords/probes.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "ui/viewers/wiretap.h"
@@ -21,11 +22,13 @@ static void tell(_jpatchline* line, symbol* what) {
 
 static long ask_source(_jpatchline* line, const char* question) {
     object* source = nullptr;
-    const method ask = jpatchline_getsourcemethod(line, question, &source);
-    return ask ? (long)ask(source, (void*)line->outletnum) : 0;
+    long out = 0;
+    const method ask = jpatchline_getsourcemethod(line, question, &source, &out);
+    return ask ? (long)ask(source, (void*)out) : 0;
 }
 
 void jpatchline_startprobe(_jpatchline* line, long* result) {
+    main_thread_only();
     line->probing = 1;
     const long answer = ask_source(line, "startprobe");
     if (result)
@@ -33,15 +36,17 @@ void jpatchline_startprobe(_jpatchline* line, long* result) {
 }
 
 void jpatchline_endprobe(_jpatchline* line) {
+    main_thread_only();
     if (std::exchange(line->probing, 0))
         ask_source(line, "endprobe");
 }
 
 void jpatchline_getprobevalue(_jpatchline* line, void*, long* count, atom** atoms) {
+    main_thread_only();
     object* source = nullptr;
-    long status = -1;
-    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source))
-        ask(source, (void*)-1L, (void*)line->outletnum, &status, count, atoms);
+    long status = -1, out = 0;
+    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source, &out))
+        ask(source, (void*)-1L, (void*)out, &status, count, *atoms);
     if (status)
         *count = 0;
 }
@@ -53,6 +58,7 @@ static bool has_dashes(const _jpatchline* line) {
 }
 
 void jpatchline_showprobe(_jpatchline* line, long value, char* redraw) {
+    main_thread_only();
     if (!has_dashes(line))
         return;
     if (value)
@@ -62,6 +68,7 @@ void jpatchline_showprobe(_jpatchline* line, long value, char* redraw) {
 }
 
 void jpatchline_exitprobe(_jpatchline* line, char* redraw) {
+    main_thread_only();
     if (!has_dashes(line))
         return;
     line->probephase = 0;
@@ -71,11 +78,13 @@ void jpatchline_exitprobe(_jpatchline* line, char* redraw) {
 // --- Messages
 
 void jpatchline_eventprobe_start(_jpatchline* line) {
+    main_thread_only();
     if (line->outlet)
         outlet_cache_setprobe(line->outlet, line);
 }
 
 void jpatchline_eventprobe_stop(_jpatchline* line) {
+    main_thread_only();
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line);
 }
@@ -86,6 +95,7 @@ void jpatchline_eventprobe_setdata(_jpatchline* line, symbol*, long, atom*) {
 
 long jpatchline_eventprobe_getdata(_jpatchline* line, symbol** selector, long* count,
                                    atom** atoms) {
+    main_thread_only();
     uint64_t serial = 0;
     long cut = 0;
     if (line->outlet)
@@ -98,6 +108,7 @@ long jpatchline_eventprobe_getdata(_jpatchline* line, symbol** selector, long* c
 }
 
 void jpatchline_eventprobe_cleardata(_jpatchline* line) {
+    main_thread_only();
     if (line->outlet)
         outlet_cache_clear(line->outlet);
 }
@@ -105,6 +116,7 @@ void jpatchline_eventprobe_cleardata(_jpatchline* line) {
 // --- Watchpoints
 
 void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
+    main_thread_only();
     line->wiretap_id = line->wiretap ? wiretap_get_id(line->wiretap) : id;
     line->wiretap_flags = flags;
     if (line->wiretap) { // perhaps from a connection before this one
@@ -128,6 +140,7 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
 }
 
 void jpatchline_removewiretap(_jpatchline* line) {
+    main_thread_only();
     line->wiretap_id = line->wiretap_flags = 0;
     if (object* const wiretap = std::exchange(line->wiretap, nullptr)) {
         object_detach_byptr(line, wiretap);
@@ -137,6 +150,7 @@ void jpatchline_removewiretap(_jpatchline* line) {
 }
 
 void jpatchline_disablewiretap(_jpatchline* line) {
+    main_thread_only();
     line->wiretap_flags = 0;
     if (line->wiretap)
         wiretap_set_flags(line->wiretap, 0);
@@ -144,6 +158,7 @@ void jpatchline_disablewiretap(_jpatchline* line) {
 }
 
 void jpatchline_pulsate(_jpatchline* line, long on) {
+    main_thread_only();
     line->pulsating = on != 0;
     tell(line, "pulsate"_sym);
 }

@@ -3,6 +3,7 @@
 
 #include "app/settings/preferences.h"
 #include "files/filetags.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/editing/controller.h"
@@ -52,6 +53,7 @@ static void append_invocations(_dictionary* d, symbol* key, const _linklist* inv
 }
 
 void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
+    main_thread_only();
     dictionary_appendstring(d, "name"_sym, x->name);
     dictionary_appendlong(d, "serialnumber"_sym, x->serialnumber);
     append_invocations(d, "do_invocations"_sym, x->do_list);
@@ -80,6 +82,7 @@ static void read_invocations(_dictionary* d, symbol* key, undoable_command* x, _
 }
 
 undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* receiver) {
+    main_thread_only();
     const char* name = "";
     dictionary_getdefstring(d, "name"_sym, &name, "");
     undoable_command* const x = undoable_command_new(name);
@@ -117,6 +120,7 @@ static void append_stack(const undomanager* x, _dictionary* d, symbol* key, cons
 }
 
 long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
+    main_thread_only();
     _dictionary* const undo = new_record();
     if (!undo)
         return KERR_GENERIC;
@@ -149,6 +153,7 @@ static void read_stack(undomanager* x, _dictionary* d, symbol* key, _linklist* s
 }
 
 long undomanager_fromdictionary(undomanager* x, _dictionary* d) {
+    main_thread_only();
     void* undo = nullptr;
     if (dictionary_getdictionary(d, "undo"_sym, &undo))
         return KERR_GENERIC;
@@ -228,10 +233,12 @@ void jpatchercontroller_deletelogfile(void* controller, long notify) {
 }
 
 void undomanager_updatelogfile(undomanager* x) {
+    main_thread_only();
     qelem_set(x->logqueue);
 }
 
 void undomanager_writelogfile(undomanager* x) {
+    main_thread_only();
     jpatchercontroller* const controller = controller_of(x);
     if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath())
         return;
@@ -286,6 +293,7 @@ static long replay(undomanager* x) {
 }
 
 void undomanager_loadfromlogfile(undomanager* x) {
+    main_thread_only();
     if (g_zubapp_disablecrashrecovery)
         return;
     const jpatchercontroller* const controller = controller_of(x);

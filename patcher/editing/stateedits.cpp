@@ -33,6 +33,7 @@ static Arguments copy_of(_dictionary* d) {
 // --- Mappings
 
 void jpatchercontroller_mapping_begin(void* controller, symbol* key) {
+    main_thread_only();
     jpatchercontroller_wrapper_begin(controller, key);
     set_category((jpatchercontroller*)controller, "parameter_map"_sym);
 }

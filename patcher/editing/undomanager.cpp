@@ -1,3 +1,4 @@
+#include "kernel/checks.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
@@ -28,6 +29,7 @@ static void free_objects(long count, const atom* atoms) {
 }
 
 invocation* invocation_new(void* receiver, symbol* message, long count, const atom* atoms) {
+    main_thread_only();
     auto* const x = (invocation*)object_alloc(s_invocation_class);
     atom* const own = count > 0 ? (atom*)sysmem_newptr(count * sizeof(atom)) : nullptr;
     if (!x || (count > 0 && !own)) {
@@ -46,12 +48,14 @@ invocation* invocation_new(void* receiver, symbol* message, long count, const at
 }
 
 void invocation_free(invocation* x) {
+    main_thread_only();
     free_objects(x->count, x->atoms);
     if (x->atoms)
         sysmem_freeptr(x->atoms);
 }
 
 invocation* invocation_clone(const invocation* x) {
+    main_thread_only();
     long count = 0;
     atom* atoms = nullptr;
     if (x->count && cloneatoms(x->count, x->atoms, &count, &atoms))
@@ -63,6 +67,7 @@ invocation* invocation_clone(const invocation* x) {
 }
 
 void invocation_invoke(invocation* x) {
+    main_thread_only();
     if (x->receiver && x->message)
         object_method_typed(x->receiver, x->message, x->count, x->atoms, nullptr);
 }
@@ -76,6 +81,7 @@ static char* copy_text(const char* text) {
 }
 
 undoable_command* undoable_command_new(const char* name) {
+    main_thread_only();
     auto* const x = (undoable_command*)object_alloc(s_command_class);
     if (!x)
         return nullptr;
@@ -90,6 +96,7 @@ undoable_command* undoable_command_new(const char* name) {
 }
 
 void undoable_command_free(undoable_command* x) {
+    main_thread_only();
     undoable_command_endmerging(x);
     free_object(x->do_list);
     free_object(x->undo_list);
@@ -98,15 +105,18 @@ void undoable_command_free(undoable_command* x) {
 }
 
 void undoable_command_setname(undoable_command* x, const char* name) {
+    main_thread_only();
     if (char* const copy = copy_text(name))
         sysmem_freeptr(std::exchange(x->name, copy));
 }
 
 void undoable_command_set_category(undoable_command* x, symbol* category) {
+    main_thread_only();
     x->category = category;
 }
 
 void undoable_command_endmerging(undoable_command* x) {
+    main_thread_only();
     delete std::exchange(x->do_merge, nullptr);
     delete std::exchange(x->undo_merge, nullptr);
 }
@@ -121,6 +131,7 @@ static invocation* search(const _linklist* list, const invocation* like, invocat
 void undoable_command_add_invocation(undoable_command* x, _linklist* list, long flags,
                                      invocation* added, invocation_match match,
                                      invocation_key key) {
+    main_thread_only();
     if (!added)
         return;
     const bool redo = list == x->do_list;
@@ -160,21 +171,25 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
 
 void undoable_command_add_do_invocation(undoable_command* x, invocation* added,
                                         invocation_match match, invocation_key key) {
+    main_thread_only();
     undoable_command_add_invocation(x, x->do_list, MERGE_NEWEST, added, match, key);
 }
 
 void undoable_command_add_undo_invocation(undoable_command* x, invocation* added,
                                           invocation_match match, invocation_key key) {
+    main_thread_only();
     undoable_command_add_invocation(x, x->undo_list, MERGE_OLDEST, added, match, key);
 }
 
 void undoable_command_insert_undo_invocation(undoable_command* x, long place, invocation* added) {
+    main_thread_only();
     if (added)
         linklist_insertindex(x->undo_list, added, place);
 }
 
 void undoable_command_append_command_undo_invocations(undoable_command* x,
                                                       const undoable_command* other) {
+    main_thread_only();
     long place = 0;
     for (const linklistelem* e = other->undo_list->head; e; e = e->next)
         if (invocation* const clone = invocation_clone((invocation*)e->thing))
@@ -182,16 +197,19 @@ void undoable_command_append_command_undo_invocations(undoable_command* x,
 }
 
 void undoable_command_do(undoable_command* x) {
+    main_thread_only();
     linklist_methodall(x->do_list, "invoke"_sym);
 }
 
 void undoable_command_undo(undoable_command* x) {
+    main_thread_only();
     linklist_methodall(x->undo_list, "invoke"_sym);
 }
 
 // The undo manager.
 
 undomanager* undomanager_new(void* owner) {
+    main_thread_only();
     auto* const x = (undomanager*)object_alloc(s_manager_class);
     if (!x)
         return nullptr;
@@ -207,6 +225,7 @@ undomanager* undomanager_new(void* owner) {
 }
 
 void undomanager_free(undomanager* x) {
+    main_thread_only();
     if (x->logqueue)
         qelem_free(x->logqueue);
     free_object(x->undostack);
@@ -226,15 +245,18 @@ static undoable_command* pop(_linklist* stack) {
 }
 
 undoable_command* undomanager_popundoablecommand(undomanager* x) {
+    main_thread_only();
     return pop(x->undostack);
 }
 
 void undomanager_putbackundoablecommand(undomanager* x, undoable_command* command) {
+    main_thread_only();
     linklist_insertindex(x->undostack, command, 0);
 }
 
 // A log needs the steps that the saved patcher holds until it is saved again.
 void undomanager_abandonredo(undomanager* x) {
+    main_thread_only();
     if (jpatchercontroller_geteditorlogspath()) {
         const long saved = ((jpatchercontroller*)x->owner)->patcher->savedserial;
         if (std::exchange(x->abandonedfor, saved) != saved)
@@ -249,6 +271,7 @@ void undomanager_abandonredo(undomanager* x) {
 }
 
 void undomanager_pushundoablecommand(undomanager* x, undoable_command* command) {
+    main_thread_only();
     if (!x || !command)
         return;
     command->serialnumber = ++x->serialnumber;
@@ -273,18 +296,22 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
 }
 
 long undomanager_undo(undomanager* x) {
+    main_thread_only();
     return run_top(x, x->undostack, x->redostack, x->insideundo, undoable_command_undo);
 }
 
 long undomanager_redo(undomanager* x) {
+    main_thread_only();
     return run_top(x, x->redostack, x->undostack, x->insideredo, undoable_command_do);
 }
 
 long undomanager_canundo(const undomanager* x) {
+    main_thread_only();
     return top(x->undostack) != nullptr;
 }
 
 long undomanager_canredo(const undomanager* x) {
+    main_thread_only();
     return top(x->redostack) != nullptr;
 }
 
@@ -297,43 +324,53 @@ static symbol* category_of(const undoable_command* command) {
 }
 
 const char* undomanager_topundoname(const undomanager* x) {
+    main_thread_only();
     return name_of(top(x->undostack));
 }
 
 const char* undomanager_topredoname(const undomanager* x) {
+    main_thread_only();
     return name_of(top(x->redostack));
 }
 
 symbol* undomanager_topundocategory(const undomanager* x) {
+    main_thread_only();
     return category_of(top(x->undostack));
 }
 
 symbol* undomanager_topredocategory(const undomanager* x) {
+    main_thread_only();
     return category_of(top(x->redostack));
 }
 
 long undomanager_topserialnumber(const undomanager* x) {
+    main_thread_only();
     const undoable_command* const command = top(x->undostack);
     return command ? command->serialnumber : x->savedserialnumber;
 }
 
 long undomanager_insideundo(const undomanager* x) {
+    main_thread_only();
     return x->insideundo;
 }
 
 long undomanager_inside_undo_or_redo(const undomanager* x) {
+    main_thread_only();
     return x->insideundo || x->insideredo;
 }
 
 long undomanager_inside_loadfromlogfile(const undomanager* x) {
+    main_thread_only();
     return x->insideload;
 }
 
 undoable_command* undomanager_currentcommand(const undomanager* x) {
+    main_thread_only();
     return x->current;
 }
 
 void undomanager_initclass() {
+    main_thread_only();
     if (s_manager_class)
         return;
     s_invocation_class = class_new("invocation", nullptr, (method)invocation_free,

@@ -1,5 +1,6 @@
 #include "patcher/presets/jpreset.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -60,6 +61,7 @@ static void read_usedslots(presetdata& d) {
 
 // The storage, when the box names one that exists. The main thread looks for it.
 object* jpreset_getstorage(jpreset* x) {
+    main_thread_only();
     presetdata& d = *x->data;
     if (d.storagename == ps_ || d.storage || !systhread_ismainthread())
         return d.storage;
@@ -112,6 +114,7 @@ static bool is_stored(const jpreset* x, long n) {
 }
 
 presetstate jpreset_getstate(const jpreset* x, long slot) {
+    main_thread_only();
     const presetdata& d = *x->data;
     if (!is_stored(x, slot))
         return d.storing && slot == d.pressed ? PRESET_PRESSED : PRESET_EMPTY;

@@ -1,5 +1,6 @@
 // The grid of a preset box, and the number beside the slot under the mouse.
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/presets/jpreset.h"
 #include "zub/jgraphics.h"
@@ -127,6 +128,7 @@ long jpreset_slotat(const jpreset* x, const _rect& rect, _pt point) {
 }
 
 void jpreset_paint(jpreset* x, void* view) {
+    main_thread_only();
     t_jgraphics* const g = patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))

@@ -1,5 +1,6 @@
 // Presets in files: in patchers, in files of their own, and as old text patchers have them.
 
+#include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/presets/jpreset.h"
@@ -46,11 +47,13 @@ static void append_slots(jpreset* x, _dictionary* d, long only) {
 }
 
 void jpreset_jsave(jpreset* x, _dictionary* d) {
+    main_thread_only();
     x->data->slots.convert();
     append_slots(x, d, 0);
 }
 
 long jpreset_setdata(jpreset* x, void*, long count, atom* atoms) {
+    main_thread_only();
     if (x->data->busy)
         return KERR_GENERIC;
     PresetSlots& slots = x->data->slots;
@@ -87,6 +90,7 @@ struct fileargument {
 enum : uint32_t { TYPE_JSON = 0x4a534f4e };
 
 void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv) {
+    main_thread_only();
     if (object* const storage = jpreset_getstorage(x)) {
         object_method_typed(storage, message, argc, argv, nullptr);
         return;
@@ -112,6 +116,7 @@ void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv) {
 }
 
 void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
+    main_thread_only();
     if (object* const storage = jpreset_getstorage(x)) {
         object_method_typed(storage, message, argc, argv, nullptr);
         return;
@@ -192,6 +197,7 @@ void* vpreset_new(long) {
 }
 
 void jpreset_adoptcollector(jpreset* x) {
+    main_thread_only();
     auto* const found = (vpreset*)collector();
     if (!found)
         return;
@@ -205,6 +211,7 @@ void jpreset_adoptcollector(jpreset* x) {
 }
 
 void vpreset_initclass() {
+    main_thread_only();
     s_vpreset_class = class_new("vpreset", (method)vpreset_new, (method)vpreset_free,
                                 sizeof(vpreset), nullptr, ATYPE_DEFLONG, 0);
     class_addmethod(s_vpreset_class, (method)vpreset_append, "append", ATYPE_GIMME, 0);

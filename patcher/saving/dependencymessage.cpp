@@ -106,11 +106,15 @@ static void build(_jpatcher* x) {
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (!saveasdialog_extended(name, &folder, &type, types, 2) &&
-        !xpcoll_beginwrite(name, folder, &collective)) {
-        dependencylist_buildcollective(list, collective, 0);
-        xpcoll_endwrite(collective);
-        object_free(collective);
+    if (!saveasdialog_extended(name, &folder, &type, types, 2)) {
+        long failed = xpcoll_beginwrite(name, folder, &collective);
+        if (!failed) {
+            failed = dependencylist_buildcollective(list, collective, 0);
+            xpcoll_endwrite(collective);
+            object_free(collective);
+        }
+        if (failed)
+            object_error((object*)x, "can't build the collective \"%s\"", name);
     }
     object_free(list);
 }

@@ -1,6 +1,8 @@
 // What a patcher adds to its snapshot list: its state is that of all its parameters. Only patchers
 // that lie in no other have a list.
 
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/attributetable.h"
@@ -85,6 +87,7 @@ static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
 }
 
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher) {
+    main_thread_only();
     void* list = nullptr;
     object_obex_lookup(patcher, "jpatcher_snaphotlist"_sym, &list);
     return (_snapshotlist*)list;
@@ -101,10 +104,8 @@ static long autosavesnapshot_set(_jpatcher* x, void*, long count, atom* atoms) {
 }
 
 void jpatcher_init_snapshotlist(void* patcher, _dictionary* d) {
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    main_thread_only();
+    const messagerow calls[] = {
         {"cansnapshot", (method)jpatcher_cansnapshot},
         {"snapshotname", (method)jpatcher_snapshotname},
         {"createsnapshotpayload", (method)jpatcher_createsnapshotpayload},
@@ -114,8 +115,7 @@ void jpatcher_init_snapshotlist(void* patcher, _dictionary* d) {
         {"exportallsnapshots", (method)snapshotlist_exportall},
         {"importsnapshots", (method)snapshotlist_importany},
     };
-    for (const auto& each : calls)
-        object_addmethod(patcher, each.function, each.name, ATYPE_CANT, 0);
+    object_addmessages(patcher, calls);
     symbol* types[] = {"patcher"_sym, "list"_sym};
     if (_snapshotlist* const list =
             snapshotlist_setup(patcher, "snapshotlist"_sym, "jpatcher"_sym, 2, types, d, 0))
@@ -130,9 +130,11 @@ void jpatcher_init_snapshotlist(void* patcher, _dictionary* d) {
 
 // The list itself goes with the patcher's extension.
 void jpatcher_free_snapshotlist(void* patcher) {
+    main_thread_only();
     object_obex_chuck(patcher, "jpatcher_snaphotlist"_sym);
 }
 
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
     snapshotlist_appendtodictionary(jpatcher_get_snapshotlist(patcher), d);
 }

@@ -1,6 +1,7 @@
 #include "patcher/snapshots/snapshot.h"
 
 #include "browser/filedatabase.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
@@ -32,26 +33,32 @@ static symbol* text_under(_dictionary* d, symbol* key) {
 // What a snapshot says of itself.
 
 symbol* snapshot_getname(_dictionary* d) {
+    main_thread_only();
     return text_under(d, "name"_sym);
 }
 
 void snapshot_setname(_dictionary* d, symbol* name) {
+    main_thread_only();
     dictionary_appendsym(d, "name"_sym, name);
 }
 
 symbol* snapshot_getorigin(_dictionary* d) {
+    main_thread_only();
     return text_under(d, "origin"_sym);
 }
 
 symbol* snapshot_gettype(_dictionary* d) {
+    main_thread_only();
     return text_under(d, "type"_sym);
 }
 
 symbol* snapshot_getsubtype(_dictionary* d) {
+    main_thread_only();
     return text_under(d, "subtype"_sym);
 }
 
 char snapshot_getembed(_dictionary* d) {
+    main_thread_only();
     long embed = 0;
     if (d)
         dictionary_getdeflong(d, "embed"_sym, &embed, 0);
@@ -67,10 +74,12 @@ static _dictionary* fileref_of(_dictionary* d) {
 }
 
 symbol* snapshot_getfileid(_dictionary* d) {
+    main_thread_only();
     return text_under(fileref_of(d), "snapshotfileid"_sym);
 }
 
 void snapshot_getfilepathandname(_dictionary* d, symbol** path, symbol** name) {
+    main_thread_only();
     *path = text_under(fileref_of(d), "filepath"_sym);
     *name = text_under(fileref_of(d), "filename"_sym);
 }
@@ -85,6 +94,7 @@ std::string snapshot_joined(symbol* folder, symbol* filename) {
 }
 
 long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
+    main_thread_only();
     *name = 0;
     symbol *folder, *filename;
     snapshot_getfilepathandname(d, &folder, &filename);
@@ -98,6 +108,7 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
 }
 
 long snapshot_fileexists(_dictionary* d) {
+    main_thread_only();
     char name[FILE_NAME_SIZE];
     t_pathid path;
     return !snapshot_getfilenameandvol(d, name, &path);
@@ -124,6 +135,7 @@ static t_pathid snapshot_folder(bool make) {
 }
 
 void snapshot_deletefile(_dictionary* d, long own) {
+    main_thread_only();
     char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
     t_pathid path;
     if (snapshot_getfilenameandvol(d, name, &path))
@@ -144,6 +156,7 @@ void snapshot_deletefile(_dictionary* d, long own) {
 }
 
 void snapshot_holdpayload(_dictionary* d) {
+    main_thread_only();
     _dictionary* payload = nullptr;
     _snapshotreader* const reader = snapshotreader_from_dictionary(d);
     if (reader && !reader->payload && !snapshotreader_getpayload(reader, &payload) &&
@@ -154,6 +167,7 @@ void snapshot_holdpayload(_dictionary* d) {
 }
 
 symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origin, long filepos) {
+    main_thread_only();
     char pathname[PATH_NAME_SIZE];
     if (!path || path_topotentialname(path, filename, pathname, 0))
         strncpy_zero(pathname, filename, sizeof(pathname));
@@ -179,6 +193,7 @@ symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origi
 
 void snapshot_append_fileref(_dictionary* d, symbol* name, symbol* filename, symbol* filepath,
                              symbol* origin, long filepos) {
+    main_thread_only();
     _dictionary* const fileref = dictionary_new();
     if (!fileref)
         return;
@@ -206,6 +221,7 @@ void snapshot_append_fileref(_dictionary* d, symbol* name, symbol* filename, sym
 // Where files go.
 
 symbol* snapshot_snapshotfolder() {
+    main_thread_only();
     char pathname[PATH_NAME_SIZE];
     const t_pathid folder = snapshot_folder(true);
     return folder && !path_topotentialname(folder, "", pathname, 0) ? gensym(pathname) : ps_;
@@ -232,6 +248,7 @@ static std::string today() {
 }
 
 symbol* snapshot_newname(_snapshotwriter* x) {
+    main_thread_only();
     symbol* const folder = x->filepath != ps_ ? x->filepath : snapshot_snapshotfolder();
     char rest[FILE_NAME_SIZE];
     t_pathid path;
@@ -245,6 +262,7 @@ symbol* snapshot_newname(_snapshotwriter* x) {
 }
 
 long snapshot_userpathtofilename(symbol* pathname, symbol* name, char* filename, t_pathid* path) {
+    main_thread_only();
     if (pathname && pathname != ps_) {
         if (path_getstyle(pathname->name) != -1)
             return path_frompotentialpathname(pathname->name, path, filename);

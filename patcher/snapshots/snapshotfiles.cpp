@@ -25,6 +25,7 @@
 // Reading and writing one.
 
 long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id) {
+    main_thread_only();
     for (long i = 0; id != ps_ && i < snapshotlist_count(x); ++i)
         if (snapshot_getfileid(snapshotlist_at(x, i)) == id)
             return i;
@@ -33,6 +34,7 @@ long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id) {
 
 bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position,
                            bool* islist) {
+    main_thread_only();
     const Outlived lives(x); // the user may close the patcher while the dialog is open
     _snapshotreader* const reader = snapshotreader_from_userpath(name, 0);
     if (!reader)
@@ -50,6 +52,7 @@ bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* po
 }
 
 void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
+    main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
         return;
@@ -73,6 +76,7 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
 }
 
 void snapshotlist_importany(void* client) {
+    main_thread_only();
     snapshotlist_import(client, nullptr, 0, nullptr);
 }
 
@@ -94,6 +98,7 @@ static void write_copy(_snapshotlist* x, _snapshotwriter* writer, symbol* pathna
 }
 
 void snapshotlist_export(void* client, symbol*, long argc, atom* argv) {
+    main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
         return;
@@ -126,6 +131,7 @@ static void hold_states(_dictionary* list) {
 }
 
 void snapshotlist_exportall(void* client) {
+    main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
     if (_snapshotwriter* const writer = x ? snapshotlist_newwriter(x) : nullptr) {
         hold_states(writer->list);
@@ -137,6 +143,7 @@ void snapshotlist_exportall(void* client) {
 // Files that go and come back.
 
 void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot) {
+    main_thread_only();
     symbol* const id = snapshot_getfileid(snapshot);
     if (id == ps_ || !snapshot_fileexists(snapshot))
         return;
@@ -146,6 +153,7 @@ void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot) {
 }
 
 void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot) {
+    main_thread_only();
     symbol* const id = snapshot_getfileid(snapshot);
     if (!x->data->deleted.count(id) || snapshot_fileexists(snapshot))
         return;
@@ -307,6 +315,7 @@ static void update(_snapshotlist* x, symbol*, long, atom*) {
 }
 
 void snapshotlist_updatefiles(_snapshotlist* x) {
+    main_thread_only();
     if (!x->data->searched)
         defer(x, (method)update, nullptr, 0, nullptr);
 }
@@ -334,6 +343,7 @@ static void revalidate(_snapshotlist* x) {
 }
 
 void snapshotlist_notify(_snapshotlist* x, symbol*, symbol* message, void* sender, void*) {
+    main_thread_only();
     if (!sender || sender != x->data->database)
         return;
     if (message == "free"_sym) {
@@ -345,6 +355,7 @@ void snapshotlist_notify(_snapshotlist* x, symbol*, symbol* message, void* sende
 }
 
 void snapshotlist_watchfiles(_snapshotlist* x) {
+    main_thread_only();
     void* const database = zubdb_getlistener();
     if (!database)
         return;

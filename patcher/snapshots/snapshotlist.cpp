@@ -28,6 +28,7 @@
 static zubclass* s_class;
 
 _snapshotlist* snapshotlist_of(void* client) {
+    main_thread_only();
     void* list = nullptr;
     object_obex_lookup(client, "snapshotlist"_sym, &list);
     return (_snapshotlist*)list;
@@ -44,6 +45,7 @@ SnapshotEdit::~SnapshotEdit() {
 }
 
 bool snapshotlist_isrecorded(const _snapshotlist* x) {
+    main_thread_only();
     const eventcontext* c = eventcontext_get();
     while (c && !(c->eventclass == EVENTCONTEXT_UI && c->variant == EVENTVARIANT_SNAPSHOT &&
                   c->object == x->client))
@@ -56,6 +58,7 @@ bool snapshotlist_isrecorded(const _snapshotlist* x) {
 // Containers.
 
 _dictionary* snapshot_in(_dictionary* container) {
+    main_thread_only();
     void* snapshot = nullptr;
     return container && !dictionary_getdictionary(container, "snapshot"_sym, &snapshot)
                ? (_dictionary*)snapshot
@@ -63,6 +66,7 @@ _dictionary* snapshot_in(_dictionary* container) {
 }
 
 symbol* container_id(_dictionary* container) {
+    main_thread_only();
     symbol* id = ps_;
     if (container)
         dictionary_getdefsym(container, "ID"_sym, &id, ps_);
@@ -71,6 +75,7 @@ symbol* container_id(_dictionary* container) {
 
 // Takes the snapshot over.
 _dictionary* new_container(_dictionary* snapshot, symbol* id) {
+    main_thread_only();
     _dictionary* const container = snapshot ? dictionary_new() : nullptr;
     if (container && !dictionary_appendsym(container, "ID"_sym, id ? id : symbol_unique()) &&
         !dictionary_appenddictionary(container, "snapshot"_sym, snapshot))
@@ -82,19 +87,23 @@ _dictionary* new_container(_dictionary* snapshot, symbol* id) {
 }
 
 long snapshotlist_count(const _snapshotlist* x) {
+    main_thread_only();
     return (long)x->data->containers.size();
 }
 
 _dictionary* snapshotlist_container(const _snapshotlist* x, long index) {
+    main_thread_only();
     return index >= 0 && index < snapshotlist_count(x) ? x->data->containers[(size_t)index]
                                                        : nullptr;
 }
 
 _dictionary* snapshotlist_at(const _snapshotlist* x, long index) {
+    main_thread_only();
     return snapshot_in(snapshotlist_container(x, index));
 }
 
 long snapshotlist_position(const _snapshotlist* x, symbol* id) {
+    main_thread_only();
     const auto& all = x->data->containers;
     const auto found = std::find_if(all.begin(), all.end(),
                                     [id](_dictionary* d) { return container_id(d) == id; });
@@ -103,11 +112,13 @@ long snapshotlist_position(const _snapshotlist* x, symbol* id) {
 
 // Whether there is a state to go back to.
 bool snapshotlist_hascurrent(const _snapshotlist* x) {
+    main_thread_only();
     _dictionary* const snapshot = snapshotlist_at(x, x->current);
     return snapshot && dictionary_getentrycount(snapshot) > 0;
 }
 
 void snapshotlist_changed(_snapshotlist* x) {
+    main_thread_only();
     if (!x->data->busy)
         object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
 }
@@ -137,6 +148,7 @@ private:
 // These take the container over.
 
 void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index) {
+    main_thread_only();
     if (!container)
         return;
     auto& all = x->data->containers;
@@ -149,6 +161,7 @@ void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index) {
 }
 
 void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index) {
+    main_thread_only();
     _dictionary* const old = container ? snapshotlist_container(x, index) : nullptr;
     if (!old) {
         if (container)
@@ -163,6 +176,7 @@ void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index) 
 }
 
 void snapshotlist_append(_snapshotlist* x, _dictionary* container, bool tell) {
+    main_thread_only();
     if (!container)
         return;
     x->data->containers.push_back(container);
@@ -172,6 +186,7 @@ void snapshotlist_append(_snapshotlist* x, _dictionary* container, bool tell) {
 }
 
 void snapshotlist_remove(_snapshotlist* x, long index) {
+    main_thread_only();
     _dictionary* const container = snapshotlist_container(x, index);
     if (!container)
         return;
@@ -186,6 +201,7 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
 }
 
 void snapshotlist_removewithfile(_snapshotlist* x, long index) {
+    main_thread_only();
     if (_dictionary* const snapshot = snapshotlist_at(x, index)) {
         snapshotlist_deletefile(x, snapshot);
         snapshotlist_remove(x, index);
@@ -216,6 +232,7 @@ static void deletecontainerandfile(_snapshotlist* x, symbol* id) {
 }
 
 void snapshotlist_move(_snapshotlist* x, symbol* id, long to) {
+    main_thread_only();
     const long from = snapshotlist_position(x, id);
     auto& all = x->data->containers;
     if (from < 0 || to < 0 || to > (long)all.size())
@@ -230,6 +247,7 @@ void snapshotlist_move(_snapshotlist* x, symbol* id, long to) {
 }
 
 void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name) {
+    main_thread_only();
     if (_dictionary* const snapshot = snapshotlist_at(x, snapshotlist_position(x, id))) {
         snapshot_setname(snapshot, name);
         snapshotlist_changed(x);
@@ -251,11 +269,13 @@ static symbol* getcontainerid(_snapshotlist*, _dictionary* container) {
 // Whether the client is as a snapshot says.
 
 void snapshotlist_setvalid(_snapshotlist* x, long valid) {
+    main_thread_only();
     object_attr_setlong(x->client, "snapshotvalid"_sym, valid);
 }
 
 // A snapshot of the patcher around may hold this client's state as the value of a parameter.
 void snapshotlist_devalidateparent(_snapshotlist* x) {
+    main_thread_only();
     if (!x->nested || x->data->restoring || !object_parameter_is_parameter(x->client))
         return;
     void* patcher = nullptr;
@@ -285,6 +305,7 @@ void snapshotlist_devalidate_snapshot(_snapshotlist* x) {
 // What the list saves and reads.
 
 _dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* reader) {
+    main_thread_only();
     _dictionary* payload = nullptr;
     auto& types = x->data->types;
     if (snapshotreader_fitstype(reader, (long)types.size(), types.data(), 0))
@@ -293,6 +314,7 @@ _dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* r
 }
 
 _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot) {
+    main_thread_only();
     const BorrowedSnapshot reader(snapshot);
     return reader ? snapshotlist_readpayload(x, reader) : nullptr;
 }
@@ -310,6 +332,7 @@ static _dictionary* new_list(const _snapshotlist* x) {
 }
 
 _snapshotwriter* snapshotlist_newwriter(const _snapshotlist* x) {
+    main_thread_only();
     _snapshotwriter* const writer =
         snapshotwriter_new(x->data->name, x->data->origin, "list", "Undefined", 1);
     if (writer) {
@@ -340,6 +363,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
 }
 
 bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader) {
+    main_thread_only();
     auto& types = x->data->types;
     return snapshotreader_fitstype(reader, (long)types.size(), types.data(), 1);
 }
@@ -357,6 +381,7 @@ static void read_entries(_snapshotlist* x, _dictionary* list) {
 
 bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, long* position,
                        _dictionary** momentary) {
+    main_thread_only();
     if (reader->list) {
         clear(x);
         read_entries(x, reader->list);
@@ -383,6 +408,7 @@ bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, l
 }
 
 void snapshotlist_deleteallsnapshots(_snapshotlist* x) {
+    main_thread_only();
     if (!x)
         return;
     x->data->busy = true;
@@ -415,6 +441,7 @@ static _dictionary* with_origin(_snapshotlist* x, _dictionary* snapshot, symbol*
 }
 
 void snapshotlist_rewriteorigin(_snapshotlist* x, symbol* origin) {
+    main_thread_only();
     if (!x || !origin)
         return;
     bool changed = false;
@@ -497,6 +524,7 @@ void snapshotreader_initclass();
 void snapshotwriter_initclass();
 
 void snapshot_initclass() {
+    main_thread_only();
     snapshotreader_initclass();
     snapshotwriter_initclass();
     zubclass* const c = class_new("snapshotlist", nullptr, (method)snapshotlist_free,

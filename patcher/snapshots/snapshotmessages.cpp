@@ -1,6 +1,8 @@
 // What a client answers as soon as it has a snapshot list.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
@@ -207,32 +209,26 @@ static long valid_set(void* client, void*, long count, atom* atoms) {
 }
 
 void snapshotlist_addmessages(void* client) {
+    main_thread_only();
     // Marks what scripts may call.
     object_sticky(client, "sticky_method"_sym, "snapshot"_sym,
                   attribute_new_parse("snapshot", "long"_sym, 0, "1"));
-    const struct {
-        const char* name;
-        method function;
-    } lists[] = {
-        {"snapshot", (method)on_main<snapshotlist_dosnapshot>},
-        {"restore", (method)on_main<snapshotlist_dorestore>},
-        {"addsnapshot", (method)on_main<snapshotlist_doaddsnapshot>},
-        {"deletesnapshot", (method)on_main<do_deletesnapshot>},
-        {"exportsnapshot", (method)on_main<snapshotlist_export>},
-        {"importsnapshot", (method)on_main<snapshotlist_import>},
+    const messagerow lists[] = {
+        {"snapshot", (method)on_main<snapshotlist_dosnapshot>, {ATYPE_GIMME}},
+        {"restore", (method)on_main<snapshotlist_dorestore>, {ATYPE_GIMME}},
+        {"addsnapshot", (method)on_main<snapshotlist_doaddsnapshot>, {ATYPE_GIMME}},
+        {"deletesnapshot", (method)on_main<do_deletesnapshot>, {ATYPE_GIMME}},
+        {"exportsnapshot", (method)on_main<snapshotlist_export>, {ATYPE_GIMME}},
+        {"importsnapshot", (method)on_main<snapshotlist_import>, {ATYPE_GIMME}},
     };
-    for (const auto& each : lists)
-        object_addmethod(client, each.function, each.name, ATYPE_GIMME, 0);
+    object_addmessages(client, lists);
     object_addmethod(client, (method)setsnapshotname, "setsnapshotname", ATYPE_LONG, ATYPE_SYM, 0);
     object_addmethod(client, (method)movesnapshot, "movesnapshot", ATYPE_LONG, ATYPE_LONG, 0);
     object_addmethod(client, (method)setembedsnapshot, "setembedsnapshot", ATYPE_LONG, ATYPE_LONG,
                      0);
     object_sticky_clear(client, "sticky_method"_sym, "snapshot"_sym);
 
-    const struct {
-        const char* name;
-        method function;
-    } calls[] = {
+    const messagerow calls[] = {
         {"filetype", (method)filetype},
         {"setcurrentsnapshot", (method)setcurrentsnapshot},
         {"getcurrentsnapshot", (method)getcurrentsnapshot},
@@ -247,11 +243,11 @@ void snapshotlist_addmessages(void* client) {
         {"updatefilesnapshots", (method)updatefilesnapshots},
         {"devalidatesnapshot", (method)devalidatesnapshot},
     };
-    for (const auto& each : calls)
-        object_addmethod(client, each.function, each.name, ATYPE_CANT, 0);
+    object_addmessages(client, calls);
 }
 
 void snapshotlist_addattributes(void* client) {
+    main_thread_only();
     object_addattr(client, attribute_new("autosave", "long"_sym, 0, (method)autosave_get,
                                          (method)autosave_set));
     object_addattr(client, attribute_new("snapshotvalid", "long"_sym, 0, (method)valid_get,

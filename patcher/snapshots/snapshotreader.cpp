@@ -102,11 +102,13 @@ _snapshotreader* snapshotreader_from_dictionary(_dictionary* d) {
 }
 
 _snapshotreader* snapshotreader_from_filename(const char* filename, t_pathid path) {
+    main_thread_only();
     _dictionary* d = nullptr;
     return dictionary_read(filename, path, &d) ? nullptr : new_reader(d);
 }
 
 _snapshotreader* snapshotreader_from_fileref(_snapshotreader* x) {
+    main_thread_only();
     char name[FILE_NAME_SIZE];
     t_pathid path;
     return x->filepath == ps_ || snapshot_getfilenameandvol(x->snapshot, name, &path)
@@ -239,10 +241,12 @@ long snapshotreader_haslist(_snapshotreader* x) {
 }
 
 long snapshotreader_getsnapshot(_snapshotreader* x, _dictionary** snapshot) {
+    main_thread_only();
     return give(x->snapshot, snapshot);
 }
 
 symbol* snapshotreader_getfileid(_snapshotreader* x) {
+    main_thread_only();
     return snapshot_getfileid(x->snapshot);
 }
 

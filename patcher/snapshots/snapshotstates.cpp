@@ -45,6 +45,7 @@ private:
 };
 
 symbol* snapshotlist_clientname(const _snapshotlist* x) {
+    main_thread_only();
     auto* const name = (symbol*)object_method(x->client, "snapshotname"_sym);
     return name ? name : ps_;
 }
@@ -187,15 +188,18 @@ static void take_as_told(void* client, bool adds, long argc, const atom* argv) {
 }
 
 void snapshotlist_dosnapshot(void* client, symbol*, long argc, atom* argv) {
+    main_thread_only();
     take_as_told(client, false, argc, argv);
 }
 
 void snapshotlist_doaddsnapshot(void* client, symbol*, long argc, atom* argv) {
+    main_thread_only();
     take_as_told(client, true, argc, argv);
 }
 
 // Before the client is written to a file.
 void snapshotlist_autosave(_snapshotlist* x) {
+    main_thread_only();
     const eventcontext* c = eventcontext_get();
     while (c && c->eventclass != EVENTCONTEXT_SAVING)
         c = c->previous;
@@ -245,6 +249,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
 }
 
 void snapshotlist_dorestore(void* client, symbol*, long argc, atom* argv) {
+    main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
         return;
@@ -262,6 +267,7 @@ void snapshotlist_dorestore(void* client, symbol*, long argc, atom* argv) {
 }
 
 void snapshotlist_applysnapshot(void* client, _dictionary* d) {
+    main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
         return;

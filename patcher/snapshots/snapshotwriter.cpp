@@ -23,6 +23,7 @@ static void replace(_dictionary*& old, _dictionary* added) {
 
 _snapshotwriter* snapshotwriter_new(symbol* name, symbol* origin, const char* type,
                                     const char* subtype, long embed) {
+    main_thread_only();
     auto* const x = type && subtype ? (_snapshotwriter*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;
@@ -42,6 +43,7 @@ static void snapshotwriter_free(_snapshotwriter* x) {
 }
 
 _snapshotwriter* snapshotwriter_fromsnapshot(_dictionary* d) {
+    main_thread_only();
     _snapshotwriter* const x =
         snapshotwriter_new(snapshot_getname(d), snapshot_getorigin(d), snapshot_gettype(d)->name,
                            snapshot_getsubtype(d)->name, snapshot_getembed(d));
@@ -73,12 +75,14 @@ static symbol* with_suffix(symbol* filename) {
 
 void snapshotwriter_addfileref(_snapshotwriter* x, symbol* filename, symbol* filepath,
                                long filepos) {
+    main_thread_only();
     x->filename = with_suffix(filename);
     x->filepath = filepath;
     x->filepos = filepos;
 }
 
 void snapshotwriter_copyfileref(_snapshotwriter* x, _dictionary* d) {
+    main_thread_only();
     void* fileref = nullptr;
     if (dictionary_getdictionary(d, "fileref"_sym, &fileref) || !fileref)
         return;
@@ -87,14 +91,17 @@ void snapshotwriter_copyfileref(_snapshotwriter* x, _dictionary* d) {
 }
 
 void snapshotwriter_setembed(_snapshotwriter* x, long embed) {
+    main_thread_only();
     x->embed = (char)embed;
 }
 
 void snapshotwriter_setorigin(_snapshotwriter* x, symbol* origin) {
+    main_thread_only();
     x->origin = origin;
 }
 
 void snapshotwriter_resetfilename(_snapshotwriter* x) {
+    main_thread_only();
     x->filename = ps_;
 }
 
@@ -124,11 +131,13 @@ static _dictionary* build(_snapshotwriter* x, bool fileref) {
 }
 
 long snapshotwriter_buildtodictionary(_snapshotwriter* x, _dictionary** snapshot) {
+    main_thread_only();
     *snapshot = build(x, true);
     return *snapshot ? KERR_NONE : KERR_OUT_OF_MEMORY;
 }
 
 long snapshotwriter_buildtohandle(_snapshotwriter* x, char*** text) {
+    main_thread_only();
     *text = nullptr;
     _dictionary* const d = build(x, false);
     if (!d)
@@ -139,6 +148,7 @@ long snapshotwriter_buildtohandle(_snapshotwriter* x, char*** text) {
 }
 
 long snapshotwriter_saveto(_snapshotwriter* x, const char* filename, t_pathid path) {
+    main_thread_only();
     char** text;
     if (const long result = snapshotwriter_buildtohandle(x, &text))
         return result;
@@ -149,6 +159,7 @@ long snapshotwriter_saveto(_snapshotwriter* x, const char* filename, t_pathid pa
 }
 
 long snapshotwriter_writefilesnapshot(_snapshotwriter* x) {
+    main_thread_only();
     if (x->filename == ps_) {
         x->filename = snapshot_newname(x);
         x->filepos = -1;

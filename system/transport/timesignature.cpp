@@ -64,6 +64,7 @@ void itm_barbeatunitstoticks_timesig(long numerator, long denominator, long bars
 // Positions: from 1, from where the signature began to hold.
 
 static void to_position(itm* x, double ticks, long* bars, long* beats, double* units) {
+    needs_transport(x);
     const transport& t = *x->state;
     const long n = t.numerator;
     const double from = ticks - t.origin.ticks;
@@ -83,6 +84,7 @@ static void to_position(itm* x, double ticks, long* bars, long* beats, double* u
 }
 
 static void from_position(itm* x, long bars, long beats, double units, double* ticks) {
+    needs_transport(x);
     const transport& t = *x->state;
     const long n = t.numerator;
     if (bars >= t.origin.bar) {
@@ -128,6 +130,7 @@ void itm_barbeatunitstoticks(itm* x, long bars, long beats, double units, double
 // Changes.
 
 void itm_settimesigorigin(itm* x, double from, double to) {
+    needs_transport(x);
     if (!itm_isinternal(x) || to < 0)
         return;
     transport& t = *x->state;
@@ -156,6 +159,7 @@ void itm_settimesigorigin(itm* x, double from, double to) {
 }
 
 void itm_updatepermtimesignature(itm* x) {
+    needs_transport(x);
     transport& t = *x->state;
     std::vector<void*> values;
     for (const auto& each : t.permanent)

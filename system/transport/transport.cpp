@@ -210,14 +210,16 @@ double itm_getresolution() {
     return g_itm_resolution;
 }
 
-// Moving on. All with the transport held.
+// Moving on.
 
 // The position and the time from which it is reckoned now, at the tempo of now.
 static void set_line(itm* x, double ticks) {
+    needs_transport(x);
     x->state->line.set({itm_schedulertime(x), ticks, itm_gettempo(x) * g_itm_resolution / 60000});
 }
 
 static void resync(itm* x) {
+    needs_transport(x);
     set_line(x, itm_getticks(x));
 }
 
@@ -435,7 +437,10 @@ itm* itm_new(symbol* name, scheduler* s, symbol* clocksource) {
             t.source = source;
             t.sourcename = clocksource;
         }
-    set_line(x, 0);
+    {
+        const Hold hold(x);
+        set_line(x, 0);
+    }
     {
         const HoldNames hold;
         groups()[t.name].push_back(x);

@@ -5,10 +5,12 @@
 // are sent without it, unless a clock's function caused them.
 #pragma once
 
+#include "kernel/checks.h"
 #include "zub/itm.h"
 
 #include <atomic>
 #include <map>
+#include <source_location>
 #include <unordered_map>
 #include <utility>
 
@@ -110,6 +112,10 @@ public:
 private:
     critical_region* region;
 };
+inline void needs_transport(itm* x, std::source_location where = std::source_location::current()) {
+    if (g_checks)
+        needs_region(scheduler_get_timer_critical(x->state->sched), where);
+}
 
 extern double g_itm_resolution;
 
@@ -123,6 +129,7 @@ void itm_pokeperm(itm* x, itmclock* c);
 itmclock* itm_nextpermanent(itm* x, double ticks); // the first one there or behind, or null
 void itm_moveclocks(itm* x, double oldticks, double newticks);
 void itm_forgetclocks(itm* x); // it goes
+
 void itm_tick(itm* x);
 void itm_permtick(itm* x);
 

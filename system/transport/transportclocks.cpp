@@ -20,7 +20,7 @@ uint64_t itm_newstretch() {
     return ++last;
 }
 
-// Lists. With the transport held.
+// Lists.
 
 static void take_out(itmclock* c) {
     if (!c->list)
@@ -30,6 +30,7 @@ static void take_out(itmclock* c) {
 }
 
 static void put_in(itmclock* c, clocklist& list) {
+    needs_transport(c->transport);
     c->serial = ++c->transport->state->serials;
     c->node->key() = {c->ticks, c->serial};
     c->node->mapped() = c;
@@ -47,6 +48,7 @@ static itmclock* first_from(const clocklist& list, double ticks) {
 }
 
 itmclock* itm_nextpermanent(itm* x, double ticks) {
+    needs_transport(x);
     return first_from(x->state->permanent, ticks);
 }
 
@@ -64,11 +66,13 @@ void itm_poke(itm* x, double ticks) {
 }
 
 void itm_pokeperm(itm* x, itmclock* c) {
+    needs_transport(x);
     x->state->permtarget = c->ticks;
     clock_fset(x->state->permtick, time_of(x, c->ticks));
 }
 
 void itm_repoke(itm* x) {
+    needs_transport(x);
     if (const itmclock* const c = first_of(x->state->regular))
         itm_poke(x, c->ticks);
     if (itmclock* const c = itm_nextpermanent(x, itm_getticks(x)))
@@ -78,6 +82,7 @@ void itm_repoke(itm* x) {
 // Installing.
 
 static void install(itmclock* c, itm* x, symbol* eventlist) {
+    needs_transport(x);
     transport& t = *x->state;
     if (c->permanent) {
         clocklist& list = eventlist ? t.eventlists[eventlist] : t.permanent;
@@ -105,8 +110,9 @@ void itmclock_unset(itmclock* c) {
     __atomic_store_n(&c->transport, (itm*)nullptr, __ATOMIC_RELEASE);
 }
 
-// With `x` held, on which the clock is to stand next.
+// Before the clock stands on `x`.
 static void leave(itmclock* c, itm* x) {
+    needs_transport(x);
     if (c->transport == x)
         take_out(c);
     else
@@ -208,6 +214,7 @@ void itm_permtick(itm* x) {
 }
 
 void itm_moveclocks(itm* x, double oldticks, double newticks) {
+    needs_transport(x);
     transport& t = *x->state;
     std::vector<itmclock*> all;
     for (const auto& each : t.regular)
@@ -240,6 +247,7 @@ static void forget(clocklist& list) {
 }
 
 void itm_forgetclocks(itm* x) {
+    needs_transport(x);
     transport& t = *x->state;
     forget(t.regular);
     forget(t.permanent);

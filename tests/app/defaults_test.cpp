@@ -1,3 +1,4 @@
+// The defaults of object classes: whose values win, and when they are written.
 #include "files/preferencefolder.h"
 #include "files/searchpath.h"
 #include "kernel/object/symbol_literal.h"

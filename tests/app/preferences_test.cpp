@@ -1,3 +1,4 @@
+// Preferences: declared, changed, saved and read again, also when the disk or the file fails.
 #include "app/settings/preferences.h"
 #include "files/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"

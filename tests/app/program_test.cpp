@@ -1,3 +1,4 @@
+// The whole program on a virtual display: starting, playing, editing by hand, and quitting.
 #include "tests/app/support/program.h"
 
 #include <gtest/gtest.h>
@@ -109,8 +110,8 @@ static std::string contents_of(const fs::path& file) {
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-// A counter is built in an empty patcher with mouse and keys alone, played, taken apart by undo, put
-// together again, saved and opened.
+// A counter is built in an empty patcher with mouse and keys alone, played, taken apart by undo,
+// put together again, saved and opened.
 TEST_F(ProgramTest, IsWorkedWithByHand) {
     const fs::path file =
         fs::temp_directory_path() / ("zub_built" + std::to_string(getpid()) + ".zubpat");
@@ -152,8 +153,8 @@ TEST_F(ProgramTest, IsWorkedWithByHand) {
         ASSERT_TRUE(zub.play(window, times(20, "key ctrl+z sleep 0.05 ") + "key ctrl+s sleep 0.5"));
         ASSERT_TRUE(zub.shows(window));
         EXPECT_EQ(contents_of(file).find("zubclass"), std::string::npos);
-        ASSERT_TRUE(zub.play(window, times(20, "key ctrl+shift+z sleep 0.05 ") +
-                                         "key ctrl+s sleep 0.5"));
+        ASSERT_TRUE(
+            zub.play(window, times(20, "key ctrl+shift+z sleep 0.05 ") + "key ctrl+s sleep 0.5"));
         ASSERT_TRUE(zub.shows(window));
         EXPECT_EQ(contents_of(file), built);
         ASSERT_TRUE(zub.close(window));

@@ -1,3 +1,4 @@
+// Texts of the interface in the language that the user chose.
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
 #include "app/settings/translationfiles.h"

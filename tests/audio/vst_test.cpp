@@ -9,6 +9,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -275,6 +276,28 @@ TEST_F(PluginFiles, KeepStatesInFiles) {
     EXPECT_EQ(types[0], 0x56337073u);
     EXPECT_EQ(extensions[0], "vst3preset"_sym);
     object_free(x);
+}
+
+TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
+    if (!runs_on_display())
+        return;
+    install("bare");
+    make("fx: vst~ bare");
+    jpatcher_set_dirty(p, 0);
+    send("fx", "0 0.5"); // a patcher that plays itself isn't edited
+    EXPECT_FALSE(jpatcher_getdirty(p));
+    send("fx", "open");
+    juce::AudioProcessorEditor* editor = nullptr;
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (auto* const window =
+                dynamic_cast<juce::DocumentWindow*>(juce::TopLevelWindow::getTopLevelWindow(i)))
+            editor = dynamic_cast<juce::AudioProcessorEditor*>(window->getContentComponent());
+    ASSERT_TRUE(editor);
+    juce::AudioProcessorParameter* const level = editor->getAudioProcessor()->getParameters()[0];
+    level->beginChangeGesture();
+    level->setValueNotifyingHost(0.7f);
+    level->endChangeGesture();
+    EXPECT_TRUE(jpatcher_getdirty(p));
 }
 
 TEST_F(PluginFiles, ShowTheirOwnEditor) {

@@ -1,16 +1,22 @@
 #include "browser/snippets.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
+#include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 
-class Snippets : public ViewTest {
+class Snippets : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
@@ -71,4 +77,39 @@ TEST_F(Snippets, AreDescribedByTheirBoxes) {
     jpatcher_getsnippetinfo(patcher, view, info, 1, &one);
     EXPECT_EQ(text(info, "description"), "60 x 22, containing 1 object");
     object_free(info);
+}
+
+TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    const auto snippet = [this](const char* name, const char* info) {
+        write(name, R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+                        "text": "gate", "patching_rect": [0, 0, 60, 22]}}])" +
+                        std::string(info) + "}}");
+        _jdrag* const drag = jdrag_new();
+        jdrag_additem(drag, filedrag_new(ps_, gensym((folder / name).c_str()), "snippetfile"_sym));
+        return drag;
+    };
+    const struct {
+        const char *name, *info;
+        long plain, fexo; // whether patchers of these kinds take it
+    } cases[] = {
+        {"any.zubsnip", R"(, "snippetinfo": {"name": "a"})", 1, 0},
+        {"sound.zubsnip", R"(, "snippetinfo": {"type": "fexoaudio"})", 0, 1},
+        {"picture.zubsnip", R"(, "snippetinfo": {"type": "fexovurble"})", 0, 0},
+        {"none.zubsnip", "", 0, 0},
+    };
+    _jpatcher* const code = new_patcher(R"({"classnamespace": "dsp.fexo"})");
+    for (const auto& each : cases) {
+        _jdrag* const drag = snippet(each.name, each.info);
+        EXPECT_EQ(jpatcher_wantsdrag_snippet(patcher, drag), each.plain) << each.name;
+        EXPECT_EQ(jpatcher_wantsdrag_snippet(code, drag), each.fexo) << each.name;
+    }
+
+    _jdrag* const drag = snippet("any.zubsnip", cases[0].info);
+    EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
+    object_method(patcher, "dragdrop"_sym, drag, view, nullptr, 110L, 60L);
+    ASSERT_EQ(linklist_getsize(patcher->boxes), 1);
+    const _rect& place = ((_jbox*)linklist_getindex(patcher->boxes, 0))->patching_rect;
+    EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
 }

@@ -1,3 +1,4 @@
+// MIDI ports of the operating system, as they come, go and carry messages.
 #include "objects/midi/sysmidi.h"
 #include "tests/externals/support/externals.h"
 #include "tests/externals/support/sequencer.h"

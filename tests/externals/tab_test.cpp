@@ -1,3 +1,4 @@
+// The "tab" box: choosing a tab, and its names while other threads change them.
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/receiver.h"

@@ -1,3 +1,4 @@
+// Our change to how JUCE ends child processes.
 #include <gtest/gtest.h>
 #include <juce_core/juce_core.h>
 

@@ -1,3 +1,4 @@
+// What plug-in authors include holds every header.
 #include <gtest/gtest.h>
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// Formulas, and the boxes "expr" and "if" that compute them.
 #include "objects/expression.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"

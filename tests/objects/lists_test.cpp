@@ -1,3 +1,4 @@
+// Boxes that join and split lists.
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"

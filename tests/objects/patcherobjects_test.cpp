@@ -1,3 +1,4 @@
+// Boxes that deal with their patcher, with others by name, and with the keyboard.
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "tests/patcher/support/patcher.h"

@@ -1,3 +1,4 @@
+// Boxes that choose where a message goes.
 #include "tests/support/objects.h"
 #include "zub/bus.h"
 #include "zub/object.h"

@@ -1,3 +1,4 @@
+// Boxes that keep a value.
 #include "tests/support/objects.h"
 #include "zub/class.h"
 #include "zub/object.h"

@@ -1,4 +1,5 @@
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "zub/registry.h"
@@ -38,7 +39,7 @@ static fakehost* new_host() {
         zubclass* made = class_new("rondoowner", nullptr, nullptr, sizeof(fakehost), nullptr, 0);
         class_addattr(made, attr_offset_new("plugcontext", gensym("long"), 0, nullptr, nullptr,
                                             offsetof(fakehost, plugcontext)));
-        class_addcalls(
+        class_addmessages(
             made,
             {
                 {"automationoutput", (method)itself},

@@ -1,3 +1,4 @@
+// Patcher files that serve as boxes in others.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"

@@ -164,3 +164,10 @@ TEST_F(Look, KeepsTextReadable) {
     }
     load("default.zubtheme");
 }
+
+TEST_F(Look, GivesTheSizeOfTextByTheHeightOfItsLines) {
+    const juce::Font font = interface_font(15);
+    ASSERT_EQ(font.getTypefacePtr()->getName(), "Lato");
+    EXPECT_FLOAT_EQ(font.getHeightInPoints(), 12.5f);
+    EXPECT_GT(font.getAscent(), 12.3f); // room for accents on capitals
+}

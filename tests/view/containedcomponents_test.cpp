@@ -1,3 +1,4 @@
+// Lists, editors and other components that lie in boxes.
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"

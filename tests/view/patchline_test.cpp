@@ -1,3 +1,4 @@
+// Patch cords on the canvas: where they run, and how they are hit and painted.
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/view.h"
 #include "view/PatchlineComponent.h"
@@ -179,8 +180,9 @@ TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
             (end ? jpatchline_getendpoint : jpatchline_getstartpoint)(line, &x, &y);
             const juce::Point<int> place = view->canvas->getZoomController().canvasToWorld(x, y);
             // The port stays free.
-            EXPECT_NEAR(layer.getChildComponent(end)->getBounds().getCentre().getDistanceFrom(place),
-                        14 * view->zoomfactor, 2);
+            EXPECT_NEAR(
+                layer.getChildComponent(end)->getBounds().getCentre().getDistanceFrom(place),
+                14 * view->zoomfactor, 2);
         }
     };
     select(line);

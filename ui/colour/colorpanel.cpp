@@ -1,6 +1,7 @@
 #include "ui/colour/colorpanel.h"
 
 #include "files/filedialog.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
@@ -201,6 +202,7 @@ static void colorpanel_colorchanged(colorpanel* x, const _jrgba* color) {
 }
 
 void colorpanel_notify_selection_changed(PatcherComponent* canvas) {
+    main_thread_only();
     if (!s_panel || !s_panel->shown || s_panel->client || !canvas->getView())
         return;
     for (symbol* const which : {"selectedlines"_sym, "selectedboxes"_sym}) {
@@ -222,6 +224,7 @@ static void colorpanel_notify(colorpanel* x, symbol*, symbol* message, void*, vo
 // --- Proxies
 
 void* colorproxy_new(colorproxy_callback callback, void* data) {
+    main_thread_only();
     auto* const x = (colorproxy*)object_alloc(s_proxy_class);
     if (!x)
         return nullptr;
@@ -232,11 +235,13 @@ void* colorproxy_new(colorproxy_callback callback, void* data) {
 }
 
 void colorproxy_enable(void* proxy, const _jrgba* color, long show) {
+    main_thread_only();
     if (!g_zub_testing_dialogsuppress)
         colorpanel_enable((colorproxy*)proxy, color, show);
 }
 
 void colorproxy_setcolor(void* proxy, const _jrgba* color) {
+    main_thread_only();
     if (!s_panel || proxy != s_panel->client)
         return;
     s_panel->color = *color;

@@ -1,5 +1,6 @@
 #include "ui/colour/palettes.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "parameters/hostcolors.h"
@@ -46,14 +47,17 @@ void put_colorinfo(const _jrgba& color, symbol* transform, atom* atoms) {
 // --- The list
 
 long colorpopup_palettecount() {
+    main_thread_only();
     return (long)s_palettes.size();
 }
 
 _dictionary* colorpopup_palette(long index) {
+    main_thread_only();
     return index >= 0 && index < colorpopup_palettecount() ? s_palettes[index] : nullptr;
 }
 
 symbol* colorpopup_palettename(long index) {
+    main_thread_only();
     _dictionary* const palette = colorpopup_palette(index);
     symbol* name = ps_;
     if (palette && dictionary_getsym(palette, "label"_sym, &name))
@@ -62,6 +66,7 @@ symbol* colorpopup_palettename(long index) {
 }
 
 void colorpopup_getpalettenames(long* count, symbol*** names) {
+    main_thread_only();
     *count = colorpopup_palettecount();
     *names = *count ? (symbol**)sysmem_newptr(*count * sizeof(symbol*)) : nullptr;
     if (!*names)
@@ -71,14 +76,17 @@ void colorpopup_getpalettenames(long* count, symbol*** names) {
 }
 
 long colorpopup_currentpaletteindex() {
+    main_thread_only();
     return s_current;
 }
 
 _dictionary* colorpopup_currentpalette() {
+    main_thread_only();
     return colorpopup_palette(s_current);
 }
 
 void colorpopup_setcurrentpalette(long index) {
+    main_thread_only();
     s_current = std::clamp(index, 0L, std::max(0L, colorpopup_palettecount() - 1));
 }
 
@@ -90,6 +98,7 @@ static long is_readonly(_dictionary* palette) {
 }
 
 long colorpopup_currentpaletteisreadonly() {
+    main_thread_only();
     return is_readonly(colorpopup_currentpalette());
 }
 
@@ -105,6 +114,7 @@ static _dictionary* swatch(_dictionary* palette, long index) {
 }
 
 bool colorpopup_storecolorinfo(_dictionary* palette, long index, long count, atom* colorinfo) {
+    main_thread_only();
     _dictionary* const kept = is_readonly(palette) ? nullptr : swatch(palette, index);
     if (!kept)
         return false;
@@ -116,6 +126,7 @@ bool colorpopup_storecolorinfo(_dictionary* palette, long index, long count, ato
 }
 
 void colorpopup_store(_dictionary* palette, long index, const _jrgba* color) {
+    main_thread_only();
     if (_dictionary* const kept = swatch(palette, index)) {
         atom atoms[COLORINFO_SIZE];
         put_colorinfo(*color, "mix with black"_sym, atoms);
@@ -163,6 +174,7 @@ static void colorpopup_adduserpalettes() {
 }
 
 void colorpopup_saveuserpalettes() {
+    main_thread_only();
     _dictionary* const preferences = simpleprefs_dictionary();
     _dictionary* const saved = preferences && s_user ? dictionary_clone(s_user) : nullptr;
     if (!saved)
@@ -200,6 +212,7 @@ static void add_colors(_dictionary* palette, std::vector<atom>& colors) {
 
 // Each coloured box is a colour. A box without one that is called "label" names the palette.
 void colorpopup_readpalette(const char* filename, short path) {
+    main_thread_only();
     _dictionary* file = nullptr;
     if (dictionary_read(filename, path, &file) || !file)
         return;
@@ -236,6 +249,7 @@ void colorpopup_readpalette(const char* filename, short path) {
 }
 
 _dictionary* colorpopup_readuserpalette(const char* filename, short path) {
+    main_thread_only();
     _dictionary* file = nullptr;
     if (dictionary_read(filename, path, &file) || !file)
         return nullptr;
@@ -248,6 +262,7 @@ _dictionary* colorpopup_readuserpalette(const char* filename, short path) {
 }
 
 void colorpopup_readpalettesfromfolder(short path) {
+    main_thread_only();
     folderstate* const folder = path_openfolder(path);
     if (!folder)
         return;
@@ -266,6 +281,7 @@ void colorpopup_readpalettesfromfolder(short path) {
 }
 
 void colorpopup_importpalette() {
+    main_thread_only();
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
@@ -278,6 +294,7 @@ void colorpopup_importpalette() {
 }
 
 void colorpopup_exportpalette() {
+    main_thread_only();
     char name[FILE_NAME_SIZE], suffix[FILE_NAME_SIZE], label[FILE_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = palette_type;
@@ -293,6 +310,7 @@ void colorpopup_exportpalette() {
 }
 
 void colorpopup_registerpalettefiles() {
+    main_thread_only();
     fileformat_add(".zubpalette"_sym, "zbPL"_sym, 0, "Color Palette"_sym, ps_);
 }
 
@@ -315,6 +333,7 @@ static void add_hostcolors(const char* label, long from, long to) {
 }
 
 void colorpopup_setstylecolors(void* style, _dictionary* palette) {
+    main_thread_only();
     long count = 0, next = 0;
     symbol** names = nullptr;
     object_attr_getnames(style, &count, &names);
@@ -342,6 +361,7 @@ static void colorpopup_createdefaultpalettes() {
 }
 
 void colorpopup_initpalettes() {
+    main_thread_only();
     if (!s_palettes.empty())
         return;
     colorpopup_adduserpalettes();

@@ -2,14 +2,15 @@
 
 #include "graphics/fonts.h"
 #include "kernel/messaging/post.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
-#include "ui/colour/containedcomponent.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "view/PatcherComponent.h"
+#include "view/givetoview.h"
 #include "view/themecolor.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -520,7 +521,7 @@ void zubviewerbox_initclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     add_attributes(c);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"newpatcherview", (method)zubviewerbox_newpatcherview},
         {"freepatcherview", (method)zubviewerbox_freepatcherview},
         {"patcherview_vis", (method)zubviewerbox_patcherview_vis},
@@ -541,8 +542,7 @@ void zubviewerbox_initclass() {
         {"focusgained", (method)zubviewerbox_focus<true>},
         {"focuslost", (method)zubviewerbox_focus<false>},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_addmethod(c, (method)zubviewerbox_bang, "bang", 0);
     class_addmethod(c, (method)zubviewerbox_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)zubviewerbox_float, "float", ATYPE_FLOAT, 0);

@@ -1,8 +1,10 @@
 #include "ui/console/zubwindow.h"
 
+#include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/messaging/post.h"
 #include "kernel/messaging/systemlog.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
@@ -373,6 +375,7 @@ static long set_loop(_zubwindow* x, void*, long count, atom* atoms) {
 // --- Life
 
 _zubwindow* zubwindow_new(bool global) {
+    main_thread_only();
     auto* const x = (_zubwindow*)object_alloc(s_class);
     if (!x)
         return nullptr;
@@ -391,6 +394,7 @@ static void zubwindow_free(_zubwindow* x) {
 }
 
 _zubwindow* zubwindow_instance() {
+    main_thread_only();
     return s_zubwindow_instance;
 }
 
@@ -398,13 +402,12 @@ static void make_class() {
     zubclass* const c = class_new("zubwindow", nullptr, (method)zubwindow_free, sizeof(_zubwindow),
                                   nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_zubwindow, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)zubwindow_notify},         {"getsize", (method)zubwindow_getsize},
         {"getdata", (method)zubwindow_getdata},       {"clear", (method)zubwindow_clear},
         {"getalltext", (method)zubwindow_getalltext},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_addrow(c, {.name = "loop", .type = "object", .get = get_loop, .set = set_loop});
     class_register("nobox"_sym, c);
     s_class = c;
@@ -454,6 +457,7 @@ void zubwindowcontroller_clearall() {
 // --- Sizes
 
 long zubwindow_setqueuesize(long rows) {
+    main_thread_only();
     if (rows < smallest_queue)
         return -1;
     const long before = std::exchange(s_zubwindow_queuesize, rows);
@@ -467,6 +471,7 @@ long zubwindow_setqueuesize(long rows) {
 }
 
 long zubwindow_setdequeuechunksize(long rows) {
+    main_thread_only();
     if (rows < smallest_chunk)
         return -1;
     s_zubwindow_dequeuechunksize = rows;
@@ -474,9 +479,11 @@ long zubwindow_setdequeuechunksize(long rows) {
 }
 
 long zubwindow_getqueuesize() {
+    main_thread_only();
     return s_zubwindow_queuesize;
 }
 
 long zubwindow_getdequeuechunksize() {
+    main_thread_only();
     return s_zubwindow_dequeuechunksize;
 }

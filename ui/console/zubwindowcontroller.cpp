@@ -2,6 +2,7 @@
 
 #include "files/replacetext.h"
 #include "kernel/messaging/post.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/patcher.h"
@@ -686,7 +687,7 @@ void zubwindowcontroller_initclass() {
                                   sizeof(_zubwindowcontroller), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(_zubwindowcontroller, obex));
     add_commands(c);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)zubwindowcontroller_notify},
         {"updatecommand", (method)zubwindowcontroller_updatecommand},
         {"saveto", (method)zubwindowcontroller_saveto},
@@ -701,8 +702,7 @@ void zubwindowcontroller_initclass() {
         {"insertsearchrow", (method)zubwindowcontroller_insertsearchrow},
         {"deletesearchrow", (method)zubwindowcontroller_deletesearchrow},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     const attributerow rows[] = {
         {.name = "patcher",
          .type = "object",

@@ -1,5 +1,6 @@
 #include "ui/dialogs/deviceviewer.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/attributetable.h"
@@ -284,7 +285,7 @@ void deviceviewer_initclass() {
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},
         {"getcellmenu", (method)getcellmenu},
@@ -305,8 +306,7 @@ void deviceviewer_initclass() {
         {"containersizechange", (method)jdataview_containersizechange},
         {"notify", (method)jbox_notify},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

@@ -3,6 +3,7 @@
 #include "app/menustate.h"
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
+#include "kernel/checks.h"
 #include "ui/dialogs/QuestionWindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "zub/fileformat.h"
@@ -20,6 +21,7 @@ using Browser = juce::FileBrowserComponent;
 constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
 
 bool has_display() {
+    main_thread_only();
     return !juce::Desktop::getInstance().getDisplays().displays.isEmpty();
 }
 
@@ -79,6 +81,7 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
 
 long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char*, const char* prompt) {
+    main_thread_only();
     const auto chosen = ask(Browser::openMode | Browser::canSelectFiles, prompt, "Open",
                             file_of(start), patterns_of(types, count));
     if (chosen.isEmpty() || !take_file(chosen[0], path, name))
@@ -100,6 +103,7 @@ static bool may_replace(const juce::File& file) {
 long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char* proposed, const char* prompt, const char*,
                      long autosuffix) {
+    main_thread_only();
     juce::File folder = file_of(start);
     if (!folder.isDirectory())
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
@@ -137,6 +141,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
 }
 
 long filedialog_folder(short* path, short start) {
+    main_thread_only();
     // New folders can only be made where something is to be saved.
     const auto chosen = ask(Browser::saveMode | Browser::canSelectDirectories, nullptr,
                             "Choose a Folder", file_of(start), {});
@@ -163,6 +168,7 @@ static chosenfile* new_record(const juce::File& file) {
 
 long filedialog_several(_linklist** list, short start, const uint32_t* types, long count,
                         bool files, bool folders) {
+    main_thread_only();
     *list = nullptr;
     const auto chosen = ask(Browser::openMode | Browser::canSelectMultipleItems |
                                 (files ? Browser::canSelectFiles : 0) |

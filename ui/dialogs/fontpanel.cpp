@@ -1,6 +1,7 @@
 #include "ui/dialogs/fontpanel.h"
 
 #include "files/preferencefolder.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
@@ -85,6 +86,7 @@ static void add_recent(fontpanel* x, symbol* name) {
 }
 
 _dictionary* fontpanel_getrecent(long fixedwidthonly) {
+    main_thread_only();
     auto* const x = (fontpanel*)fontpanel_getinstance();
     if (!fixedwidthonly)
         return x->recent;
@@ -97,16 +99,19 @@ _dictionary* fontpanel_getrecent(long fixedwidthonly) {
 }
 
 _dictionary* fontpanel_getfavorites() {
+    main_thread_only();
     return s_instance ? s_instance->favorites : nullptr;
 }
 
 void fontpanel_addfavorite(symbol* name) {
+    main_thread_only();
     auto* const x = (fontpanel*)fontpanel_getinstance();
     if (*name->name && !dictionary_hasentry(x->favorites, name))
         dictionary_appendsym(x->favorites, name, ""_sym);
 }
 
 symbol* fontpanel_enforce_fixedwidth(symbol* name) {
+    main_thread_only();
     return jfont_isfixedwidth(name->name) ? name : jfont_get_default_fixedwidth_name();
 }
 
@@ -148,6 +153,7 @@ static void update_panel(fontpanel* x) {
 }
 
 void fontpanel_refresh() {
+    main_thread_only();
     if (s_instance)
         update_panel(s_instance);
 }
@@ -300,6 +306,7 @@ static void fontpanel_set(fontpanel* x, long count, atom* targets, void* view) {
 // --- Windows that have a font
 
 void fontpanel_showfor(void* x) {
+    main_thread_only();
     auto* const panel = (fontpanel*)fontpanel_getinstance();
     const AttributeValue targets(x, "fonttarget"_sym);
     fontpanel_set(panel, targets.count, targets.atoms, x);
@@ -328,6 +335,7 @@ static long get_one(void*, void*, long* ac, atom** av) {
 }
 
 void fontpanel_clientwindow_initclass(zubclass* c) {
+    main_thread_only();
     const struct {
         const char *name, *type;
         long flags;
@@ -351,6 +359,7 @@ void fontpanel_clientwindow_initclass(zubclass* c) {
 }
 
 void fontpanel_clientwindow_setfontinfo(void* window, symbol* name, long face, double size) {
+    main_thread_only();
     for (symbol* const each : {"fontname"_sym, "fontsize"_sym, "fontface"_sym})
         object_attr_enforcelocal(window, each); // other windows of the class have their own
     object_attr_setsym(window, "fontname"_sym, name);
@@ -362,6 +371,7 @@ void fontpanel_clientwindow_setfontinfo(void* window, symbol* name, long face, d
 }
 
 void fontpanel_clientwindow_getfontinfo(void* window, symbol** name, double* size, char* face) {
+    main_thread_only();
     *name = object_attr_getsym(window, "fontname"_sym);
     *size = object_attr_getfloat(window, "fontsize"_sym);
     *face = (char)object_attr_getchar(window, "fontface"_sym);
@@ -394,6 +404,7 @@ static void fontpanel_free(fontpanel* x) {
 }
 
 void fontpanel_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c = class_new("fontpanel", (method)fontpanel_new, (method)fontpanel_free,
@@ -407,6 +418,7 @@ void fontpanel_initclass() {
 }
 
 void* fontpanel_getinstance() {
+    main_thread_only();
     if (!s_instance) {
         fontpanel_initclass();
         s_instance = (fontpanel*)fontpanel_new();
@@ -418,6 +430,7 @@ void* fontpanel_getinstance() {
 }
 
 void fontpanel_shutdown() {
+    main_thread_only();
     if (!s_instance)
         return;
     write_list(s_instance->recent, recent_file);

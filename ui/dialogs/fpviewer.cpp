@@ -1,6 +1,7 @@
 #include "ui/dialogs/fpviewer.h"
 
 #include "files/pathslots.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "zub/atom.h"
@@ -88,9 +89,9 @@ static void getcellvalue(fpviewer* x, symbol* column, void* row, long* count, at
     else if (column == "path"_sym)
         atom_setsym(value, pathslot_getpath(x->slots, slot));
     else
-        atom_setlong(value, (pathslot_getflags(x->slots, slot) &
-                             (column == "recursive"_sym ? PATHSLOT_SUBFOLDERS
-                                                        : PATHSLOT_EMBEDDED)) != 0);
+        atom_setlong(value,
+                     (pathslot_getflags(x->slots, slot) &
+                      (column == "recursive"_sym ? PATHSLOT_SUBFOLDERS : PATHSLOT_EMBEDDED)) != 0);
 }
 
 static void getcellfiletypes(fpviewer*, symbol*, void*, long* count, uint32_t** types,
@@ -268,7 +269,7 @@ void fpviewer_initclass() {
         class_addrow(c, row);
     constexpr long text = JCOLUMN_COMPONENT_TEXT, checkbox = JCOLUMN_COMPONENT_CHECKBOX;
     constexpr long choosing = JCELL_TEXT_ONESYMBOL | JCELL_TEXT_BUTTON | JCELL_TEXT_BUTTON_CHOOSE;
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},
         {"getcellfiletypes", (method)getcellfiletypes},
@@ -289,8 +290,7 @@ void fpviewer_initclass() {
         {"containersizechange", (method)jdataview_containersizechange},
         {"notify", (method)jbox_notify},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

@@ -3,6 +3,7 @@
 #include "app/settings/translation.h"
 #include "files/filedialog.h"
 #include "graphics/readabletext.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
 #include "ui/dialogs/ModalEditorWindow.h"
@@ -30,6 +31,7 @@ static char* copy_text(const juce::String& text) {
 
 long cocoa_utils_textdialog(const char* message, const char* text, const char* checkboxtitle,
                             long flags, const char** typed, long* checkbox) {
+    main_thread_only();
     if (typed)
         *typed = nullptr;
     const bool ticked = checkbox && *checkbox;
@@ -66,6 +68,7 @@ long cocoa_utils_textdialog(const char* message, const char* text, const char* c
 }
 
 long jdialog_showtext(const char* message, const char* text, long flags, const char** typed) {
+    main_thread_only();
     return g_zub_testing_dialogsuppress
                ? 0
                : cocoa_utils_textdialog(message, text, nullptr, flags, typed, nullptr);
@@ -73,6 +76,7 @@ long jdialog_showtext(const char* message, const char* text, long flags, const c
 
 long jdialog_boxeditorwindow(_jbox* box, void* view, const char* title, const char* text,
                              long flags, char** typed) {
+    main_thread_only();
     if (g_zub_testing_dialogsuppress)
         return -1;
     if (!view)
@@ -95,6 +99,7 @@ long jdialog_boxeditorwindow(_jbox* box, void* view, const char* title, const ch
 
 long jdialog_getfile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char* message, const char* prompt) {
+    main_thread_only();
     return g_zub_testing_dialogsuppress
                ? -1
                : g_desktop.getfile(name, path, type, types, count, start, message, prompt);
@@ -103,23 +108,27 @@ long jdialog_getfile(char* name, short* path, uint32_t* type, const uint32_t* ty
 long jdialog_savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                       short start, const char* proposed, const char* prompt, const char* message,
                       long autosuffix) {
+    main_thread_only();
     return g_zub_testing_dialogsuppress ? -1
                                         : g_desktop.savefile(name, path, type, types, count, start,
                                                              proposed, prompt, message, autosuffix);
 }
 
 long jdialog_choosefolder(short* path, short start) {
+    main_thread_only();
     return g_zub_testing_dialogsuppress ? -1 : g_desktop.choosefolder(path, start);
 }
 
 constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
 
 long jdialog_open_dialog_multi(_linklist** list, short start, const uint32_t* types, long count) {
+    main_thread_only();
     const bool folders = std::count(types, types + std::max(count, 0L), folder_type) > 0;
     return filedialog_several(list, start, types, count, count <= 0 || count > folders, folders);
 }
 
 long jdialog_choosefilesandfolders(_linklist** list, short start) {
+    main_thread_only();
     return filedialog_several(list, start, nullptr, -1, true, true);
 }
 
@@ -202,6 +211,7 @@ private:
 } // namespace
 
 bool jdialog_getnameandpasswordandremember(char* name, char* password, char* remember) {
+    main_thread_only();
     constexpr long size = 512;
     if (g_zub_testing_dialogsuppress || !has_display())
         return false;
@@ -217,10 +227,12 @@ bool jdialog_getnameandpasswordandremember(char* name, char* password, char* rem
 }
 
 bool jdialog_getnameandpassword(char* name, char* password) {
+    main_thread_only();
     return jdialog_getnameandpasswordandremember(name, password, nullptr);
 }
 
 void jdialog_publish() {
+    main_thread_only();
     "name+password"_sym->thing = (void*)jdialog_getnameandpassword;
     "name+password+remember"_sym->thing = (void*)jdialog_getnameandpasswordandremember;
 }

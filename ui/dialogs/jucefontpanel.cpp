@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "ui/ZubLookAndFeel.h"
@@ -116,6 +117,7 @@ static void* jucefontpanel_new() {
 }
 
 void jucefontpanel_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c = class_new("jucefontpanel", (method)jucefontpanel_new,
@@ -133,6 +135,7 @@ void jucefontpanel_initclass() {
 }
 
 void* jucefontpanel_getinstance() {
+    main_thread_only();
     if (!s_instance) {
         jucefontpanel_initclass();
         s_instance = (jucefontpanel*)jucefontpanel_new();
@@ -142,6 +145,7 @@ void* jucefontpanel_getinstance() {
 }
 
 void jucefontpanel_show(long on) {
+    main_thread_only();
     if (!on && !s_instance)
         return;
     auto* const x = (jucefontpanel*)jucefontpanel_getinstance();
@@ -150,11 +154,13 @@ void jucefontpanel_show(long on) {
 }
 
 long jucefontpanel_isvisible() {
+    main_thread_only();
     return s_instance && s_instance->component->isShowing();
 }
 
 void jucefontpanel_setselection(const char* fontname, const _jrgba*, long fixedwidthonly,
                                 long mixed, double size) {
+    main_thread_only();
     symbol *family = ""_sym, *style = ""_sym;
     jfont_normalizefontname(fontname ? fontname : "", &family, &style);
     auto* const x = (jucefontpanel*)jucefontpanel_getinstance();

@@ -1,5 +1,6 @@
 #include "ui/dialogs/midisetup.h"
 
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/saving/patcherfile.h"
@@ -101,6 +102,7 @@ void midisetup_invalidate() {
 }
 
 void sysmidi_setup() {
+    main_thread_only();
     midisetup_show();
 }
 
@@ -113,6 +115,7 @@ static void sysmidi_open(void* x) {
 }
 
 void sysmidi_ui_initclass() {
+    main_thread_only();
     zubclass* const c = class_findbyname("nobox"_sym, "sysmidi"_sym);
     if (!c)
         return;

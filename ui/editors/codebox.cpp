@@ -2,12 +2,13 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/clipboard.h"
-#include "ui/colour/containedcomponent.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
+#include "view/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
@@ -475,7 +476,7 @@ void codebox_initclass() {
     jbox_initclass(c, boxflag_fontattr);
     add_attributes(c);
     using Editor = JedCodeEditorComponent;
-    const std::pair<const char*, method> calls[] = {
+    const messagerow calls[] = {
         {"notify", (method)notify},
         {"mousewheeldirect", (method)mousewheeldirect},
         {"patcherview_vis", (method)do_nothing},
@@ -503,16 +504,14 @@ void codebox_initclass() {
         {"repaint", (method)plain<repaint>},
         {"clear_highlights", (method)plain<clear_highlights>},
     };
-    for (const auto& [name, function] : calls)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
-    const std::pair<const char*, method> typed[] = {
-        {"paste", (method)on_mainthread<paste>},
-        {"clearerrors", (method)on_mainthread<clearerrors>},
-        {"seterror", (method)seterror},
-        {"highlight_range", (method)on_mainthread<highlight_range>},
+    class_addmessages(c, calls);
+    const messagerow typed[] = {
+        {"paste", (method)on_mainthread<paste>, {ATYPE_GIMMEBACK}},
+        {"clearerrors", (method)on_mainthread<clearerrors>, {ATYPE_GIMMEBACK}},
+        {"seterror", (method)seterror, {ATYPE_GIMMEBACK}},
+        {"highlight_range", (method)on_mainthread<highlight_range>, {ATYPE_GIMMEBACK}},
     };
-    for (const auto& [name, function] : typed)
-        class_addmethod(c, function, name, ATYPE_GIMMEBACK, 0);
+    class_addmessages(c, typed);
     class_register("box"_sym, c);
     s_class = c;
 }

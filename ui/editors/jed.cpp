@@ -2,6 +2,8 @@
 #include "ui/editors/jed.h"
 
 #include "graphics/fonts.h"
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
@@ -366,6 +368,7 @@ static void jed_free(jed* x) {
 }
 
 void* jed_new(void* owner, long flags) {
+    main_thread_only();
     auto* const x = (jed*)object_alloc(s_class);
     if (!x)
         return nullptr;
@@ -442,7 +445,7 @@ void jed_initclass() {
     class_obexoffset_set(c, offsetof(jed, obex));
     add_attributes(c);
     add_preferences();
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"filename", (method)jed_setfile},
         {"getwind", (method)getwind},
         {"getcomponent", (method)getcomponent},
@@ -458,8 +461,7 @@ void jed_initclass() {
         {"scroll", (method)scroll},
         {"selectline", (method)selectline},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_addmethod(c, (method)clearerrors, "clearerrors", ATYPE_GIMMEBACK, 0);
     class_addmethod(c, (method)seterror, "seterror", ATYPE_GIMMEBACK, 0);
     jed_addfilemessages(c);

@@ -1,4 +1,5 @@
 // The menu commands of text editor windows, and finding. An owner may take any command over.
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/clipboard.h"
 #include "ui/editors/jed_record.h"
@@ -219,7 +220,7 @@ static long updatecommand(jed* x, symbol* name, long* handled) {
 void jed_addcommands(zubclass* c) {
     for (const Command& each : s_commands)
         class_addcommand(c, (method)run, (method)is_enabled, (method)jed_command, each.name);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"updatecommand", (method)updatecommand},
         {"findnextclicked", (method)find_next},
         {"findprevclicked", (method)find_previous},
@@ -230,6 +231,5 @@ void jed_addcommands(zubclass* c) {
         {"findresults1clicked", (method)do_nothing},
         {"findresults2clicked", (method)do_nothing},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

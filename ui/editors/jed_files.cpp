@@ -1,7 +1,9 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
 #include "files/replacetext.h"
+#include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/oldbinary.h"
 #include "ui/editors/jed_record.h"
@@ -21,6 +23,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -140,6 +143,7 @@ static sysmem_handle file_astext(const char* name, t_pathid path) {
 }
 
 long jed_openfile(const char* name, short path) {
+    main_thread_only();
     uint32_t type = 0;
     path_getzubfiletype(name, path, &type);
     const bool binary = type == binary_type;
@@ -169,6 +173,7 @@ long jed_openfile(const char* name, short path) {
 }
 
 void jed_binbuf(binbuf* messages) {
+    main_thread_only();
     const sysmem_handle text = sysmem_newhandle(0);
     long size = 0;
     if (!text || binbuf_totext(messages, text, &size)) {
@@ -183,6 +188,7 @@ void jed_binbuf(binbuf* messages) {
 }
 
 void* jed_open() {
+    main_thread_only();
     uint32_t types[TYPELIST_MOST], type = 0;
     short count = 0;
     char name[FILE_NAME_SIZE] = "";
@@ -284,7 +290,8 @@ static bool saved_or_discarded(jed* x) {
     if (!x->dirty || x->scratch)
         return true;
     char prompt[4096];
-    sprintf_tr(prompt, "Save changes to %s before closing?", x->filename->name);
+    snprintf(prompt, sizeof prompt, format_tr("Save changes to %s before closing?"),
+             x->filename->name);
     void* const window = x->window;
     eventcontext_watch(x);
     const long answer = wind_advise(window, "%s", prompt);
@@ -309,13 +316,12 @@ void jed_openwindow(jed* x) {
 }
 
 void jed_addfilemessages(zubclass* c) {
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"settext", (method)jed_settext},       {"inserttext", (method)inserttext},
         {"gettext", (method)copy_text},         {"saveto", (method)saveto},
         {"gettypelist", (method)gettypelist},   {"getdefext", (method)getdefext},
         {"getdeftype", (method)getdeftype},     {"okclose", (method)okclose},
         {"openwindow", (method)jed_openwindow},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
@@ -258,7 +259,7 @@ void attreditor_initclass() {
     class_obexoffset_set(c, offsetof(attreditor, obex));
     class_addrow(c,
                  {.name = "dragrole", .type = "symbol", .offset = offsetof(attreditor, dragrole)});
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"getname", (method)attreditor_getname},
         {"getmsgname", (method)attreditor_getmsgname},
         {"getformat", (method)attreditor_getformat},
@@ -270,8 +271,7 @@ void attreditor_initclass() {
         {"selectdropped", (method)attreditor_selectdropped},
         {"dropaction", (method)attreditor_dropaction},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -2,6 +2,7 @@
 #include "browser/refpages.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/patcher.h"
@@ -516,7 +517,7 @@ static void* textselected(jinspector* x, long forpaste) {
 
 void jinspector_addcellmessages(zubclass* c) {
     main_thread_only();
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcelltextlength", (method)getcelltextlength},
         {"getcellvalue", (method)getcellvalue},
@@ -553,6 +554,5 @@ void jinspector_addcellmessages(zubclass* c) {
         {"paste", (method)edit_text<jdataview_cellpaste>},
         {"textselected", (method)textselected},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
 }

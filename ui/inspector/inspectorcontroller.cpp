@@ -2,6 +2,7 @@
 
 #include "browser/refpages.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/boxpath.h"
@@ -979,7 +980,7 @@ void inspectorcontroller_initclass() {
     zubclass* const c = class_new("inspectorcontroller", nullptr, (method)inspectorcontroller_free,
                                   sizeof(inspectorcontroller), nullptr, 0);
     class_obexoffset_set(c, offsetof(inspectorcontroller, obex));
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)inspectorcontroller_notify},
         {"updatecommand", (method)updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
@@ -993,8 +994,7 @@ void inspectorcontroller_initclass() {
         {"toolbarcommandvisible", (method)toolbarcommandvisible},
         {"viewnameforindex", (method)viewnameforindex},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)command_enabled, nullptr, each.name);
     class_register("nobox"_sym, c);

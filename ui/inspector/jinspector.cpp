@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
@@ -543,7 +544,7 @@ static void make_class() {
     jbox_initclass(c, 0x100000 | boxflag_fontattr | boxflag_colorattr);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     add_attributes(c);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)jinspector_notify},
         {"newpatcherview", (method)jinspector_newpatcherview},
         {"freepatcherview", (method)jinspector_freepatcherview},
@@ -557,8 +558,7 @@ static void make_class() {
         {"editattr", (method)jinspector_editattr},
         {"getselected", (method)get_selected},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     jinspector_addcellmessages(c);
     class_register("box"_sym, c);
     s_class = c;

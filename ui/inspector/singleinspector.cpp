@@ -1,11 +1,13 @@
 #include "ui/inspector/singleinspector.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorpatcher.h"
 #include "ui/inspector/tools.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -416,15 +418,6 @@ static void run_command(singleinspector* x, symbol* name, long count, atom* atom
         find_command(name)->run(x, name, count, atoms);
 }
 
-static long updatecommand(singleinspector* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 // --- Life
 
 void* singleinspector_new(void* object) {
@@ -500,9 +493,9 @@ void singleinspector_initclass() {
     for (const attributerow& row : rows)
         class_addrow(c, row);
     fontpanel_clientwindow_initclass(c);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)singleinspector_notify},
-        {"updatecommand", (method)updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
         {"getcommontabname", (method)getcommontabname},
@@ -512,8 +505,7 @@ void singleinspector_initclass() {
         {"updatelookandfeel", (method)updatelookandfeel},
         {"viewnameforindex", (method)viewnameforindex},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)command_enabled, nullptr, each.name);
     class_register("nobox"_sym, c);

@@ -1,10 +1,11 @@
 #include "ui/viewers/dictionaryview.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
-#include "ui/colour/containedcomponent.h"
 #include "ui/viewers/DictionaryViewComponent.h"
+#include "view/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/jgraphics.h"
@@ -178,14 +179,13 @@ void dictionaryview_initclass() {
     add_attributes(c);
     class_addmethod(c, (method)show_dictionary, "dictionary", ATYPE_SYM, 0);
     class_addmethod(c, (method)show_again, "bang", 0);
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"setdictionary", (method)setdictionary},   {"notify", (method)notify},
         {"newpatcherview", (method)newpatcherview}, {"freepatcherview", (method)freepatcherview},
         {"patcherview_vis", (method)do_nothing},    {"patcherview_invis", (method)do_nothing},
         {"mousedown", (method)do_nothing},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     class_alias(c, "dictionaryview"_sym);
     s_class = c;

@@ -2,12 +2,13 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
-#include "ui/colour/containedcomponent.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"
+#include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/binbuf.h"
@@ -489,19 +490,18 @@ void markup_initclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     add_attributes(c);
-    const std::pair<const char*, method> messages[] = {
-        {"set", (method)on_mainthread<set>},
-        {"append", (method)on_mainthread<append>},
-        {"appendset", (method)on_mainthread<appendset>},
-        {"prepend", (method)on_mainthread<prepend>},
-        {"bang", (method)on_mainthread<bang>},
-        {"define_element", (method)on_mainthread<define_element>},
-        {"undefine_element", (method)on_mainthread<undefine_element>},
-        {"__test", (method)on_mainthread<test>},
+    const messagerow messages[] = {
+        {"set", (method)on_mainthread<set>, {ATYPE_GIMME}},
+        {"append", (method)on_mainthread<append>, {ATYPE_GIMME}},
+        {"appendset", (method)on_mainthread<appendset>, {ATYPE_GIMME}},
+        {"prepend", (method)on_mainthread<prepend>, {ATYPE_GIMME}},
+        {"bang", (method)on_mainthread<bang>, {ATYPE_GIMME}},
+        {"define_element", (method)on_mainthread<define_element>, {ATYPE_GIMME}},
+        {"undefine_element", (method)on_mainthread<undefine_element>, {ATYPE_GIMME}},
+        {"__test", (method)on_mainthread<test>, {ATYPE_GIMME}},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_GIMME, 0);
-    const std::pair<const char*, method> calls[] = {
+    class_addmessages(c, messages);
+    const messagerow calls[] = {
         {"prepend2", (method)prepend2},
         {"escapedtext", (method)escapedtext},
         {"getattrtext", (method)getattrtext},
@@ -513,8 +513,7 @@ void markup_initclass() {
         {"patcherview_invis", (method)do_nothing},
         {"freepatcherview", (method)do_nothing},
     };
-    for (const auto& [name, function] : calls)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, calls);
     class_register("box"_sym, c);
     s_class = c;
 }

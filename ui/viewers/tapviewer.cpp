@@ -1,4 +1,7 @@
+// "tapviewer": the table of watchpoints, a row for each, in which they are switched and removed.
+#include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/cords/jpatchline.h"
@@ -33,6 +36,7 @@ static _tapviewer* s_viewer; // the newest
 // --- Rows
 
 void tapviewer_addwiretap(wiretap* x, _tapviewer* viewer) {
+    main_thread_only();
     if (!viewer)
         viewer = s_viewer;
     if (!viewer)
@@ -42,6 +46,7 @@ void tapviewer_addwiretap(wiretap* x, _tapviewer* viewer) {
 }
 
 void tapviewer_redraw(_tapviewer* x) {
+    main_thread_only();
     jdataview_redrawrow(x->table, nullptr);
 }
 
@@ -204,6 +209,7 @@ static void remove_later(wiretap* x, symbol*, long, atom*) {
 }
 
 void tapviewer_removeall() {
+    main_thread_only();
     std::map<_jpatcher*, std::vector<atom>> cords;
     for (const wiretap* const x : wiretaps())
         cords[x->patcher].push_back(cord_of(x));
@@ -364,6 +370,7 @@ static void* tapviewer_new(symbol*, long count, atom* atoms) {
 }
 
 void tapviewer_initclass() {
+    main_thread_only();
     zubclass* const c = class_new("tapviewer", (method)tapviewer_new, (method)tapviewer_free,
                                   sizeof(_tapviewer), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
@@ -399,7 +406,7 @@ void tapviewer_initclass() {
                      .offset = offsetof(_tapviewer, table),
                      .marks = "invisible"});
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"notify", (method)tapviewer_notify},
         {"newpatcherview", (method)tapviewer_newpatcherview},
         {"freepatcherview", (method)tapviewer_freepatcherview},
@@ -414,8 +421,7 @@ void tapviewer_initclass() {
         {"action_setvalue", (method)tapviewer_action_setvalue},
         {"columnclue", (method)tapviewer_columnclue},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_class = c;
 }

@@ -1,6 +1,7 @@
 #include "ui/viewers/wiretap.h"
 
 #include "app/menucommands.h"
+#include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -189,6 +190,7 @@ static void listen(wiretap* x) {
 
 void wiretap_connect(void* wiretap_object, struct outlet* outlet, void* source, void* destination,
                      void* target) {
+    main_thread_only();
     auto* const x = (wiretap*)wiretap_object;
     wiretap_remove(x);
     x->source = (object*)source; // those from before may go while the cord is loose
@@ -235,6 +237,7 @@ static long wiretap_newid(long wanted) {
 
 void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* target,
                   void* patcher, _jpatchline* line, long id, long flags) {
+    main_thread_only();
     auto* const x = (wiretap*)object_alloc(s_class);
     if (!x)
         return nullptr;
@@ -258,6 +261,13 @@ void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* 
     return x;
 }
 
+// Later: a cord that is connected anew, or whose box is replaced, goes with its watchpoint and
+// comes back with it.
+static void stop_tracing(void*) {
+    if (s_wiretaps.empty())
+        trace_enable(0);
+}
+
 static void wiretap_free(wiretap* x) {
     wiretap_remove(x);
     if (x->changed)
@@ -266,21 +276,25 @@ static void wiretap_free(wiretap* x) {
         s_ids.reset((size_t)x->id);
     std::erase(s_wiretaps, x);
     delete x->record;
+    static qelem* const last = qelem_new(nullptr, (method)stop_tracing);
     if (s_wiretaps.empty())
-        trace_enable(0);
+        qelem_set(last);
 }
 
 long wiretap_count() {
+    main_thread_only();
     return (long)s_wiretaps.size();
 }
 
 void wiretap_redraw() {
+    main_thread_only();
     for (const wiretap* const x : std::vector(s_wiretaps))
         jpatchline_notifychanged(x->line);
     tapcontroller_redraw();
 }
 
 void wiretap_initclass() {
+    main_thread_only();
     if (s_class)
         return;
     zubclass* const c = class_new("wiretap", nullptr, (method)wiretap_free, sizeof(wiretap),

@@ -237,6 +237,7 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
     updateMouseInterception();
     changed = false;
     object_method(getTextfield(), "seteditview"_sym, canvas.getView());
+    box.repaint(); // it may look different around the editor
     canvas.setCurrentEditBox(&box);
     if (alive && editor && editor->isShowing())
         editor->grabKeyboardFocus();

@@ -1,3 +1,4 @@
+// Asking for a theme's colours, as each paint does.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/jcolor.h"

@@ -1,3 +1,4 @@
+// Reading and setting attributes by name.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/attr.h"

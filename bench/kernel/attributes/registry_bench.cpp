@@ -1,3 +1,4 @@
+// Telling an object's clients about a change, and finding objects by name.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/class.h"

@@ -1,3 +1,4 @@
+// Bytes as text in a dictionary, and back.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atomarray.h"

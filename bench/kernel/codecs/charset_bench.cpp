@@ -1,3 +1,4 @@
+// Checking and converting texts between character sets.
 #include "bench/support/yardstick.h"
 #include "kernel/codecs/charset.h"
 #include "zub/sysmem.h"

@@ -1,3 +1,4 @@
+// Lookups in hash tables, small and large, with and without their lock.
 #include "bench/support/yardstick.h"
 #include "kernel/containers/hashtab.h"
 #include "zub/object.h"

@@ -1,3 +1,4 @@
+// Appending to lists and walking through them, with and without their lock.
 #include "bench/support/yardstick.h"
 #include "kernel/containers/linklist.h"
 #include "zub/object.h"

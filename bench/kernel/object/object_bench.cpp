@@ -1,3 +1,4 @@
+// Making and freeing an object that carries something besides its record.
 #include "bench/support/yardstick.h"
 #include "zub/class.h"
 #include "zub/object.h"

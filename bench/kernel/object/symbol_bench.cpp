@@ -1,3 +1,4 @@
+// Finding the symbol of a known text, on one thread and on four.
 #include "bench/support/yardstick.h"
 #include "zub/symbol.h"
 

@@ -1,3 +1,4 @@
+// Getting and freeing small blocks of memory.
 #include "bench/support/yardstick.h"
 #include "zub/sysmem.h"
 

@@ -1,3 +1,4 @@
+// Messages as text: reading, writing and sending them.
 #include "bench/support/yardstick.h"
 #include "kernel/text/evaluate.h"
 #include "zub/class.h"

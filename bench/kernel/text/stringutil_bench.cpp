@@ -1,3 +1,4 @@
+// Quoting a plain name for a patcher file.
 #include "bench/support/yardstick.h"
 #include "zub/stringutil.h"
 

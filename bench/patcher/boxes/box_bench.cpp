@@ -1,3 +1,4 @@
+// What a canvas asks of all boxes when the mouse moves, and moving the boxes.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "patcher/boxes/box.h"

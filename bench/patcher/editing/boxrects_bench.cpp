@@ -1,3 +1,4 @@
+// Dragging many boxes, with the undo of it.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "patcher/editing/controller.h"

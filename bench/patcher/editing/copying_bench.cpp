@@ -1,3 +1,4 @@
+// Pasting many boxes, and asking what the clipboard holds.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "patcher/clipboard.h"

@@ -1,3 +1,4 @@
+// Removing boxes with their cords and undoing it: time must grow no faster than their number.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "zub/jpatchercontroller.h"

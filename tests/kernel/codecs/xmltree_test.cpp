@@ -141,6 +141,7 @@ TEST_F(XmlTree, WritesWhatItRead) {
     } cases[] = {
         {"<a>hello</a>", "<a>\n\thello\n</a>\n"},
         {"<a>  </a>", "<a>\n</a>\n"},
+        {"<a>one <?go?>line</a>", "<?go ?>\n\n<a>\n\tone line\n</a>\n"},
         {"<a/>", "<a />\n"},
         {"<a>  one\n\n   two</a>", "<a>\n\tone\n\ttwo\n</a>\n"},
         {"<a b=\"&lt;&quot;&amp;\">&lt;</a>", "<a b=\"&lt;&quot;&amp;\">\n\t&lt;\n</a>\n"},

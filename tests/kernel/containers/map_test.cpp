@@ -1,3 +1,4 @@
+// The kernel's two maps: by two keys, and by key and position.
 #include "kernel/containers/indexmap.h"
 #include "kernel/containers/quickmap.h"
 #include "tests/support/kernel.h"

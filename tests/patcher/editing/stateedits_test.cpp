@@ -1,4 +1,5 @@
 // Edits of snapshots. Those of mappings and banks are tested where these live.
+#include "kernel/object/messagerow.h"
 #include "patcher/editing/stateedits.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/obex.h"
@@ -79,7 +80,7 @@ protected:
         static zubclass* const c = [] {
             zubclass* const made =
                 class_new("fakelist", nullptr, nullptr, sizeof(list), nullptr, 0);
-            const std::pair<const char*, method> calls[] = {
+            const messagerow calls[] = {
                 {"getcontainerid", (method)getcontainerid},
                 {"getcontainerbyid", (method)getcontainerbyid},
                 {"getcontainerposition", (method)getcontainerposition},
@@ -89,8 +90,7 @@ protected:
                 {"movecontainer", (method)movecontainer},
                 {"namecontainer", (method)namecontainer},
             };
-            for (const auto& [name, function] : calls)
-                class_addmethod(made, function, name, ATYPE_CANT, 0);
+            class_addmessages(made, calls);
             class_register("nobox"_sym, made);
             return made;
         }();

@@ -1,4 +1,5 @@
 #include "app/settings/preferences.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "tests/externals/support/externals.h"
@@ -78,15 +79,14 @@ void make_owner_class() {
         class_addrow(c, {.name = name, .type = "float64", .offset = (long)offset, .size = 4});
     class_addrow(
         c, {.name = "filltype", .type = "char", .offset = offsetof(colorowner, fill.gradient)});
-    const std::pair<const char*, method> messages[] = {
+    const messagerow messages[] = {
         {"updatecolor", (method)owner_updatecolor},
         {"colornotify", (method)owner_colornotify},
         {"set", (method)owner_set},
         {"get", (method)owner_get},
         {"notify", (method)owner_notify},
     };
-    for (const auto& [name, function] : messages)
-        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_owner_class = c;
 }

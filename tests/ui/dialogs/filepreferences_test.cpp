@@ -1,11 +1,11 @@
 // The File Preferences window, for the search path and for an owner of folders.
-#include "ui/dialogs/filepreferences.h"
-
 #include "files/pathslots.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
+#include "ui/dialogs/filepreferences.h"
 #include "ui/dialogs/fpviewer.h"
 #include "ui/userinterface.h"
 #include "zub/atom.h"
@@ -48,7 +48,7 @@ folderowner* new_owner(std::vector<std::string>* names) {
     static zubclass* const c = [] {
         zubclass* const made =
             class_new("folderowner", nullptr, nullptr, sizeof(folderowner), nullptr, 0);
-        const std::pair<const char*, method> messages[] = {
+        const messagerow messages[] = {
             {"pathslot_isreadonly", (method)isreadonly},
             {"pathslot_getprefsize", (method)getprefsize},
             {"pathslot_getname", (method)getname},
@@ -56,8 +56,7 @@ folderowner* new_owner(std::vector<std::string>* names) {
             {"pathslot_addslot", (method)addslot},
             {"pathslot_removeslot", (method)removeslot},
         };
-        for (const auto& [name, function] : messages)
-            class_addmethod(made, function, name, ATYPE_CANT, 0);
+        class_addmessages(made, messages);
         class_register("nobox"_sym, made);
         return made;
     }();

@@ -1,3 +1,4 @@
+// Editing the cells of a table by mouse and keyboard.
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/support/display.h"

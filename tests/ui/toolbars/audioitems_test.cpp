@@ -94,7 +94,7 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
         return;
     ToolbarControlComponent* const slider = open("outputgain");
     ASSERT_TRUE(slider && owner());
-    for (int i = 0; i < 100 && !slider->getValue(); ++i) // it looks for the engine's objects
+    for (int i = 0; i < 100 && !slider->getValue(); ++i) // the engine's objects come a little later
         settle();
     EXPECT_EQ(slider->getValue(), 100);
     void* const gain = object_new(
@@ -133,6 +133,16 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
     for (int i = 0; i < 100 && !lit(); ++i)
         settle();
     EXPECT_NEAR(lit(), height * 100 / 127 * 3 / 4, 5); // each fourth row is a line
+    send("out", "0");
+    render(3000);
+    for (int i = 0; i < 100 && lit(); ++i)
+        settle();
+    EXPECT_EQ(lit(), 0);
+    send("out", "1"); // and again
+    render(3000);
+    for (int i = 0; i < 100 && !lit(); ++i)
+        settle();
+    EXPECT_GT(lit(), 0);
     object_free(gain);
 }
 

@@ -1,3 +1,4 @@
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/unsaved.h"
@@ -94,16 +95,12 @@ void make_owner_class() {
                       attr_offset_new(a.name, gensym(a.type), 0, nullptr, nullptr, (long)a.offset));
     class_addattr(c, attr_offset_array_new("windowrect", "float64"_sym, 4, 0, nullptr, nullptr, 0,
                                            offsetof(owner, windowrect)));
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"okclose", (method)owner_okclose},       {"close", (method)owner_close},
         {"saveto", (method)owner_saveto},         {"getcomponent", (method)owner_getcomponent},
         {"getdeftype", (method)owner_getdeftype}, {"gettypelist", (method)owner_gettypelist},
         {"getdefext", (method)owner_getdefext},   {"activate", (method)owner_activate}};
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("nobox"_sym, c);
     s_owner_class = c;
 }

@@ -1,3 +1,4 @@
+// The sidebar of a window: its pages, its width and its toolbars.
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"

@@ -1,3 +1,4 @@
+// The toolbars around a patcher: what stands there, and what it does.
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"

@@ -1,5 +1,6 @@
 #include "tests/view/support/view.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
@@ -74,10 +75,7 @@ static void make_box_class() {
                             ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_colorattr);
-    const struct {
-        const char* name;
-        method function;
-    } messages[] = {
+    const messagerow messages[] = {
         {"mousedown", (method)hear_mouse<"mousedown">},
         {"mousedrag", (method)hear_mouse<"mousedrag">},
         {"mouseup", (method)hear_mouse<"mouseup">},
@@ -94,8 +92,7 @@ static void make_box_class() {
         {"key", (method)hear_key},
         {"paint", (method)box_paint},
     };
-    for (const auto& m : messages)
-        class_addmethod(c, m.function, m.name, ATYPE_CANT, 0);
+    class_addmessages(c, messages);
     class_register("box"_sym, c);
     s_box_class = c;
 }

@@ -1,5 +1,6 @@
 #include "tests/ui/editors/support/owner.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -71,15 +72,14 @@ textowner* textowner_new() {
                                          offsetof(textowner, dirty)));
         class_addattr(c, attr_offset_new("syntax", "symbol"_sym, 0, nullptr, nullptr,
                                          offsetof(textowner, syntax)));
-        const std::pair<const char*, method> messages[] = {
+        const messagerow messages[] = {
             {"getsyntax", (method)getsyntax},   {"edclose", (method)edclose},
             {"edsave", (method)edsave},         {"eddidsave", (method)eddidsave},
             {"okclose", (method)okclose},       {"geterrorstatus", (method)geterrorstatus},
             {"selectline", (method)selectline}, {"finddoneclicked", (method)finddoneclicked},
             {"compile", (method)compile},
         };
-        for (const auto& [name, function] : messages)
-            class_addmethod(c, function, name, ATYPE_CANT, 0);
+        class_addmessages(c, messages);
         for (const char* name : {"paste", "undo", "selectall"})
             class_addmethod(c, (method)command, name, ATYPE_GIMMEBACK, 0);
         class_register("nobox"_sym, c);

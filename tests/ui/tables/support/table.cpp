@@ -1,6 +1,7 @@
 #include "tests/ui/tables/support/table.h"
 
 #include "files/pathobject.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
@@ -116,10 +117,7 @@ tableclient* client_new() {
     static zubclass* const c = [] {
         zubclass* const made =
             class_new("tableclient", nullptr, nullptr, sizeof(tableclient), nullptr, 0);
-        const struct {
-            const char* name;
-            method function;
-        } messages[] = {
+        const messagerow messages[] = {
             {"getcelltext", (method)getcelltext},
             {"getcellvalue", (method)getcellvalue},
             {"getcellmenu", (method)getcellmenu},
@@ -139,8 +137,7 @@ tableclient* client_new() {
             {"sortdata", (method)sortdata},
             {"before", (method)before},
         };
-        for (const auto& m : messages)
-            class_addmethod(made, m.function, m.name, ATYPE_CANT, 0);
+        class_addmessages(made, messages);
         class_register("nobox"_sym, made);
         return made;
     }();

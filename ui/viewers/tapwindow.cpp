@@ -1,0 +1,184 @@
+#include "ui/viewers/tapwindow.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/attributetable.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jcolor.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/post.h"
+#include "zub/preferences.h"
+#include "zub/registry.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstddef>
+#include <utility>
+
+namespace {
+struct tapcontroller {
+    object header;
+    void* obex;
+    object* patcher;
+    _tapviewer* viewer; // in it
+};
+} // namespace
+
+static zubclass* s_class;
+static tapcontroller* s_window; // null while it is closed
+static _rect s_rect{300, 100, 500, 400};
+constexpr char widths_file[] = "tapwindow.zubpref";
+
+static void* view_of(const tapcontroller* x) {
+    return x && x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr;
+}
+
+void tapcontroller_redraw() {
+    main_thread_only();
+    if (view_of(s_window) && s_window->viewer)
+        tapviewer_redraw(s_window->viewer);
+}
+
+// --- The window
+
+static void make_patcher(tapcontroller* x) {
+    _dictionary* const d = dictionary_new();
+    dictionary_appendtrect(d, "defrect"_sym, &s_rect);
+    dictionary_appendsym(d, "title"_sym, gensym_tr("Watchpoints"));
+    dictionary_appendlong(d, "noedit"_sym, 1);
+    dictionary_appendlong(d, "presentation"_sym, 0);
+    dictionary_appendsym(d, "toolbarid"_sym, ps_);
+    atom argument;
+    atom_setobj(&argument, d);
+    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!x->patcher)
+        return;
+    jcolor_linkcolor(x->patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
+    object_attr_setchar(x->patcher, "locked"_sym, 1);
+    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
+    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
+    object_attach_byptr_register(x, x->patcher, "nobox"_sym);
+}
+
+static void make_viewer(tapcontroller* x) {
+    _dictionary* const d = dictionary_new();
+    const _rect rect{0, 0, s_rect.width, s_rect.height};
+    dictionary_appendsym(d, "zubclass"_sym, "tapviewer"_sym);
+    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
+    dictionary_appendsym(d, "fontname"_sym, systemfontsym());
+    dictionary_appendfloat(d, "fontsize"_sym, 14);
+    dictionary_appendfloat(d, "rowheight"_sym, 21);
+    x->viewer = (_tapviewer*)newobject_fromdictionary(x->patcher, d);
+    object_free(d);
+    if (!x->viewer)
+        error("could not make tapviewer");
+}
+
+static void restore_widths(tapcontroller* x) {
+    _dictionary* widths = nullptr;
+    if (x->viewer && !preferences_readdictionary(widths_file, &widths) && widths)
+        jdataview_restorecolumnwidths(x->viewer->table, widths);
+    if (widths)
+        object_free(widths);
+}
+
+static void tapcontroller_patcherview_invis(tapcontroller* x, void* view) {
+    patcherview_get_rect(view, &s_rect);
+    _dictionary* widths = nullptr;
+    if (x->viewer)
+        jdataview_savecolumnwidths(x->viewer->table, &widths);
+    if (!widths)
+        return;
+    preferences_writedictionary(widths, widths_file);
+    object_free(widths);
+}
+
+void tapcontroller_show() {
+    main_thread_only();
+    if (!s_window) {
+        auto* const x = (tapcontroller*)object_alloc(s_class);
+        if (!x)
+            return;
+        make_patcher(x);
+        if (!x->patcher) {
+            object_free(x);
+            return;
+        }
+        s_window = x;
+        make_viewer(x);
+        restore_widths(x);
+    }
+    object_method(s_window->patcher, "vis"_sym);
+    if (void* const view = view_of(s_window))
+        object_attr_setobj(view, "owner"_sym, s_window);
+}
+
+// --- Messages
+
+static void tapcontroller_notify(tapcontroller* x, symbol*, symbol* message, void* sender, void*) {
+    if (message != "free"_sym || sender != x->patcher)
+        return;
+    x->patcher = nullptr;
+    x->viewer = nullptr;
+    object_free(x);
+}
+
+// It has no commands of its own, and a document's would do nothing here.
+static long tapcontroller_updatecommand(tapcontroller* x, symbol* name, long* handled) {
+    if (handled)
+        *handled = 1;
+    return object_commandenabled(x, name);
+}
+
+static void tapcontroller_free(tapcontroller* x) {
+    if (s_window == x)
+        s_window = nullptr;
+    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
+        object_detach_byptr(x, patcher);
+        object_free(patcher);
+    }
+}
+
+// --- Settings
+
+static long get_rect(void*, void*, long* ac, atom** av) {
+    _rect rect = s_rect;
+    if (void* const view = view_of(s_window))
+        patcherview_get_rect(view, &rect);
+    return give_atoms(4, ac, av, [&](atom* a) {
+        const double values[] = {rect.x, rect.y, rect.width, rect.height};
+        for (int i = 0; i < 4; ++i)
+            atom_setfloat(a + i, values[i]);
+    });
+}
+
+static long set_rect(void*, void*, long count, atom* atoms) {
+    if (count < 4)
+        return KERR_GENERIC;
+    s_rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
+              atom_getfloat(atoms + 3)};
+    return KERR_NONE;
+}
+
+void tapwindow_initclass() {
+    main_thread_only();
+    if (s_class)
+        return;
+    tapviewer_initclass();
+    zubclass* const c = class_new("tapcontroller", nullptr, (method)tapcontroller_free,
+                                  sizeof(tapcontroller), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(tapcontroller, obex));
+    class_addmethod(c, (method)tapcontroller_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tapcontroller_patcherview_invis, "patcherview_invis", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tapcontroller_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_class = c;
+    "tapcontroller_show"_sym->thing = (void*)tapcontroller_show;
+    preferences_define("tapwindow_rect", "atom", "Wiretap Window Location", "rect", "Windows", 0,
+                       (method)get_rect, (method)set_rect, 0);
+}

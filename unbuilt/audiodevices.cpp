@@ -1,6 +1,0 @@
-#include "patcher/startupclasses.h"
-
-extern "C" {
-void obc_initclass() {
-}
-}
