@@ -31,6 +31,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -88,7 +89,7 @@ void set_title(snapshotwindow* x) {
         strncpy_zero(name, object_classname(x->shown)->name, sizeof(name));
     char title[1024];
     if (x->shown)
-        sprintf_tr(title, "%s snapshots", name);
+        snprintf(title, sizeof(title), format_tr("%s snapshots"), name);
     else
         strncpy_zero(title, str_tr("snapshots"), sizeof(title));
     object_attr_setsym(x->patcher, "title"_sym, gensym(title));

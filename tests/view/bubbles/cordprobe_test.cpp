@@ -116,8 +116,10 @@ TEST_F(SignalProbes, TellWhatReallyRunsThroughEachCord) {
         "lines": [{"patchline": {"source": ["in", 0], "destination": ["out", 0]}}]})",
             50);
     _jpatchline* const wave = cord("osc", "out");
-    _jpatchline* const steady = cord("low", "sub");
     _jpatchline* const through = cord("sub", "out", 1);
+    _jpatchline* const steady = cord("low", "sub");
+    paint(show(p));
+    EXPECT_TRUE(jpatchline_issignaltype(through));
     send("low", "0.75", 1);
     EXPECT_EQ(look(wave), 0); // it is off
     send("out", "1");
