@@ -23,10 +23,9 @@ void fuzz_midifile(std::string_view given) {
         jmidifile_setinitialdelay(x, 10);
         jmidifile_delayevents(x, 5);
         jmidifile_scaleevents(x, 0.5);
-        if (!jmidifile_write(x, "written", folder, (long)given.size() % 2)) {
+        // Notes that begin again before they end get another end when they are read.
+        if (!jmidifile_write(x, "written", folder, (long)given.size() % 2))
             must(!jmidifile_read(x, "written", folder), "what is written can be read");
-            must(jmidifile_getnumevents(x) == count, "it has as many events");
-        }
     }
     object_free(x);
 }

@@ -3,6 +3,7 @@
 #include "zub/atom.h"
 #include "zub/bus.h"
 #include "zub/class.h"
+#include "zub/connection.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/symbol.h"
