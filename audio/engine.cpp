@@ -127,6 +127,9 @@ void Engine::start(bool following) {
     if (!renders) {
         if (device.isSilent())
             object_warn(dsp, "no audio device: nothing is heard");
+        else if (substitute)
+            object_warn(dsp, "audio device \"%s\" can't be used now: \"%s\" plays",
+                        settings.output->name, device.getName().c_str());
         device.start(); // some take seconds
         lastblock = milliseconds_now();
     }

@@ -134,7 +134,8 @@ TEST_F(SoundCards, GoOnAfterAnUnderrunAndWithoutOneThatIsPulledOut) {
 
     std::ofstream(card("phones.pulled")) << "";
     EXPECT_NEAR(frequency(hear("speakers"), 44100), 441, 1);
-    EXPECT_EQ(posted(), "audio device \"Phones\" stopped");
+    EXPECT_EQ(posted(), "audio device \"Phones\" stopped\n"
+                        "audio device \"Phones\" can't be used now: \"default\" plays");
 }
 
 TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {

@@ -125,7 +125,8 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
     devices.names = {"Speakers"};
     devices.pulled = true;
     ASSERT_TRUE(wait([&] { return std::string(devices.playing) == "Speakers"; }));
-    EXPECT_EQ(posted(), "audio device \"Headphones\" stopped");
+    EXPECT_EQ(posted(), "audio device \"Headphones\" stopped\n"
+                        "audio device \"Headphones\" can't be used now: \"Speakers\" plays");
     devices.peak = 0;
     devices.pulled = false;
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
