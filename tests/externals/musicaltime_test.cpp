@@ -6,7 +6,10 @@
 #include "zub/itm.h"
 
 #include <cctype>
+#include <cmath>
+#include <iterator>
 #include <sstream>
+#include <utility>
 
 using MusicalTime = ObjectTest;
 
@@ -51,7 +54,11 @@ TEST_F(MusicalTime, DrivesBoxes) {
         {"t position 250 ms; t bang", "t240 "},
         {"t position 0 1 30 0 hh:mm:ss; t bang", "t86400 "},
     };
-    for (const auto& c : cases) {
+    // The machine may rest between two polls: the time goes on then, and what was due meanwhile
+    // comes late. Such a case is played again.
+    int repeats = 50;
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto& c = cases[i];
         SCOPED_TRACE(c.steps);
         itm_pause(x);
         object_attr_setfloat(x, "tempo"_sym, 120);
@@ -61,18 +68,27 @@ TEST_F(MusicalTime, DrivesBoxes) {
             net.listen(name);
         std::istringstream steps(c.steps);
         std::string all;
+        const double start = now();
         long elapsed = 0;
+        bool rested = false;
         for (std::string step; std::getline(steps >> std::ws, step, ';');) {
             if (isdigit(step[0])) {
                 for (const long end = elapsed + std::stol(step); elapsed < end;) {
                     pass_time(1);
-                    all += events(++elapsed);
+                    const long before = std::exchange(elapsed, std::lround(now() - start));
+                    rested = rested || elapsed - before > 15;
+                    all += events(elapsed);
                 }
                 continue;
             }
             const size_t space = step.find(' ');
             net.send(step.substr(0, 1), step.substr(space + 1), step[1] == ':' ? 1 : 0);
             all += events(elapsed);
+        }
+        if (rested && all != c.events && --repeats > 0) {
+            posted();
+            --i;
+            continue;
         }
         EXPECT_EQ(all, c.events);
         EXPECT_EQ(posted(), c.posted);

@@ -16,7 +16,7 @@
 
 class RestoredWindows : public ViewTest, public TestFolder {
 protected:
-    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void settle() { handle_messages(30); }
     static void* window_of(void* view) {
         void* window = nullptr;
         object_method(view, "getholder"_sym, &window);

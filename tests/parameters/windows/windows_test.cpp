@@ -51,7 +51,7 @@ protected:
     static void settle() {
         for (int i = 0; i < 5; ++i) {
             sched_dequeue();
-            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+            handle_messages(5);
         }
     }
     static void move_controller(int number, int value) {

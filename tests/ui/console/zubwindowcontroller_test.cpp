@@ -29,9 +29,9 @@ protected:
         console_definepreferences(); // the object that keeps them is new
     }
     static void settle() {
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(30);
+        handle_messages(30);
         list();
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(30);
+        handle_messages(30);
     }
     static _zubwindowcontroller* standalone() {
         void* const patcher = zubwindowcontroller_getstandalonepatcher();

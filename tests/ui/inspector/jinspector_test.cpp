@@ -16,6 +16,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -306,6 +307,7 @@ TEST_F(Inspector, ResetsSeveralBoxesInOneStep) {
         both.set(name, changed);
         const std::string after = value(one, name);
         EXPECT_NE(after, before);
+        systimer_settime(systimer_gettime() + 1000); // quick changes of one kind are one step
         jinspector_tool_default(both.x, both.row(name));
         EXPECT_EQ(value(one, name), before);
         EXPECT_EQ(value(other, name), before);

@@ -49,7 +49,7 @@ protected:
 
     static void settle() {
         for (int i = 0; i < 3; ++i) {
-            juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+            handle_messages(20);
             sched_dequeue();
             sysqelem_dequeue();
         }

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <spawn.h>
 #include <string>
 #include <sys/socket.h>
@@ -37,6 +38,13 @@ bool runs_on_display() {
         output += static_cast<char>(c);
     EXPECT_TRUE(run && pclose(run) == 0) << output;
     return false;
+}
+
+void handle_messages(int milliseconds) {
+    const auto handled = std::make_shared<bool>(false); // after those that came before
+    juce::MessageManager::callAsync([handled] { *handled = true; });
+    for (int i = 0; i < 1000 && (i == 0 || !*handled); ++i)
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
 }
 
 void click_window(void* nativehandle, int x, int y, unsigned int modifiers) {

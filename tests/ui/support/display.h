@@ -47,6 +47,9 @@ bool has_shadow(void* window); // right behind it, on all sides, and clicks pass
 bool lies_in_front(void* window, void* other);
 bool is_on_screen(void* window);
 
+// Handles events for so long, and at least all that are waiting now, however slow the machine is.
+void handle_messages(int milliseconds = 10);
+
 // Handles events until the condition holds. False when it doesn't within ten seconds.
 template <class Condition> bool wait_until(Condition condition) {
     for (int i = 0; i < 1000 && !condition(); ++i)

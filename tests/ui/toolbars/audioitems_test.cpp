@@ -40,7 +40,7 @@ protected:
     static void settle() {
         for (int i = 0; i < 3; ++i) {
             sched_dequeue();
-            juce::MessageManager::getInstance()->runDispatchLoopUntil(30);
+            handle_messages(30);
         }
     }
     static void click(juce::Component& c, int y, int clicks = 1, int more = 0) {

@@ -27,7 +27,7 @@ protected:
         view = (_patcherview*)jpatcher_get_firstview(host);
         settle();
     }
-    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void settle() { handle_messages(30); }
     PatcherTabbedComponent& tabs() const { return *view->frame->getTabs(); }
     _jpatcher* inside(const char* id) const {
         return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(host, gensym(id)));

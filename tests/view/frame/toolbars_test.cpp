@@ -41,7 +41,7 @@ protected:
         settle();
         return view;
     }
-    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void settle() { handle_messages(30); }
 
     static std::vector<PatcherToolbarItemComponent*> items(const juce::Component& toolbar) {
         std::vector<PatcherToolbarItemComponent*> found;

@@ -302,7 +302,3 @@ DataTableComponent* cell_of(DataViewComponent& view, const char* column, long ro
     return dynamic_cast<DataTableComponent*>(view.getListBox()->getSectionCellComponent(
         section, (int)jdataview_colname2id(data, gensym(column)), (int)index));
 }
-
-void handle_messages(int milliseconds) {
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
-}

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "tests/ui/support/OffscreenPeer.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
@@ -81,4 +82,3 @@ void double_click(DataViewComponent& view, int x, int y);
 void type(DataViewComponent& view, const char* text);
 
 DataTableComponent* cell_of(DataViewComponent& view, const char* column, long row);
-void handle_messages(int milliseconds = 10); // that are waiting
