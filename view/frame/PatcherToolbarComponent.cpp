@@ -77,16 +77,15 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
             if (component->showsNothing())
                 continue;
             addAndMakeVisible(*component);
+            component->addMouseListener(this, true);
             slots.push_back({std::move(component)});
         }
     }
-    addMouseListener(this, true);
+    foldButton->addMouseListener(this, true);
     updateStatus();
 }
 
-PatcherToolbarComponent::~PatcherToolbarComponent() {
-    removeMouseListener(this);
-}
+PatcherToolbarComponent::~PatcherToolbarComponent() = default;
 
 // --- Which items
 
