@@ -39,6 +39,7 @@ public:
     ~FindComponent() override;
 
     void setFindMaster(object* findMaster) { master = findMaster; }
+    object* getFindMaster() const { return master; }
     void setSelectAllVisible(bool on);
     void activateFind(bool on); // the text is selected and has the keyboard focus
 

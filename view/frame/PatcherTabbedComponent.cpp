@@ -288,6 +288,7 @@ void PatcherTabbedComponent::activateCurrentTabPatcherview() {
     if (!alive)
         return;
     object_method(target, "refreshtoolbars"_sym);
+    object_method(view, "updatefind"_sym); // the search goes on in this patcher
     object_notify(view, "activetabviewchanged"_sym, target);
     const TabData* const current = alive ? dataForTab(getCurrentTabIndex()) : nullptr;
     if (current && current->focused && current->focused->isShowing())

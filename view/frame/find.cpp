@@ -113,10 +113,17 @@ _patcherview* searched(_patcherview* x) {
     return frame_of(x)->getActivePatcherview();
 }
 
+// Who searches instead of the view, or null.
+object* other_master(_patcherview* x) {
+    const FindBar* const bar = bar_of(x);
+    object* const master = bar ? bar->getFindMaster() : nullptr;
+    return master == &frame_of(x)->getView()->header ? nullptr : master;
+}
+
 // The boxes in reading order.
 std::vector<_jbox*> update_bar(_patcherview* x) {
     FindBar* const bar = bar_of(x);
-    if (!bar)
+    if (!bar || other_master(x))
         return {};
     const juce::String wanted = bar->getFindText();
     std::vector<_jbox*> found = matches_in(searched(x), wanted);
@@ -307,7 +314,10 @@ long has_frame(_patcherview* x, const ViewCommand&) {
 }
 
 template <int direction> void run_step(_patcherview* x, const ViewCommand&, long) {
-    step(x, direction);
+    if (object* const master = other_master(x))
+        object_method(master, direction > 0 ? "findnextclicked"_sym : "findprevclicked"_sym);
+    else
+        step(x, direction);
 }
 
 long has_bar(_patcherview* x, const ViewCommand&) {
