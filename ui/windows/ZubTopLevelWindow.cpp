@@ -75,6 +75,40 @@ void Constrainer::checkBounds(juce::Rectangle<int>& bounds, const juce::Rectangl
         around->getBoundsForPatcherComponentBounds(canvas)));
 }
 
+juce::Rectangle<int> Constrainer::around(const ZubTopLevelWindow& window, int width,
+                                         int height) const {
+    const auto* const patcher = dynamic_cast<PatcherFrameComponent*>(frame.get());
+    if (!patcher)
+        return {width, height};
+    return frame_of(*window.getPeer())
+        .addedTo(window.getBoundsForContentComponentBounds(
+            patcher->getBoundsForPatcherComponentBounds({width, height})));
+}
+
+juce::Rectangle<int> Constrainer::getSmallest(const ZubTopLevelWindow& window) const {
+    return around(window, getMinimumWidth(), getMinimumHeight());
+}
+
+juce::Rectangle<int> Constrainer::getLargest(const ZubTopLevelWindow& window) const {
+    return around(window, getMaximumWidth(), getMaximumHeight());
+}
+
+// It is the window manager that sizes the window when the user drags an edge. A window that was
+// told to be smaller, or larger, stays so.
+void ZubTopLevelWindow::updateNativeLimits() {
+    juce::ComponentPeer* const peer = getPeer();
+    if (!ready || !peer)
+        return;
+    const juce::Rectangle<int> now = frame_of(*peer).addedTo(getBounds()),
+                               smallest = constrainer.getSmallest(*this),
+                               largest = constrainer.getLargest(*this);
+    nativeLimits.setSizeLimits(std::min(now.getWidth(), smallest.getWidth()),
+                               std::min(now.getHeight(), smallest.getHeight()),
+                               std::max(now.getWidth(), largest.getWidth()),
+                               std::max(now.getHeight(), largest.getHeight()));
+    peer->setConstrainer(&nativeLimits);
+}
+
 int ZubTopLevelWindow::getMenuBarHeight() const {
     const juce::Component* const menu = getMenuBarComponent();
     return menu ? menu->getHeight() : 0;
@@ -96,12 +130,11 @@ ZubTopLevelWindow::getBoundsForContentComponentBounds(juce::Rectangle<int> r) co
 
 constexpr int title_height = 47; // at most, with some room above
 
-// Where the display is too small for a new window, it comes closer to the corner, and then gets
+// Where the display is too small for a window, it comes closer to the corner, and then gets
 // smaller.
-static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuheight) {
+static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuheight,
+                                       const juce::Displays::Display* display) {
     constexpr int edge = 8; // at most, of the frame around
-    const juce::Displays::Display* const display =
-        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     return display ? content.constrainedWithin(display->userArea.reduced(edge, 0)
                                                    .withTrimmedTop(title_height + menuheight)
                                                    .withTrimmedBottom(edge))
@@ -126,7 +159,8 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
                                  juce::roundToInt(rect[2]), juce::roundToInt(rect[3]));
     const bool cascades = rect[0] == 0 && rect[1] == 0;
     if (cascades)
-        content = seen_whole(content.withPosition(getCanonicalPosition()), getMenuBarHeight());
+        content = seen_whole(content.withPosition(getCanonicalPosition()), getMenuBarHeight(),
+                             juce::Desktop::getInstance().getDisplays().getPrimaryDisplay());
     setBounds(getBoundsForContentComponentBounds(content));
     firstPlace = getPosition();
     if (cascades)
@@ -252,7 +286,10 @@ void ZubTopLevelWindow::makeVisible() {
         setContentNonOwned(component, false);
     }
     if (!isVisible()) {
-        comeBack();
+        if (hiddenPlace)
+            comeBack();
+        else
+            comeWithinDisplays();
         if (getPosition() != firstPlace)
             leaveCascade();
         appearHere();
@@ -273,12 +310,22 @@ void ZubTopLevelWindow::place(juce::Rectangle<int> content) {
 // The window manager moves a window that it lets go, and places it anew when nobody asks for a
 // place.
 void ZubTopLevelWindow::comeBack() {
-    if (!hiddenPlace)
-        return;
     const juce::Point<int> there = *std::exchange(hiddenPlace, {});
     setTopLeftPosition(there.translated(1, 0)); // or the framework asks for no change
     setTopLeftPosition(there);
     returning = true;
+}
+
+// A document may come from a larger display, or from one that isn't there now. Windows without a
+// border are made to cover what they like.
+void ZubTopLevelWindow::comeWithinDisplays() {
+    const juce::Displays& displays = juce::Desktop::getInstance().getDisplays();
+    if (plainBorder || reallyFullScreen || isFullScreen() ||
+        displays.getRectangleList(false).containsRectangle(getBounds()))
+        return;
+    setBounds(getBoundsForContentComponentBounds(
+        seen_whole(getContentComponentBoundsForBounds(getBounds()), getMenuBarHeight(),
+                   displays.getDisplayForRect(getBounds()))));
 }
 
 void ZubTopLevelWindow::makeInvisible() {
@@ -292,8 +339,19 @@ void ZubTopLevelWindow::makeInvisible() {
     leaveCascade();
 }
 
+void ZubTopLevelWindow::resized() {
+    DocumentWindow::resized();
+    updateNativeLimits();
+}
+
+void ZubTopLevelWindow::visibilityChanged() {
+    DocumentWindow::visibilityChanged();
+    updateNativeLimits();
+}
+
 void ZubTopLevelWindow::moved() {
     DocumentWindow::moved();
+    updateNativeLimits();
     const juce::ComponentPeer* const peer = getPeer();
     if (!ready || !peer || !isVisible())
         return;

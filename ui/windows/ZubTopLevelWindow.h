@@ -23,8 +23,13 @@ public:
         void checkBounds(juce::Rectangle<int>& bounds, const juce::Rectangle<int>& previous,
                          const juce::Rectangle<int>& limits, bool stretchingTop,
                          bool stretchingLeft, bool stretchingBottom, bool stretchingRight) override;
+        // What they come to for a whole window, with its border.
+        juce::Rectangle<int> getSmallest(const ZubTopLevelWindow& window) const;
+        juce::Rectangle<int> getLargest(const ZubTopLevelWindow& window) const;
 
     private:
+        juce::Rectangle<int> around(const ZubTopLevelWindow& window, int width, int height) const;
+
         juce::WeakReference<juce::Component> frame;
     };
 
@@ -79,6 +84,8 @@ public:
     void focusGained(FocusChangeType) override {}
     void focusLost(FocusChangeType) override {}
     void moved() override;
+    void resized() override;
+    void visibilityChanged() override;
     void broughtToFront() override;
     void fullScreenChanged(bool on) override;
     void activeWindowStatusChanged() override;
@@ -90,6 +97,8 @@ private:
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
     void comeBack();
+    void comeWithinDisplays();
+    void updateNativeLimits();
     void appearHere(); // the window manager's moves follow
     bool isBeingPlaced() const;
     void takeFirstPlace();
@@ -104,6 +113,7 @@ private:
     _jwind* const window;
     object* owner; // null once it is gone
     PatcherBoundsConstrainer constrainer;
+    juce::ComponentBoundsConstrainer nativeLimits; // what the window manager knows of them
     int cascadeSlot = noSlot;
     juce::Point<int> firstPlace;                 // where it was shown
     std::optional<juce::Point<int>> hiddenPlace; // where it is to appear again

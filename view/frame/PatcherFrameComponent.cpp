@@ -21,8 +21,10 @@
 #include <algorithm>
 #include <utility>
 
-constexpr int least_canvas_width = 200; // beside the sidebar
-constexpr int fade_time = 250;          // milliseconds, of the error bar
+constexpr int least_canvas_width = 200; // beside the sidebar, as long as that can give way
+constexpr int last_canvas_width = 50;   // in windows that are too narrow for both
+constexpr int least_drawer_width = SidebarComponent::minimumWidth + SidebarComponent::dividerWidth;
+constexpr int fade_time = 250; // milliseconds, of the error bar
 
 using Toolbar = PatcherToolbarComponent;
 
@@ -77,24 +79,48 @@ juce::BorderSize<int> PatcherFrameComponent::getBareBorder() const {
             room(Toolbar::left), room(Toolbar::bottom), room(Toolbar::right)};
 }
 
-juce::BorderSize<int> PatcherFrameComponent::getBorder() const {
+juce::BorderSize<int> PatcherFrameComponent::getBorder(int drawerWidth) const {
     const juce::BorderSize<int> bare = getBareBorder();
     return {bare.getTop() + heightAbove, bare.getLeft(), bare.getBottom(),
-            bare.getRight() + getDrawerWidth()};
+            bare.getRight() + drawerWidth};
 }
 
+int PatcherFrameComponent::getWantedDrawerWidth() const {
+    return sidebar->getWantedWidth() + SidebarComponent::dividerWidth;
+}
+
+// In a window that gets narrower, first the canvas gives way, then the sidebar, down to what its
+// pages need, then the canvas again.
+int PatcherFrameComponent::getDrawerWidthWithin(juce::Rectangle<int> bounds) const {
+    if (!sidebar)
+        return 0;
+    const int room = bounds.getWidth() - getBareBorder().getLeftAndRight();
+    return room >= least_canvas_width + least_drawer_width
+               ? std::min(room - least_canvas_width, getWantedDrawerWidth())
+               : std::clamp(room - last_canvas_width, 0, least_drawer_width);
+}
+
+// At the two widths that the canvas keeps while the sidebar gives way, the sidebar stays as it is.
 juce::Rectangle<int>
 PatcherFrameComponent::getBoundsForPatcherComponentBounds(juce::Rectangle<int> canvasBounds) const {
-    return getBorder().addedTo(canvasBounds);
+    const int width = canvasBounds.getWidth(), now = getDrawerWidth();
+    const int drawer = !sidebar                      ? 0
+                       : width > least_canvas_width  ? getWantedDrawerWidth()
+                       : width == least_canvas_width ? std::max(now, least_drawer_width)
+                       : width > last_canvas_width   ? least_drawer_width
+                       : width == last_canvas_width  ? std::min(now, least_drawer_width)
+                                                     : 0;
+    return getBorder(drawer).addedTo(canvasBounds);
 }
 
 juce::Rectangle<int> PatcherFrameComponent::getPatcherComponentBoundsForPatcherFrameComponentBounds(
     juce::Rectangle<int> bounds) const {
-    return getBorder().subtractedFrom(bounds);
+    return getBorder(getDrawerWidthWithin(bounds)).subtractedFrom(bounds);
 }
 
 juce::Rectangle<int> PatcherFrameComponent::getBareCanvasBounds(juce::Rectangle<int> bounds) const {
-    return getBareBorder().subtractedFrom(bounds.withWidth(bounds.getWidth() - grown));
+    return getBareBorder().subtractedFrom(
+        bounds.withWidth(bounds.getWidth() - grown).translated(getShift(), 0));
 }
 
 juce::Rectangle<int>
@@ -204,7 +230,10 @@ void PatcherFrameComponent::updateTabsLater() {
 // Asking tells the menus, which would ask for this again.
 void PatcherFrameComponent::handleAsyncUpdate() {
     const SafePointer<PatcherFrameComponent> alive(this);
-    if (std::exchange(tabsAreOld, false))
+    const bool tabBarMoves = hasTabs() != (tabs != nullptr); // and the canvas with it
+    if (tabsAreOld && tabBarMoves && juce::ModifierKeys::currentModifiers.isAnyMouseButtonDown())
+        startTimer(20);
+    else if (std::exchange(tabsAreOld, false))
         updateTabs();
     if (!alive)
         return;
@@ -298,6 +327,8 @@ void PatcherFrameComponent::timerCallback() {
         return;
     }
     stopTimer();
+    if (tabsAreOld)
+        triggerAsyncUpdate();
     int height = 0;
     const bool fadesIn = bars[errorBar] && !bars[errorBar]->isVisible() && isShowing();
     for (const auto& bar : bars)
@@ -394,15 +425,17 @@ _patcherview* PatcherFrameComponent::getSidebarPage() const {
 }
 
 int PatcherFrameComponent::getDrawerWidth() const {
-    return sidebar ? sidebar->getWantedWidth() + SidebarComponent::dividerWidth : 0;
+    return getDrawerWidthWithin(getLocalBounds());
 }
 
-// On the screen, beside the window.
-int PatcherFrameComponent::roomAtRight() const {
+PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
     const juce::Rectangle<int> window = getTopLevelComponent()->getScreenBounds();
     const auto* const display =
         juce::Desktop::getInstance().getDisplays().getDisplayForRect(window);
-    return display ? std::max(display->userArea.getRight() - window.getRight(), 0) : 0;
+    if (!display)
+        return {0, 0};
+    return {std::max(window.getX() - display->userArea.getX(), 0),
+            std::max(display->userArea.getRight() - window.getRight(), 0)};
 }
 
 void PatcherFrameComponent::openSidebar(_patcherview* page) {
@@ -411,8 +444,9 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         sidebar = std::make_unique<SidebarComponent>(
             *this, std::max(SidebarComponent::minimumWidth, (int)width));
         addAndMakeVisible(*sidebar);
-        const int needed = least_canvas_width - getInnermost().getWidth() + getDrawerWidth();
-        growWindow(keepsCanvasWidth ? std::max(needed, std::min(getDrawerWidth(), roomAtRight()))
+        const int wanted = getWantedDrawerWidth();
+        const int needed = least_canvas_width - getInnermost().getWidth() + wanted;
+        growWindow(keepsCanvasWidth ? std::max(needed, std::min(wanted, roomBesideWindow().right))
                                     : needed);
         layOut();
     }
@@ -449,19 +483,32 @@ static juce::TopLevelWindow* window_of(const juce::Component& frame) {
     return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
 }
 
+// As far as the screen goes.
 void PatcherFrameComponent::growWindow(int width) {
     juce::TopLevelWindow* const window = window_of(*this);
+    const Room room = roomBesideWindow();
+    width = std::min(width, room.left + room.right);
     if (!window || width <= 0)
         return;
     grown = width;
-    window->setSize(window->getWidth() + width, window->getHeight());
-    grownTo = window->getWidth();
+    shifted = std::max(0, width - room.right);
+    window->setBounds(
+        window->getBounds().withWidth(window->getWidth() + width).translated(-shifted, 0));
+    grownTo = window->getBounds();
+}
+
+// None once the user has moved the window.
+int PatcherFrameComponent::getShift() const {
+    const juce::TopLevelWindow* const window = shifted > 0 ? window_of(*this) : nullptr;
+    return window && window->getPosition() == grownTo.getPosition() ? shifted : 0;
 }
 
 // Unless the user has chosen another width meanwhile.
 void PatcherFrameComponent::shrinkWindow() {
     juce::TopLevelWindow* const window = window_of(*this);
-    const int width = std::exchange(grown, 0);
-    if (window && width > 0 && window->getWidth() == grownTo)
-        window->setSize(grownTo - width, window->getHeight());
+    const int shift = getShift(), width = std::exchange(grown, 0);
+    shifted = 0;
+    if (window && width > 0 && window->getWidth() == grownTo.getWidth())
+        window->setBounds(
+            window->getBounds().withWidth(window->getWidth() - width).translated(shift, 0));
 }

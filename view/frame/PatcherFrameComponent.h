@@ -102,12 +102,18 @@ private:
     bool hasTabs() const;
     void makeToolbars();
     juce::BorderSize<int> getBareBorder() const; // pinned toolbars and tabs
-    juce::BorderSize<int> getBorder() const;
+    juce::BorderSize<int> getBorder(int drawerWidth) const;
+    int getWantedDrawerWidth() const; // when there is room
+    int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
     juce::Component& getInnermost() const; // tabs, or the canvas
     void layOut();
-    int roomAtRight() const;
+    struct Room {
+        int left, right;
+    };
+    Room roomBesideWindow() const; // on the screen
     void growWindow(int width);
     void shrinkWindow();
+    int getShift() const;
     template <class Change> void keepPlaces(Change change);
     void timerCallback() override; // a mouse button was down
     void handleAsyncUpdate() override;
@@ -128,8 +134,9 @@ private:
     std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded
     int heightAbove = 0;                         // of the bars, as the canvas lies now
     std::unique_ptr<SidebarComponent> sidebar;
-    int grown = 0; // by how much the window did for the sidebar...
-    int grownTo = 0;
+    int grown = 0;   // by how much the window did for the sidebar...
+    int shifted = 0; // and how far to the left it had to go for that
+    juce::Rectangle<int> grownTo;
     bool isNew = true;             // until the window appears
     bool keepsCanvasWidth = false; // while the window opens with its sidebar
     int scrolled = 0;              // so that boxes stayed where they were

@@ -21,7 +21,7 @@ public:
         g.setColour(interface_color("inspector_headerline"_sym));
         g.fillRect(getWidth() / 2, 0, 1, getHeight());
     }
-    void mouseDown(const juce::MouseEvent&) override { before = sidebar.getWantedWidth(); }
+    void mouseDown(const juce::MouseEvent&) override { before = sidebar.getWidth() - dividerWidth; }
     void mouseDrag(const juce::MouseEvent& event) override {
         // Not by the distance within this component, which goes along.
         sidebar.owner.setSidebarWidth(before - event.getScreenX() + event.getMouseDownScreenX());

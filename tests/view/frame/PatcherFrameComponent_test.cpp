@@ -9,7 +9,9 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <memory>
+#include <string>
 #include <utility>
 
 class PatcherFrame : public ViewTest {
@@ -93,6 +95,24 @@ TEST_F(PatcherFrame, IsSeenWholeWhenItIsNew) {
     EXPECT_EQ(view->canvas->getWidth(), 500);
 }
 
+// Saved on a larger display, or on one that isn't there now.
+TEST_F(PatcherFrame, IsSeenWholeWhereverItWasSaved) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    const juce::Rectangle<int> display =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
+    for (const char* const rect : {"100, 100, 2400, 1300", "3000, 200, 500, 400",
+                                   "400, 600, 500, 400", "-600, -900, 500, 400"}) {
+        SCOPED_TRACE(rect);
+        _patcherview* const view = open((std::string(R"({"rect": [)") + rect + "]}").c_str());
+        EXPECT_TRUE(display.contains(view->frame->getScreenBounds()))
+            << view->frame->getScreenBounds().toString();
+        EXPECT_GE(view->canvas->getWidth(), 500);
+        EXPECT_GE(view->canvas->getHeight(), 400);
+    }
+}
+
 TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     if (!runs_on_display())
         return;
@@ -173,6 +193,11 @@ TEST_F(PatcherFrame, LimitsTheCanvasWhenTheWindowIsSized) {
     juce::ComponentBoundsConstrainer& limits =
         *dynamic_cast<juce::ResizableWindow*>(window)->getConstrainer();
     limits.setSizeLimits(200, 150, 400, 300);
+    window->setSize(window->getWidth() - 20, window->getHeight());
+    // The window manager, which sizes the window, counts what is around the canvas, too.
+    const juce::ComponentBoundsConstrainer& known = *window->getPeer()->getConstrainer();
+    EXPECT_EQ(known.getMinimumWidth() - 200, window->getWidth() - view->canvas->getWidth());
+    EXPECT_EQ(known.getMinimumHeight() - 150, window->getHeight() - view->canvas->getHeight());
     const struct {
         juce::Rectangle<int> wanted;
         bool top, left, bottom, right;
@@ -218,4 +243,12 @@ TEST_F(PatcherFrame, TurnsBoundsOfCanvasAndFrameIntoEachOther) {
     frame.setBar(PatcherFrameComponent::findBar, bar_of(26));
     frame.openSidebar(show(new_patcher()));
     check();
+    for (int width = 1200; width >= 20; width -= 59) {
+        SCOPED_TRACE(width);
+        frame.setSize(width, 400);
+        check();
+        const int canvas = view->canvas->getWidth(), drawer = frame.getDrawerWidth();
+        EXPECT_GE(canvas, std::min(width, drawer > 245 ? 200 : 50));
+        EXPECT_EQ(canvas + drawer, width);
+    }
 }

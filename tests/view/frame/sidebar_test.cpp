@@ -59,7 +59,7 @@ protected:
         settle();
         return view;
     }
-    static void settle() { juce::MessageManager::getInstance()->runDispatchLoopUntil(30); }
+    static void settle() { handle_messages(30); }
     static void run(void* view, const char* command) {
         atom result;
         object_method_typed(view, gensym(command), 0, nullptr, &result);
@@ -193,4 +193,17 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     EXPECT_EQ(saved.width, 300); // or it would grow each time it is opened
     run(view, "closesidebar");
     EXPECT_EQ(view->frame->getWidth(), width);
+
+    // Where the screen ends, to the other side.
+    rect.x = 1280 - rect.width - 50;
+    patcherview_set_rect(view, &rect);
+    settle();
+    const juce::Rectangle<int> before = view->frame->getScreenBounds();
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->canvas->getWidth(), 200);
+    EXPECT_LE(view->frame->getScreenBounds().getRight(), 1280);
+    patcherview_getsaverect(view, &saved);
+    EXPECT_EQ(saved.x, rect.x);
+    run(view, "closesidebar");
+    EXPECT_EQ(view->frame->getScreenBounds(), before);
 }
