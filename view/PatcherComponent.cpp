@@ -165,6 +165,7 @@ void PatcherComponent::modeChanged() {
     for (const auto& [line, component] : lines)
         component->setVisible(isShown((_jpatchline*)line));
     viewport.notifyLocked();
+    offerInspectorButton(nullptr);
     backgroundChanged();
     // Last: whoever hears of these may free boxes, or the view.
     const juce::WeakReference<juce::Component> alive(this);

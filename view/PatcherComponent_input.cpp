@@ -411,6 +411,12 @@ void PatcherComponent::doubleClick(const juce::MouseEvent& event) {
         sendMouse(pressed, "mousedoubleclick"_sym, event);
         return;
     }
+    // Nothing of a patcher in a box lies there: it is the box that was clicked.
+    if (view->box && view->around && !lastHits[0] && !lastHits[1] && !event.mods.isPopupMenu() &&
+        !event.mods.isMiddleButtonDown()) {
+        view->around->canvas->sendMouse(view->box, "mousedoubleclick"_sym, event);
+        return;
+    }
     if (getLocked() || lastHits[0] != lastHits[1] || pressesSinceGesture < 2 ||
         event.mods.isPopupMenu() || event.mods.isMiddleButtonDown())
         return;

@@ -3,6 +3,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editing/undomanager.h"
 #include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
@@ -124,6 +125,19 @@ TEST_F(PatchersInBoxes, ShowScrollAndPlay) {
     object_attr_setlong(box, "viewvisibility"_sym, 1);
     EXPECT_TRUE(is_red(50 + 25, 40 + 45));
     EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+}
+
+TEST_F(PatchersInBoxes, OpenWithADoubleClickWhereNothingLies) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    OffscreenWindow window(view);
+    heard();
+    window.double_click({90, 65}); // on a box in it
+    EXPECT_NE(heard().find("in-1 mousedown"), std::string::npos);
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+    window.double_click({180, 120});
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 2);
 }
 
 TEST_F(PatchersInBoxes, DragAndLetClicksPassAsTheirBoxSays) {

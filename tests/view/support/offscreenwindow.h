@@ -27,11 +27,17 @@ public:
         press(at);
         release(at);
     }
+    void double_click(juce::Point<float> at) {
+        move(at);
+        send(at, juce::ModifierKeys::leftButtonModifier);
+        for (const int buttons : {0, (int)juce::ModifierKeys::leftButtonModifier, 0})
+            send(at, buttons, 50);
+    }
     juce::Component* under(juce::Point<float> at) { return window.getComponentAt(at); }
 
 private:
-    void send(juce::Point<float> at, int buttons) {
-        now += 1000; // no double clicks
+    void send(juce::Point<float> at, int buttons, int later = 1000) { // no double clicks
+        now += later;
         window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, at,
                                        juce::ModifierKeys(buttons), 0, 0, now);
     }
