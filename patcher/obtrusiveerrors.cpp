@@ -81,16 +81,17 @@ long jpatcher_match_obstrusive_cb(_dictionary* entry, const char* text) {
     return !dictionary_getstring(entry, "message"_sym, &known) && known && !strcmp(known, text);
 }
 
-static void add_entry(_jpatcher* x, void* object, const char* text, void* owner, void* param,
+// False when the patcher has it already.
+static bool add_entry(_jpatcher* x, void* object, const char* text, void* owner, void* param,
                       const char* linktext, const char* hyperlink, symbol* dontshowid) {
     if (!x->obtrusiveerrors && !(x->obtrusiveerrors = linklist_new()))
-        return;
+        return false;
     for (long i = 0; _dictionary* const entry = entry_at(x, i); ++i)
         if (jpatcher_match_obstrusive_cb(entry, text))
-            return;
+            return false;
     _dictionary* const entry = dictionary_new();
     if (!entry)
-        return;
+        return false;
     if (object)
         dictionary_appendobject_flags(entry, "object"_sym, object, KFLAG_REF);
     if (owner)
@@ -106,6 +107,7 @@ static void add_entry(_jpatcher* x, void* object, const char* text, void* owner,
     linklist_append(x->obtrusiveerrors, entry);
     for (void* const watched : {object, owner})
         watch(watched);
+    return true;
 }
 
 void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* text, void* owner,
@@ -123,7 +125,8 @@ void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* tex
         return;
     }
     auto* const x = (_jpatcher*)patcherview_get_patcher(view);
-    add_entry(x, object, text, owner, param, linktext, hyperlink, dontshowid);
+    if (!add_entry(x, object, text, owner, param, linktext, hyperlink, dontshowid))
+        return; // one that comes again and again doesn't bring the window to the front each time
     const WalkedPatcher walked(x);
     jpatcher_patchernotify(x, "obtrusiveerror"_sym);
     if (walked.there() && linklist_objptr2index(x->views, view) >= 0)
