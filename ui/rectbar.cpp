@@ -227,14 +227,16 @@ void rectbar_mouseup(rectbar* x, void* view, _pt at, long) {
     if (i < 0)
         return;
     symbol* const name = x->names[i];
-    const bool toggles = x->toggle;
-    if (toggles)
-        x->value[i] = !x->value[i];
     symbol *const patcherid = ((_jpatcher*)x->box.patcher)->patcherid, *const id = x->box.id;
-    object_notify(x, "rectbar_click"_sym, view);
+    object_notify(x, "rectbar_click"_sym, view); // with the value that was clicked
     _jpatcher* const patcher = jpatcher_frompatcherid(patcherid);
-    if (toggles && patcher && jpatcher_getboxfromid(patcher, id) == &x->box)
+    if (!patcher || jpatcher_getboxfromid(patcher, id) != &x->box || !x->toggle)
+        return;
+    if (const long now = index_of(x, name); now >= 0) {
+        x->value[now] = !x->value[now];
+        jbox_redraw(&x->box);
         object_notify(x, "rectbar_modified"_sym, name);
+    }
 }
 
 void rectbar_mousemove(rectbar* x, void* view, _pt at, long) {
