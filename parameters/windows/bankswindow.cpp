@@ -5,6 +5,7 @@
 #include "parameters/windows/tablebox.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"

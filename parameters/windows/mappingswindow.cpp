@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"

@@ -5,6 +5,7 @@
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
