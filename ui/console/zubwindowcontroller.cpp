@@ -11,6 +11,7 @@
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -663,7 +664,7 @@ void zubwindowcontroller_initclass() {
     add_commands(c);
     const messagerow messages[] = {
         {"notify", (method)zubwindowcontroller_notify},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"saveto", (method)zubwindowcontroller_saveto},
         {"caninspect", method_true},
         {"gettypelist", (method)zubwindowcontroller_gettypelist},

@@ -5,6 +5,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/fpviewer.h"
+#include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -204,7 +205,7 @@ void filepreferences_initclass() {
                   sizeof(filepreferences), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(filepreferences, obex));
     class_addmethod(c, (method)filepreferences_notify, "notify", ATYPE_CANT, 0);
-    class_addmethod(c, (method)toolwindow_updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_updatecommand, "updatecommand", ATYPE_CANT, 0);
     class_addmethod(c, (method)refreshcommands, "refreshcommands", ATYPE_CANT, 0);
     const attributerow rows[] = {
         {.name = "owner",

@@ -14,7 +14,7 @@
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/tools.h"
 #include "ui/windows/jclue.h"
-#include "ui/windows/toolwindow.h"
+#include "ui/windows/ownercommands.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/windowrect.h"
@@ -964,7 +964,7 @@ void inspectorcontroller_initclass() {
     class_obexoffset_set(c, offsetof(inspectorcontroller, obex));
     const messagerow messages[] = {
         {"notify", (method)inspectorcontroller_notify},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
         {"checkselection", (method)inspectorcontroller_checkselection},

@@ -7,7 +7,7 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorpatcher.h"
 #include "ui/inspector/tools.h"
-#include "ui/windows/toolwindow.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -495,7 +495,7 @@ void singleinspector_initclass() {
     fontpanel_clientwindow_initclass(c);
     const messagerow messages[] = {
         {"notify", (method)singleinspector_notify},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
         {"getcommontabname", (method)getcommontabname},

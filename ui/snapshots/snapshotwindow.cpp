@@ -12,7 +12,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/snapshots/snapshotlistview.h"
-#include "ui/windows/toolwindow.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -32,6 +32,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -79,7 +80,7 @@ void set_title(snapshotwindow* x) {
         strncpy_zero(name, object_classname(x->shown)->name, sizeof(name));
     char title[1024];
     if (x->shown)
-        sprintf_tr(title, "%s snapshots", name);
+        snprintf(title, sizeof(title), format_tr("%s snapshots"), name);
     else
         strncpy_zero(title, str_tr("snapshots"), sizeof(title));
     object_attr_setsym(x->patcher, "title"_sym, gensym(title));
@@ -486,7 +487,7 @@ void snapshotwindow_initclass() {
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"toolbarcommandvisible", (method)toolbarcommandvisible},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"refreshcommands", (method)refreshcommands},
         {"doubleclicked", (method)restore},
         {"deleteselectedsnapshot", (method)delete_selected},
