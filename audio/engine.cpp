@@ -372,14 +372,17 @@ void set_clock(const atom& value) {
 
 // The device's settings, which the preferences hold, too.
 
+constexpr const char* automatic = "Automatic"; // as is no name at all
+
 template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* count, atom** atoms) {
-    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
+    symbol* const name = engine().getSettings().*place;
+    return give_atoms(count, atoms, {to_atom(name ? name : gensym(automatic))});
 }
 
 template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
     symbol* const name = atom_getsym(&value);
     symbol*& setting = engine().getSettings().*place;
-    symbol* const wanted = *name->name ? name : nullptr;
+    symbol* const wanted = *name->name && name != gensym(automatic) ? name : nullptr;
     if (std::exchange(setting, wanted) != wanted)
         engine().settingsChanged();
 }
@@ -396,7 +399,7 @@ template <long DeviceSettings::*place> void set_number(const atom& value) {
 
 // What there is to choose from is looked up when somebody asks: that takes a while.
 long give_names(long* count, atom** atoms, const std::vector<symbol*>& names) {
-    std::vector<atom> all{to_atom(gensym(""))};
+    std::vector<atom> all{to_atom(gensym(automatic))};
     for (symbol* const each : names)
         all.push_back(to_atom(each));
     return give_atoms(count, atoms, all);

@@ -2,6 +2,7 @@
 #include "objects/dict.h"
 
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
 #include "objects/object_class.h"
@@ -59,7 +60,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
                 } else {
-                    dictobj_atom_safety_flags(values + i, 1);
+                    dictobj_atom_safety_sent(values + i);
                 }
             }
     }

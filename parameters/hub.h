@@ -163,6 +163,7 @@ void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* pred
 void param_hub_nameless(param_hub* hub, param_object* p); // its name was taken away
 void param_hub_forget(param_hub* hub, param_object* p);
 void param_hub_heard(param_hub* hub, param_object* p, symbol* message, void* data);
+void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute);
 
 void param_hub_gather(param_hub* hub, long keep);
 void param_hub_swap_data(param_hub* hub);
@@ -190,7 +191,6 @@ void param_hub_addhostmethods(zubclass* c);
 param_object* param_hub_atindex(param_hub* hub, long index); // or null
 void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
                                         double now, double ramptime, uint64_t extra, long host);
-void param_object_set_automation_value(param_object* p, double linear);
 void param_hub_update_values_for_param(param_hub* hub, param_object* p);
 void param_hub_value_output(param_hub* hub, param_object* p); // the owner got a new value
 void param_hub_schedule_param_change(param_hub* hub, param_object* p);

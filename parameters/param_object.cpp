@@ -143,8 +143,10 @@ param_object* param_object_new(void* owner) {
     auto* const p = owner ? (param_object*)object_alloc(s_param_object_class) : nullptr;
     if (!p)
         return nullptr;
-    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal())
+    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal()) {
         object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
+        p->clocks = s;
+    }
     p->owner = owner;
     p->type_enable = 1;
     p->index = -1;
@@ -205,6 +207,7 @@ void param_object_init() {
     zubclass* const c =
         class_new("param_object", (method)param_object_new, (method)param_object_free,
                   sizeof(param_object), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(param_object, obex));
     class_addmessages(c, {
                              {"notify", (method)param_object_notify},
                              {"param_automate", (method)param_object_automate},

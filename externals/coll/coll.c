@@ -74,8 +74,12 @@ static bool rows_grow(rows* x) {
     return true;
 }
 
-// A known key keeps its place. False when memory runs out: nothing has changed then.
+// A known key keeps its place. False when memory runs out: nothing has changed then. Lists with
+// objects are left out, as these end with the message or the file that brought them.
 static bool rows_store(rows* x, const atom* key, long count, const atom* values) {
+    for (long i = 0; i < count; ++i)
+        if (values[i].type == ATYPE_OBJ)
+            return true;
     collrow* r = sysmem_newptr(offsetof(collrow, atoms) + (uint64_t)count * sizeof(atom));
     if (!r)
         return false;

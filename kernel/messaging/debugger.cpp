@@ -443,7 +443,8 @@ long message_debug_pop_outlet(msg_stack* stack, outlet* x) {
         return 0;
     s_stepping = s_abort = false;
     if (s_ignorebreaks && g_msg_debug_tracing) {
-        g_msg_debug_tracing = s_ignorebreaks = false;
+        s_ignorebreaks = false;
+        __atomic_store_n(&g_msg_debug_tracing, false, __ATOMIC_RELAXED);
         g_upcalls.wiretap_redraw();
         g_upcalls.zub_unlockoverdrive(nullptr, 0);
     }

@@ -152,15 +152,6 @@ long toolwindow_always(void*, symbol*) {
     return 1;
 }
 
-long toolwindow_updatecommand(void* x, symbol* command, long* handled) {
-    method enabler;
-    if (object_getenabler(x, command, &enabler))
-        return 0;
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, command);
-}
-
 void toolwindow_refreshcommands(void* patcher) {
     if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
         object_method(view, "invalidatetoolbar"_sym);

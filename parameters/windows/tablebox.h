@@ -48,6 +48,4 @@ void toolwindow_command(Window* x, symbol*, long, atom*, atom* result) {
 }
 void toolwindow_nothing(void* x); // the handler of commands that only show a state
 long toolwindow_always(void* x, symbol* command);
-// The method "updatecommand": the view knows the commands that the object doesn't.
-long toolwindow_updatecommand(void* x, symbol* command, long* handled);
 void toolwindow_refreshcommands(void* patcher);

@@ -22,8 +22,9 @@ static void tell(_jpatchline* line, symbol* what) {
 
 static long ask_source(_jpatchline* line, const char* question) {
     object* source = nullptr;
-    const method ask = jpatchline_getsourcemethod(line, question, &source);
-    return ask ? (long)ask(source, (void*)line->outletnum) : 0;
+    long out = 0;
+    const method ask = jpatchline_getsourcemethod(line, question, &source, &out);
+    return ask ? (long)ask(source, (void*)out) : 0;
 }
 
 void jpatchline_startprobe(_jpatchline* line, long* result) {
@@ -43,9 +44,9 @@ void jpatchline_endprobe(_jpatchline* line) {
 void jpatchline_getprobevalue(_jpatchline* line, void*, long* count, atom** atoms) {
     main_thread_only();
     object* source = nullptr;
-    long status = -1;
-    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source))
-        ask(source, (void*)-1L, (void*)line->outletnum, &status, count, atoms);
+    long status = -1, out = 0;
+    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source, &out))
+        ask(source, (void*)-1L, (void*)out, &status, count, *atoms);
     if (status)
         *count = 0;
 }

@@ -136,6 +136,9 @@ private:
     std::vector<place> places;
 };
 
+// What the "wiretap_info" of a removed cord held goes on in the one that takes its place.
+void pass_watchpoint(void* controller, _jpatchline* to, long id, long flags);
+
 // The records of cords, for the message "newlines".
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines);
 

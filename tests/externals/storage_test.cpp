@@ -144,6 +144,15 @@ TEST_F(Storage, ComesBackFromFiles) {
     }
 }
 
+// A record in a file ends when the file has been read.
+TEST_F(Storage, TakesNoRecordsForLists) {
+    _jbox* const box = listen(
+        new_box(patcher, "newobj", R"({"text": "coll", "rows": [1, 1, {"a": 5}, 2, 1, 7]})"));
+    send(box, "1; 2");
+    EXPECT_EQ(sent(), "1: int 2, 0: int 7");
+    object_free(box);
+}
+
 TEST_F(Storage, ReadsAndWritesFiles) {
     const std::string there = folder.string() + "/saved.txt";
     const struct {

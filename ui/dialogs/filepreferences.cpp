@@ -5,6 +5,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/fpviewer.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -143,15 +144,6 @@ static void command(filepreferences* x, symbol*, long, atom*, atom* result) {
         atom_setlong(result, 1);
 }
 
-static long updatecommand(filepreferences* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 static void refreshcommands(filepreferences* x) {
     if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
         object_method(view, "commandupdate"_sym);
@@ -228,7 +220,7 @@ void filepreferences_initclass() {
                   sizeof(filepreferences), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(filepreferences, obex));
     class_addmethod(c, (method)filepreferences_notify, "notify", ATYPE_CANT, 0);
-    class_addmethod(c, (method)updatecommand, "updatecommand", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_updatecommand, "updatecommand", ATYPE_CANT, 0);
     class_addmethod(c, (method)refreshcommands, "refreshcommands", ATYPE_CANT, 0);
     const attributerow rows[] = {
         {.name = "owner",

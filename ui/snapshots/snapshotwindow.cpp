@@ -11,6 +11,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
 #include "ui/snapshots/snapshotlistview.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -30,6 +31,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -87,7 +89,7 @@ void set_title(snapshotwindow* x) {
         strncpy_zero(name, object_classname(x->shown)->name, sizeof(name));
     char title[1024];
     if (x->shown)
-        sprintf_tr(title, "%s snapshots", name);
+        snprintf(title, sizeof(title), format_tr("%s snapshots"), name);
     else
         strncpy_zero(title, str_tr("snapshots"), sizeof(title));
     object_attr_setsym(x->patcher, "title"_sym, gensym(title));
@@ -333,15 +335,6 @@ void run_command(snapshotwindow* x, symbol* name, long, atom*, atom* result) {
         atom_setlong(result, 1);
 }
 
-long updatecommand(snapshotwindow* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 long toolbarcommandvisible(snapshotwindow* x, symbol* name) {
     return name != "sidebarpatchersnapshots"_sym || !x->shown ||
            object_classname(x->shown) == "jpatcher"_sym;
@@ -503,7 +496,7 @@ void snapshotwindow_initclass() {
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"toolbarcommandvisible", (method)toolbarcommandvisible},
-        {"updatecommand", (method)updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"refreshcommands", (method)refreshcommands},
         {"doubleclicked", (method)restore},
         {"deleteselectedsnapshot", (method)delete_selected},

@@ -261,6 +261,13 @@ void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* 
     return x;
 }
 
+// Later: a cord that is connected anew, or whose box is replaced, goes with its watchpoint and
+// comes back with it.
+static void stop_tracing(void*) {
+    if (s_wiretaps.empty())
+        trace_enable(0);
+}
+
 static void wiretap_free(wiretap* x) {
     wiretap_remove(x);
     if (x->changed)
@@ -269,8 +276,9 @@ static void wiretap_free(wiretap* x) {
         s_ids.reset((size_t)x->id);
     std::erase(s_wiretaps, x);
     delete x->record;
+    static qelem* const last = qelem_new(nullptr, (method)stop_tracing);
     if (s_wiretaps.empty())
-        trace_enable(0);
+        qelem_set(last);
 }
 
 long wiretap_count() {

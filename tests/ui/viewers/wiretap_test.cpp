@@ -11,6 +11,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -19,8 +20,10 @@
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <chrono>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -104,6 +107,7 @@ TEST_F(Watchpoint, RecordsWhatPasses) {
     EXPECT_EQ(record.count, before);
     watch(line, 0, 0);
     EXPECT_EQ(line->wiretap, nullptr);
+    sched_dequeue();
     EXPECT_FALSE(g_msg_debug_tracing); // it was the last one
 }
 
@@ -245,6 +249,36 @@ TEST_F(Watchpoint, IsReadWhileMessagesPass) {
     }
     sender.join();
     EXPECT_EQ(tap(line)->record->count, messages);
+}
+
+TEST_F(Watchpoint, ChangesAndGoesWhileAnotherThreadSends) {
+    std::atomic<bool> running = true;
+    std::atomic<int> sent = 0;
+    std::thread sender([&] {
+        critical_region* const clocks = scheduler_get_timer_critical(scheduler_getglobal());
+        while (running) {
+            critical_enter(clocks); // as the timer thread does
+            for (int i = 0; i < 20; ++i)
+                outlet_int(line->outlet, i);
+            critical_exit(clocks);
+            ++sent;
+            std::this_thread::sleep_for(std::chrono::microseconds(10)); // others get in
+        }
+    });
+    for (int i = 0; i < 200; ++i) {
+        watch(line, 0, WIRETAP_WATCH);
+        for (const int before = sent; sent < before + 2;)
+            std::this_thread::yield();
+        {
+            std::lock_guard hold(tap(line)->record->lock);
+            EXPECT_GE(tap(line)->record->count, 20);
+        }
+        sysqelem_dequeue();
+        watch(line, 1, WIRETAP_WATCH | WIRETAP_PRINT);
+        watch(line, 0, 0);
+    }
+    running = false;
+    sender.join();
 }
 
 TEST_F(Watchpoint, HasABadgeOnItsCord) {
