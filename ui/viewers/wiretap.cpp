@@ -133,6 +133,9 @@ static void wiretap_monitor(wiretap* x, symbol* selector, long count, atom* atom
     if (!g_msg_debug_tracing.load(std::memory_order_relaxed))
         return;
     std::vector<atom> message = message_of(selector, count, atoms);
+    for (atom& each : message)
+        if (each.type == ATYPE_OBJ) // it may be gone when somebody looks
+            atom_setsym(&each, gensym(wiretap_text({each}, 0).c_str()));
     {
         wiretap_record& record = *x->record;
         std::lock_guard hold(record.lock);

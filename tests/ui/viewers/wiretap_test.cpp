@@ -175,6 +175,20 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     EXPECT_EQ(wiretap_count(), 0);
 }
 
+TEST_F(Watchpoint, RestsWhileItsCordIsDisabled) {
+    watch(line, 0, WIRETAP_WATCH);
+    object_attr_setchar(line, "disabled"_sym, 1);
+    _jpatchline* const other = connect(from, 0, to, 0);
+    ASSERT_NE(other, nullptr);
+    watch(line, 0, WIRETAP_WATCH | WIRETAP_PRINT);
+    outlet_int(line->outlet, 1);
+    EXPECT_EQ(tap(line)->record->count, 0); // it went through the other cord
+    object_free(other);
+    object_attr_setchar(line, "disabled"_sym, 0);
+    outlet_int(line->outlet, 2);
+    EXPECT_EQ(tap(line)->record->count, 1);
+}
+
 TEST_F(Watchpoint, GoesWithAllOthersInOneStep) {
     watch(line, 0, WIRETAP_WATCH);
     watch(connect(from, 1, to, 0), 0, WIRETAP_BREAK);
