@@ -9,6 +9,7 @@
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/fileusage.h"
 #include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/quit.h"
@@ -163,6 +164,11 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictionary_appenddictionary(box, "data"_sym, copy);
 }
 
+static void dictobj_fileusage(dictobj* x, void* collector) {
+    if (x->filename && !x->embed)
+        fileusage_addfile(collector, 0, x->filename->name, x->folder);
+}
+
 // --- The text editor
 
 static void open_editor(dictobj* x, symbol*, long, atom*) {
@@ -291,6 +297,7 @@ extern "C" void dictobj_initclass() {
     const messagerow calls[] = {
         {"filechanged", (method)dictobj_filechanged},
         {"appendtodictionary", (method)dictobj_appendtodictionary},
+        {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},
         {"edclose", (method)dictobj_edclose},
         {"eddidsave", (method)dictobj_eddidsave},

@@ -208,12 +208,9 @@ void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double 
     if (ramptime > 0 || !(time >= now)) {
         param_ramp_set(&p->automation, x, time, ramptime);
     } else {
-        if (p->automation.value != x || param_ramp_runs(&p->automation)) {
-            param_ramp_put(&p->automation, x);
-            p->pending = 1;
-        }
         SettingState state(p, host ? SETTING_AUTOMATION : SETTING_ORDINARY,
                            param_get_notify_state(p));
+        param_object_put(p, x, state.notifies());
         param_object_tick(p, false, time, state, alive);
     }
     if (alive.x && p->hub == hub && p->clients) {

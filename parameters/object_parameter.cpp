@@ -51,7 +51,6 @@ static param_object* enabled_parameter(void* x) {
 }
 
 void* object_parameter_getbox(void* x) {
-    main_thread_only();
     void* box = nullptr;
     object_obex_lookup(x, common_sym(hash_B), &box);
     return box;
@@ -393,7 +392,6 @@ static double owner_value(param_object* p, bool notify) {
 }
 
 long object_valueof_get(void* x, void*, long* count, atom** atoms) {
-    main_thread_only();
     param_object* const p = object_parameter_getparameter(x);
     if (!p || !is_numeric(p))
         return object_getvalueof_ext(x, count, atoms, nullptr);
@@ -416,7 +414,6 @@ static void receive(param_object* p, void* x, long count, atom* atoms) {
 }
 
 long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
-    main_thread_only();
     param_object* const p = count > 0 && atoms ? object_parameter_getparameter(x) : nullptr;
     const long state = p ? param_get_setting_state(p) : (long)SETTING_CONVERTING;
     if (state == SETTING_CONVERTING)

@@ -105,10 +105,16 @@ static void hear_value(param_object* p) {
             sysmem_freeptr(atoms);
         param_object_readowner(p);
     } else if (is_numeric(p) && object_class(p->owner)->flags & CLASS_FLAG_PARAMETER) {
-        double normalised = 0, real = 0;
-        if (param_object_ownervalue(p, &real))
+        // Another thread may hand it a value after this one has read it: look again.
+        double told = 0, real = 0;
+        for (int turn = 0; turn < 3 && alive.x && p->owner && param_object_ownervalue(p, &real) &&
+                           (turn == 0 || (real != told && p->modmode == MODULATION_NONE));
+             ++turn) {
+            double normalised = 0;
+            told = real;
             object_parameter_value_set(p->owner, PARAMETER_SET_REAL_SILENTLY, &normalised, &real,
                                        p->gesture);
+        }
     }
     if (alive.x)
         param_object_update_values(p);

@@ -134,7 +134,7 @@ struct param_object {
     double speedlim;                  // milliseconds between two values that the owner gets
 
     shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
-    uint32_t newer;                  // and another thread has stored one since
+    uint32_t newer;                  // what threads that came meanwhile have left to this one
     void* valueof;                   // the owner's attribute
     method getvalueof;               // the owner's, as the next one
     method setvalueof;
@@ -259,7 +259,8 @@ public:
 
     long state() const { return (long)(context.variant & 0xffff) - (long)first_state; }
     bool notifies() const { return context.variant & notice; }
-    void become(long state) { context.variant = word(state, notifies()); } // from here on
+    void become(long state) { become(state, notifies()); } // from here on
+    void become(long state, bool notify) { context.variant = word(state, notify); }
 
     // Class, then state and notice in one word.
     static constexpr uint64_t context_class = 9;
@@ -458,6 +459,8 @@ inline void param_ramp_put(param_ramp* r, double value) {
 // parameter.
 void param_object_tick(param_object* p, long force, double now, SettingState& state,
                        const ObjectWatch& alive);
+// Puts a value on its way, for the next tick to hand on. `notify`: the owner doesn't have it yet.
+void param_object_put(param_object* p, double linear, bool notify);
 // At once, and as it comes from the owner or from users.
 void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
                                        const ObjectWatch& alive);

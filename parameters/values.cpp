@@ -92,9 +92,13 @@ static bool is_whole(const param_object* p) {
     return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
 }
 
-static inline double store(param_object* p, double linear) {
+static inline double allowed(const param_object* p, double linear) {
     const double x = param_object_clip_and_step(p, linear);
-    return p->liveval = is_whole(p) ? round_away(x) : x;
+    return is_whole(p) ? round_away(x) : x;
+}
+
+static inline double store(param_object* p, double linear) {
+    return p->liveval = allowed(p, linear);
 }
 
 double param_object_parameter_do_liveval_set(param_object* p, double linear) {
@@ -114,7 +118,12 @@ long param_object_parameter_needs_update(param_object* p, double linear) {
 namespace {
 // A thread that comes meanwhile has stored a newer value, says so and leaves: the first one then
 // hands over that as well. So nobody waits for a patch that runs on another thread, which may wait
-// for somebody in turn.
+// for somebody in turn. What it says:
+enum : uint32_t {
+    LEFT_SILENTLY = 1,  // the owner had the value already
+    LEFT_FOR_OWNER = 2, // the owner has yet to get it
+    LEFT_BEFORE = 4,    // nothing: somebody else has seen it in the meantime
+};
 
 bool take_push(param_object* p) {
     uint32_t resting = 0;
@@ -122,8 +131,8 @@ bool take_push(param_object* p) {
                                        __ATOMIC_RELAXED);
 }
 
-__attribute__((noinline)) bool leave_to_other(param_object* p) {
-    __atomic_store_n(&p->newer, 1, __ATOMIC_RELEASE);
+__attribute__((noinline)) bool leave_to_other(param_object* p, bool notify) {
+    __atomic_fetch_or(&p->newer, notify ? LEFT_FOR_OWNER : LEFT_SILENTLY, __ATOMIC_RELEASE);
     if (fence_all_threads())
         return !take_push(p); // it may have ended without having seen the mark
     constexpr int8_t later[2] = {1, 0};
@@ -131,19 +140,18 @@ __attribute__((noinline)) bool leave_to_other(param_object* p) {
     return true;
 }
 
-bool begin_push(param_object* p) {
-    return take_push(p) || !leave_to_other(p);
+bool begin_push(param_object* p, bool notify) {
+    return take_push(p) || !leave_to_other(p, notify);
 }
 
-// False when another thread has stored a value since. Nearly always a plain store is enough: who
-// leaves a mark sees to it that one of the two notices the other.
-bool end_push(param_object* p) {
+// Not 0 when another thread has stored a value since: then the push goes on. Nearly always a plain
+// store is enough: who leaves a mark sees to it that one of the two notices the other.
+uint32_t end_push(param_object* p) {
     __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
     std::atomic_signal_fence(std::memory_order_seq_cst);
     if (__builtin_expect(!__atomic_load_n(&p->newer, __ATOMIC_ACQUIRE), 1) || !take_push(p))
-        return true;
-    __atomic_exchange_n(&p->newer, 0, __ATOMIC_SEQ_CST); // before the value is read again
-    return false;
+        return 0;
+    return LEFT_BEFORE | __atomic_exchange_n(&p->newer, 0, __ATOMIC_SEQ_CST); // then read the value
 }
 
 // Two owners that set each other from two threads could hand the work back and forth for ever.
@@ -167,15 +175,19 @@ static void tell_followers(void* owner, symbol* message, void* data) {
         object_notify(owner, message, data);
 }
 
-static method method_of(void* x, symbol* extended, symbol* usual) {
-    const method found = zgetfn(x, extended);
-    return found ? found : zgetfn(x, usual);
+// Looked up once, by whichever thread comes first.
+static method known_method(method& place, void* x, symbol* extended, symbol* usual) {
+    method found = __atomic_load_n(&place, __ATOMIC_RELAXED);
+    if (__builtin_expect(!found, 0)) {
+        if (!(found = zgetfn(x, extended)))
+            found = zgetfn(x, usual);
+        __atomic_store_n(&place, found, __ATOMIC_RELAXED);
+    }
+    return found;
 }
 
 static method setter_of(param_object* p) {
-    if (!p->setvalueof)
-        p->setvalueof = method_of(p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
-    return p->setvalueof;
+    return known_method(p->setvalueof, p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
 }
 
 // What setting the owner's "valueof" comes to, without looking for it. What the owner sets while it
@@ -212,34 +224,43 @@ static void hand_over(param_object* p, double linear, SettingState& state,
 }
 
 static void push_value(param_object* p, SettingState& state, const ObjectWatch& alive) {
-    if (!begin_push(p))
-        return;
     const long before = state.state();
+    const bool notify = state.notifies();
+    if (!begin_push(p, notify))
+        return;
+    bool told = notify;
     for (int pushes = 0;;) {
         const double value = p->liveval;
         if (p->owner)
             hand_over(p, value, state, alive);
-        state.become(before);
+        state.become(before, notify);
         if (!alive.x)
             return;
+        uint32_t left;
         do
-            if (end_push(p))
+            if (!(left = end_push(p)))
                 return;
-        while (p->liveval == value);
+        while (p->liveval == value && (told || !(left & LEFT_FOR_OWNER)));
         if (++pushes == most_pushes) {
             __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
-            const int8_t later[2] = {state.notifies(), 0};
+            constexpr int8_t later[2] = {1, 0};
             param_object_defer_set(p, later);
             return;
         }
+        told = told || left & LEFT_FOR_OWNER;
+        state.become(before, told);
     }
 }
 
 static void set_liveval(param_object* p, double linear, SettingState& state,
                         const ObjectWatch& alive) {
     if (!is_numeric(p) || !p->owner || state.state() == SETTING_PUSHING ||
-        state.state() == SETTING_CONVERTING || !needs_update(p, linear, state.state()))
+        state.state() == SETTING_CONVERTING)
         return;
+    if (!needs_update(p, linear, state.state())) {
+        __atomic_fetch_or(&p->newer, 0, __ATOMIC_SEQ_CST); // a barrier, as a push is: see catch_up
+        return;
+    }
     store(p, linear);
     push_value(p, state, alive);
 }
@@ -275,13 +296,50 @@ static double combined(const param_object* p) {
     return std::min(std::max(value, lo), hi);
 }
 
+// What is on its way. A value that the owner has told of is marked before it is put there, any
+// other one afterwards: so the mark never hides that the owner has yet to get the last one.
+enum : int8_t { PENDING_NONE, PENDING_SILENTLY, PENDING_FOR_OWNER };
+
+void param_object_put(param_object* p, double linear, bool notify) {
+    if (p->automation.value == linear && !param_ramp_runs(&p->automation))
+        return;
+    if (!notify)
+        p->pending = PENDING_SILENTLY;
+    param_ramp_put(&p->automation, linear);
+    if (notify)
+        p->pending = PENDING_FOR_OWNER;
+}
+
+// Another thread has set a value since this one looked. Either it still has it in hand, or it may
+// have been faster, and the older value stands now.
+__attribute__((noinline)) static void catch_up(param_object* p, long state,
+                                               const ObjectWatch& alive) {
+    SettingState told(p, state, true);
+    for (int turn = 0; turn < most_pushes && alive.x && !p->pending; ++turn) {
+        const double value = combined(p);
+        if (allowed(p, value) == p->liveval)
+            return;
+        set_liveval(p, value, told, alive);
+    }
+}
+
 static void finish_tick(param_object* p, double now, SettingState& state,
                         const ObjectWatch& alive) {
     p->lastoutput = now;
-    p->pending = 0;
+    if (state.notifies()) {
+        p->pending = PENDING_NONE;
+    } else if (__atomic_exchange_n(&p->pending.number, PENDING_NONE, __ATOMIC_SEQ_CST) ==
+               PENDING_FOR_OWNER) { // another thread's value, which the owner doesn't know
+        SettingState told(p, state.state(), true);
+        finish_tick(p, now, told, alive);
+        return;
+    }
     if (!p->owner || !p->registered)
         return;
-    set_liveval(p, combined(p), state, alive);
+    const double value = combined(p);
+    set_liveval(p, value, state, alive);
+    if (alive.x && __builtin_expect(combined(p) != value, 0))
+        catch_up(p, state.state(), alive);
     if (state.notifies() && alive.x && p->hub)
         param_hub_value_output(p->hub, p);
 }
@@ -304,7 +362,7 @@ void param_object_tick(param_object* p, long force, double now, SettingState& st
     param_object_cancel_output(p);
     for (param_ramp* r : {&p->automation, &p->modulation})
         if (param_ramp_runs(r) && param_ramp_advance(r, now))
-            p->pending = 1;
+            p->pending = PENDING_FOR_OWNER;
     if (!force && !p->pending)
         return;
     if (elapsed != 0 && state.notifies()) {
@@ -339,10 +397,7 @@ void param_object_set_automation_value(param_object* p, double linear, SettingSt
         !param_hub_keep_for_restore(hub, p->longname, one_value(x))) {
         double now;
         scheduler_gettime(p->clocks, &now);
-        if (p->automation.value != x || param_ramp_runs(&p->automation)) {
-            param_ramp_put(&p->automation, x);
-            p->pending = 1;
-        }
+        param_object_put(p, x, state.notifies());
         if (indexed)
             state.become(SETTING_ORDINARY);
         param_object_tick(p, !indexed, now, state, alive);
@@ -452,11 +507,11 @@ bool param_object_ownervalue(param_object* p, double* value) {
     atom one = {};
     long count = 1;
     atom* atoms = &one;
-    if (!p->getvalueof)
-        p->getvalueof = method_of(p->owner, "getvalueof_ext"_sym, common_sym(getvalueof));
-    if (!p->getvalueof)
+    const method get =
+        known_method(p->getvalueof, p->owner, "getvalueof_ext"_sym, common_sym(getvalueof));
+    if (!get)
         return false;
-    const long result = (int)(intptr_t)p->getvalueof(p->owner, &count, &atoms, nullptr);
+    const long result = (int)(intptr_t)get(p->owner, &count, &atoms, nullptr);
     if (__builtin_expect(atoms != &one && atoms, 0)) { // it has made room of its own
         one = count > 0 ? *atoms : one;
         sysmem_freeptr(atoms);

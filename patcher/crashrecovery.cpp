@@ -324,7 +324,7 @@ static _jpatcher* open_patcher(_dictionary* d) {
 
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     _jpatcher* const x = open_patcher(d);
-    if (!x)
+    if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
         return;
     const WalkedPatcher walked(x);
     jpatcher_restorefromzubworkspace_initpatcher(x, d);

@@ -403,6 +403,12 @@ static bool coll_restore(coll* x, _dictionary* d) {
     return true;
 }
 
+// What the patcher keeps needs no file.
+static void coll_fileusage(coll* x, void* collector) {
+    if (!x->embed && x->contents.place)
+        fileusage_addfile(collector, 0, x->contents.place->name, 0);
+}
+
 static void coll_assist(coll* x, void* box, long kind, long index, char* text) {
     const char* outlets[] = {"List of That Key", "Key"};
     strncpy_zero(text, kind == ASSIST_INLET ? "Key Sends Its List" : outlets[index != 0], 512);
@@ -477,6 +483,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     coll_class = c;

@@ -482,6 +482,12 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
         dictionary_deleteentry(d, common_sym(items));
 }
 
+static void umenu_fileusage(umenu* x, void* collector) {
+    t_pathid folder;
+    if (places_findfolder(x->place->name, &folder))
+        fileusage_addfolder(collector, folder, 0);
+}
+
 static void umenu_assist(umenu* x, void* box, long kind, long index, char* text) {
     const char* outlets[] = {"Number of the Chosen Item", "Text of the Chosen Item"};
     strncpy_zero(
@@ -575,6 +581,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)box_widthargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

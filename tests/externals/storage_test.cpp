@@ -1,5 +1,6 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
 #include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
@@ -25,6 +26,7 @@
 #include "zub/typedmess.h"
 
 #include <random>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <unordered_map>
@@ -253,6 +255,45 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
     send(box, "bang");
     EXPECT_EQ(sent(), "0: five");
+}
+
+// What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
+TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
+    for (const char* name : {"fpic", "umenu"})
+        load_external(name);
+    for (const char* name : {"cover.svg", "kept.svg"})
+        write(name, R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)");
+    for (const char* name : {"notes.txt", "sounds/a.txt", "pictures/b.txt"})
+        write(name, "la\n");
+    for (const char* name : {"words.txt", "known.txt"})
+        write(name, "1, la;\n");
+    write("colors.json", R"({"red": 1})");
+    write("tune.txt", "0 144 60 100;\n");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "fpic", "pic": "cover.svg"}},
+        {"box": {"zubclass": "fpic", "pic": "kept.svg", "embed": 1}},
+        {"box": {"zubclass": "umenu", "prefix": "sounds", "autopopulate": 1}},
+        {"box": {"zubclass": "newobj", "text": "folder pictures"}},
+        {"box": {"zubclass": "newobj", "text": "text notes.txt"}},
+        {"box": {"zubclass": "newobj", "text": "coll words.txt @embed 0"}},
+        {"box": {"zubclass": "newobj", "text": "coll known.txt"}},
+        {"box": {"zubclass": "newobj", "text": "dict colors colors.json"}},
+        {"box": {"zubclass": "newobj", "text": "seq tune.txt"}}]}})");
+    void* const song = fileload("song.zubpat", id());
+    sched_dequeue();
+    EXPECT_EQ(posted(), "reading tune.txt");
+    void* const list = dependencylist_new(song);
+    std::set<std::string> files;
+    for (long i = 0; i < dependencylist_getsize(list); ++i) {
+        void* const entry = dependencylist_getindex(list, i);
+        const std::string name = object_attr_getsym(entry, "name"_sym)->name;
+        if (!name.ends_with(".zbo"))
+            files.insert(object_attr_getlong(entry, "path"_sym) ? name : "no " + name);
+    }
+    EXPECT_EQ(files, (std::set<std::string>{"colors.json", "cover.svg", "notes.txt", "pictures",
+                                            "sounds", "tune.txt", "words.txt"}));
+    object_free(list);
+    object_free(song);
 }
 
 TEST_F(Storage, SharesByName) {
