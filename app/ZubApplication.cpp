@@ -1,9 +1,11 @@
 #include "app/ZubApplication.h"
 
 #include "app/applicationobject.h"
+#include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/rescue.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "platform/sysprocess.h"
@@ -116,6 +118,7 @@ void ZubApplication::initialise(const juce::String&) {
         return;
     }
     quitOnSignals();
+    lostdisplay_watch();
     const juce::StringArray arguments = getCommandLineParameterArray();
     juce::Desktop::getInstance().addFocusChangeListener(this);
     const juce::String joined = arguments.joinIntoString(" ");
@@ -129,6 +132,7 @@ void ZubApplication::initialise(const juce::String&) {
     zubapplication_init();
     hearRequests();
     zubwindow_mayshow(); // documents come in front of it
+    rescue_tell();
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
@@ -145,8 +149,10 @@ void ZubApplication::shutdown() {
     stopHearingRequests();
     if (void* const zub = gensym("zub")->thing) // also when no window was asked
         object_attr_setchar(zub, gensym("quitting"), 1);
-    if (startupBegun)
+    if (startupBegun) {
+        rescue_edits(); // whoever quits by the menu was asked for them
         patcher_freeall(2000);
+    }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
     if (s_the_app != nullptr) {

@@ -73,7 +73,6 @@ std::span<const command> ignored_commands() {
         IGNORED("db.search", ATYPE_GIMME),
         IGNORED("defaultgen", ATYPE_GIMME),
         IGNORED("newobj_border", ATYPE_GIMME),
-        IGNORED("listskinfiles"),
     };
 #undef IGNORED
     return rows;

@@ -13,6 +13,7 @@
 #include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/clipboard.h"
+#include "patcher/defaults/skins.h"
 #include "patcher/defaults/templates.h"
 #include "platform/relaunch.h"
 #include "ui/console/zubwindow.h"
@@ -142,6 +143,13 @@ static void zub_listtemplates(void*, t_jmenu* menu, _jcommand* command) {
     for (const t_pathid folder : template_folders())
         if (!jcommand_iswatchingpath(command, folder))
             jcommand_watchpath(command, folder, 0);
+}
+
+// Sets of object defaults that the user saved.
+static void zub_listskinfiles(void*, t_jmenu* menu, _jcommand* command) {
+    jmenu_clearenums(menu, command);
+    for (const std::string& name : defaults_skins())
+        jmenu_addenum(menu, command, name.c_str());
 }
 
 static void zub_listcolors(void*, t_jmenu* menu, _jcommand* command) {
@@ -329,6 +337,7 @@ std::span<const command> menu_commands() {
         {"listextras", (method)zub_list<extras_enumerate>, {ATYPE_CANT}},
         {"listextras_packages", (method)zub_list<extras_packages_enumerate>, {ATYPE_CANT}},
         {"listexamples", (method)zub_list<examples_enumerate>, {ATYPE_CANT}},
+        {"listskinfiles", (method)zub_listskinfiles, {ATYPE_CANT}},
         {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
         {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
         {"exportimage", (method)on_mainthread<do_exportimage>, {ATYPE_GIMME}},

@@ -122,11 +122,14 @@ void Engine::start(bool following) {
     load = 0;
     blocks = late = 0;
     settled = true;
-    quiet = lost = looks = false;
+    quiet = lost = looks = hangs = toldofhanging = false;
     active = true;
     if (!renders) {
         if (device.isSilent())
             object_warn(dsp, "no audio device: nothing is heard");
+        else if (substitute)
+            object_warn(dsp, "audio device \"%s\" can't be used now: \"%s\" plays",
+                        settings.output->name, device.getName().c_str());
         device.start(); // some take seconds
         lastblock = milliseconds_now();
     }
@@ -136,9 +139,21 @@ void Engine::start(bool following) {
         pulse_start();
 }
 
-void Engine::stop() {
+// An object or a plug-in may never come back from a block.
+bool Engine::isBlockHanging() {
+    const long count = blocks;
+    for (int i = 0; i < 500 && !hangs && computing && blocks == count; ++i)
+        systhread_sleep(1);
+    if (computing && blocks == count)
+        hangs = true;
+    return hangs;
+}
+
+bool Engine::stop() {
     if (!active)
-        return;
+        return true;
+    if (!renders && isBlockHanging()) // whoever waited for its thread would hang, too
+        return false;
     takeOver(false);
     device.close();
     pulse_stop();
@@ -149,12 +164,15 @@ void Engine::stop() {
     mixer_silence();
     dirty = true;
     compile();
+    return true;
 }
 
 // No queue element runs any more, and plug-ins have to go before their code does.
 void Engine::end() {
-    stop();
+    const bool stopped = stop();
     pulse_end();
+    if (!stopped)
+        return;
     dirty = true;
     compile();
 }
@@ -166,10 +184,9 @@ void Engine::followDevice() {
         object_error(dsp,
                      played ? "audio device \"%s\" stopped" : "audio device \"%s\" doesn't play",
                      device.getName().c_str());
-        stop();
-        start(!played);
-    } else if (looks.exchange(false) && device.isBetterThere()) {
-        stop();
+        if (stop())
+            start(!played);
+    } else if (looks.exchange(false) && device.isBetterThere() && stop()) {
         start(false);
         object_post(dsp, "audio device \"%s\" is back", device.getName().c_str());
     }
@@ -177,11 +194,16 @@ void Engine::followDevice() {
 
 void Engine::switchDevice() {
     const bool on = mixer_isanyon();
-    if (changed.exchange(false) && active)
-        stop();
+    if (changed && stop())
+        changed = false;
+    if (hangs) { // the pulse calls again when it is over
+        if (!toldofhanging.exchange(true))
+            object_error(dsp, "the sound stands still: an object or a plug-in hangs");
+        return;
+    }
     if (on && !active)
         start(false);
-    else if (active && !on && quiet)
+    else if (active && !on && (quiet || lost))
         stop();
     else if (active && !renders)
         followDevice();
@@ -215,6 +237,7 @@ void Engine::status() {
 void Engine::beginBlock() {
     systhread_markasaudiothread_begin();
     systhread_eliminatedenormals(); // the device's thread is none of ours
+    computing.store(true, std::memory_order_relaxed);
     const double now = milliseconds_now();
     if (now - began > 2 * length)
         late.fetch_add(blocks > 0, std::memory_order_relaxed);
@@ -236,7 +259,7 @@ void Engine::endBlock(long frames) {
         load.store(load.load(std::memory_order_relaxed) * 0.8 +
                        (milliseconds_now() - began) / length * 0.2,
                    std::memory_order_relaxed);
-    lastblock.store(began, std::memory_order_relaxed);
+    computing.store(false, std::memory_order_relaxed);
     systhread_markasaudiothread_end();
 }
 
@@ -294,6 +317,20 @@ void Engine::render(double* const* channels, long count, long frames) {
     }
 }
 
+// When none ends for a while, either the device is gone or an object hangs.
+void Engine::lookForBlocks(double now) {
+    const long count = blocks;
+    if (counted.exchange(count) != count) {
+        lastblock = now;
+        if (hangs.exchange(false)) {
+            toldofhanging = false;
+            qelem_set(power); // for what was asked meanwhile
+        }
+    } else if (now - lastblock > 500 && !(computing ? hangs : lost).exchange(true)) {
+        qelem_set(power);
+    }
+}
+
 void Engine::pulse() {
     const double now = milliseconds_now();
     systemahead = systimer_gettime() - now;
@@ -315,8 +352,7 @@ void Engine::pulse() {
         qelem_set(power);
     if (renders)
         return;
-    if (now - lastblock > 500 && !lost.exchange(true))
-        qelem_set(power);
+    lookForBlocks(now);
     if (substitute && ++pulses % 2000 == 0) {
         looks = true;
         qelem_set(power);
@@ -372,14 +408,17 @@ void set_clock(const atom& value) {
 
 // The device's settings, which the preferences hold, too.
 
+constexpr const char* automatic = "Automatic"; // as is no name at all
+
 template <symbol* DeviceSettings::*place> long get_name(void*, void*, long* count, atom** atoms) {
-    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
+    symbol* const name = engine().getSettings().*place;
+    return give_atoms(count, atoms, {to_atom(name ? name : gensym(automatic))});
 }
 
 template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
     symbol* const name = atom_getsym(&value);
     symbol*& setting = engine().getSettings().*place;
-    symbol* const wanted = *name->name ? name : nullptr;
+    symbol* const wanted = *name->name && name != gensym(automatic) ? name : nullptr;
     if (std::exchange(setting, wanted) != wanted)
         engine().settingsChanged();
 }
@@ -396,7 +435,7 @@ template <long DeviceSettings::*place> void set_number(const atom& value) {
 
 // What there is to choose from is looked up when somebody asks: that takes a while.
 long give_names(long* count, atom** atoms, const std::vector<symbol*>& names) {
-    std::vector<atom> all{to_atom(gensym(""))};
+    std::vector<atom> all{to_atom(gensym(automatic))};
     for (symbol* const each : names)
         all.push_back(to_atom(each));
     return give_atoms(count, atoms, all);

@@ -26,7 +26,7 @@ public:
     void powered(); // a patcher's switch did
 
     // Main thread.
-    void stop(); // at once
+    bool stop(); // at once. False when an object hangs in a block: it goes on
     void end();  // for good: what sounded is freed
     void status();
     void render(double* const* channels, long count, long frames); // with the driver "None"
@@ -51,6 +51,8 @@ private:
     void beginBlock();
     void endBlock(long frames);
     void followDevice();
+    void lookForBlocks(double now);
+    bool isBlockHanging();
     double rampTime() const;
 
     void* dsp = nullptr;
@@ -79,10 +81,14 @@ private:
     double time = 0;              // of the block, in ms of the scheduler; the audio thread's
     std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
     std::atomic<double> systemahead{0}; // the same of the system's time
-    std::atomic<double> lastblock{0};
     std::atomic<double> load{0};
     std::atomic<long> blocks{0}, late{0};
-    double began = 0, length = 0; // of the last block, in ms
+    std::atomic<bool> computing{false}; // a block is under way
+    std::atomic<bool> hangs{false};     // and doesn't end
+    std::atomic<bool> toldofhanging{false};
+    std::atomic<long> counted{0};     // blocks, when the pulse last looked,
+    std::atomic<double> lastblock{0}; // and when their number last changed
+    double began = 0, length = 0;     // of the last block, in ms
     int pulses = 0;
     std::atomic<bool> lost{false}, looks{false}; // for another device
 };

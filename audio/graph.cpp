@@ -117,7 +117,7 @@ static void answer_startprobe(void* x, long out) {
     signalnode::Probe* const probe = probe_of(x, out);
     if (!probe || probe->users++)
         return;
-    probe->meter = std::make_shared<Meter>();
+    probe->meter = std::make_shared<Swing>();
     engine().edited();
 }
 
@@ -135,7 +135,7 @@ static void answer_probevalue(void* x, long, long out, long* status, long* count
         return;
     *status = 0;
     *count = 1;
-    atom_setfloat(value, probe->meter->peak());
+    atom_setfloat(value, probe->meter->value());
 }
 
 static void answer_probechannels(void*, long, long* channels) {
@@ -491,7 +491,7 @@ std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms
     std::vector<Placed> now = present();
     std::vector<Cord> wanted = cordsOf(now);
     dropLoops(wanted, now);
-    std::vector<Meter*> meters;
+    std::vector<Swing*> meters;
     for (const Placed& each : now)
         for (const auto& probe : each.node->probes)
             if (probe.meter)

@@ -14,7 +14,7 @@ struct signalnode {
     std::vector<void*> proxies; // of the inlets but the leftmost
     std::shared_ptr<Sound> sound;
     struct Probe {
-        std::shared_ptr<Meter> meter; // null: nobody looks
+        std::shared_ptr<Swing> meter; // null: nobody looks
         int users = 0;
     };
     std::vector<Probe> probes; // of each outlet
@@ -51,7 +51,7 @@ private:
     std::vector<Placed> placed;
     std::vector<Cord> cords;
     std::vector<Cord> ignored; // loops that were reported
-    std::vector<Meter*> probed;
+    std::vector<Swing*> probed;
     std::vector<std::shared_ptr<Bus>> buses;
     double lastrate = 0;
     bool fading = false, complete = true;

@@ -44,3 +44,20 @@ private:
     int at = 0;
     long filled = 0;
 };
+
+// The value of a signal as a person reads it: how far it swings, or below zero while it stays
+// there.
+class Swing {
+public:
+    void add(const double* samples, long frames, double rate) {
+        all.add(samples, frames, rate);
+        positive.add(std::max(0.0, *std::max_element(samples, samples + frames)), frames, rate);
+    }
+    double value() const {
+        const double most = all.peak();
+        return most > 0 && positive.peak() == 0 ? -most : most;
+    }
+
+private:
+    Meter all, positive;
+};

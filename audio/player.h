@@ -1,5 +1,5 @@
 // What sfplay~ and playlist~ have in common: a file that plays, is replaced by others, and tells
-// its end once. Main thread, but for getState.
+// its end once. Main thread, but for the end, which the scheduler tells.
 #pragma once
 
 #include "graph.h"

@@ -5,6 +5,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -58,6 +59,11 @@ long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+void playlist_fileusage(playlist* x, void* collector) {
+    for (const symbol* const each : *x->sources)
+        fileusage_addfile(collector, 0, each->name, 0);
+}
+
 void playlist_assist(playlist*, void*, long kind, long index, char* text) {
     const char* const outlets[] = {"Left Channel (signal)", "Right Channel (signal)",
                                    "Bang at the End"};
@@ -88,6 +94,7 @@ void playlist_initclass() {
                                   sizeof(playlist), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)playlist_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)playlist_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)playlist_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_assist, "assist", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("sources", gensym("symbol"), 0, (method)playlist_getsources,
                                    (method)playlist_setsources));

@@ -70,7 +70,7 @@ struct Program {
     };
     struct Peak {
         const double* from;
-        Meter* meter;
+        Swing* meter;
     };
     struct Step {
         signal_perform perform;
@@ -89,7 +89,7 @@ struct Program {
     std::deque<Vector> vectors;
     std::deque<std::vector<double*>> ports;
     std::vector<std::shared_ptr<Sound>> sounds; // lets them live
-    std::vector<std::shared_ptr<Meter>> meters; // of probed outlets
+    std::vector<std::shared_ptr<Swing>> meters; // of probed outlets
     double rate = 44100;
     long rampframes = 441;          // of fading cords, and of gain and power
     bool fades = false;             // some cords do

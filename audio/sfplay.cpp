@@ -6,6 +6,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -81,6 +82,11 @@ long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+void sfplay_fileusage(sfplay* x, void* collector) {
+    if (symbol* const file = x->ob.player->getFile())
+        fileusage_addfile(collector, 0, file->name, 0);
+}
+
 void sfplay_assist(sfplay* x, void*, long kind, long index, char* text) {
     char line[64];
     if (kind == ASSIST_INLET)
@@ -122,6 +128,7 @@ void sfplay_initclass() {
     class_addmethod(c, (method)sfplay_controller, "__controller__", 0);
     class_addmethod(c, (method)sfplay_getplaystate, "getplaystate", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sfplay_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_assist, "assist", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
                                    (method)sfplay_setfile));

@@ -112,7 +112,7 @@ struct pluginowner {
     std::atomic<float>* values;
     std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
     std::atomic<bool> changed;
-    long count;
+    std::atomic<long> count; // last, when there is room for them
 };
 
 zubclass *s_class, *s_owner_class;
@@ -168,12 +168,19 @@ Plugin* plugin_of(const vst* x) {
 
 // --- What plug-ins ask and tell
 
+void tell_soon(vst* x) {
+    if (!x->told.exchange(true))
+        clock_fdelay(x->clock, 0);
+}
+
 void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
     if (index < 0 || index >= x->count)
         return;
     x->values[index].store(value, std::memory_order_relaxed);
     x->changes[index].store(true, std::memory_order_release);
     x->changed.store(true, std::memory_order_release);
+    if (systhread_ismainthread() && x->box) // the pulse sees to the others while there is sound
+        tell_soon((vst*)x->box);
 }
 
 void owner_processorchanged(pluginowner*) {
@@ -359,7 +366,7 @@ void set_state(vst* x) {
         return;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
     p->owner->changed = false; // a patcher that opens tells nobody how it was
-    std::fill_n(p->owner->changes, p->owner->count, false);
+    std::fill_n(p->owner->changes, p->owner->count.load(), false);
     object_free(x->state);
     x->state = nullptr;
 }
@@ -405,9 +412,8 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
         Plugin* const p = plugin_of(self);
         if (p->midiin.waits && is_on(self))
             p->midiin.goOn();
-        if ((p->owner->changed || p->midiout->written != p->midiout->read) &&
-            !self->told.exchange(true))
-            clock_fdelay(self->clock, 0);
+        if (p->owner->changed || p->midiout->written != p->midiout->read)
+            tell_soon(self);
     });
 }
 
@@ -497,6 +503,7 @@ void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
     ((audioplugin_setparameter)object_method_direct_getmethod(p.wrapper, message))(
         object_method_direct_getobject(p.wrapper, message), index,
         std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
+    p.owner->changes[index] = false; // whoever sent it knows: a slider may hang on both ends
 }
 
 void set_program(vst*, Plugin& p, long, atom* atoms) {

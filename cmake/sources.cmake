@@ -263,6 +263,18 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# All that reads files, under the fuzzer of clang: see tests/fuzz/run.
+if(ZUB_FUZZ)
+    file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)
+    add_executable(zub_fuzz EXCLUDE_FROM_ALL ${fuzz_sources} ${test_support} externals/yaml/yaml.c
+                   objects/midi/jmidifile.cpp)
+    target_link_libraries(zub_fuzz ${base_layers} juce_audio_basics GTest::gtest PkgConfig::yaml)
+    target_link_options(zub_fuzz PRIVATE -fsanitize=fuzzer)
+    # This compiler finds these values at compile time, too, but calls none of them constant.
+    set_source_files_properties(kernel/messaging/stackguard.cpp kernel/object/methodcache.cpp
+                                PROPERTIES COMPILE_DEFINITIONS constinit=)
+endif()
+
 # "all" leaves the benchmarks out: name the target benches to build them.
 function(add_bench_program target layers)
     add_executable(${target} EXCLUDE_FROM_ALL ${ARGN})

@@ -21,12 +21,15 @@ static void store(long slot, symbol* path, long flags, symbol* name) {
 
 static void join(symbol* path, long flags) {
     if (path != none())
-        path_addnamed(searched, path->name, flags != 0, 0);
+        path_addnamed(searched, path->name, flags & PATHSLOT_SUBFOLDERS, 0);
 }
 
+// A slot no longer has this folder. Others may have it, too, or one that lies inside it.
 static void leave(symbol* path) {
     if (path != none())
         path_removenamed(0, path->name);
+    for (long slot = 1, size = path_getprefsize(searched); slot <= size; ++slot)
+        join(pathslot_getpath(nullptr, slot), pathslot_getflags(nullptr, slot));
 }
 
 symbol* pathslot_getname(void* owner, long slot) {
@@ -70,7 +73,6 @@ void pathslot_setpath(void* owner, long slot, symbol* path) {
     if (now == before)
         return;
     leave(before);
-    join(now, flags);
 }
 
 long pathslot_getflags(void* owner, long slot) {
@@ -94,7 +96,6 @@ void pathslot_setflags(void* owner, long slot, long flags) {
     symbol* const path = pathslot_getpath(nullptr, slot);
     store(slot, path, flags, pathslot_getname(nullptr, slot));
     leave(path);
-    join(path, flags);
 }
 
 bool pathslot_isreadonly(void* owner, long slot) {

@@ -409,6 +409,7 @@ static std::vector<slot> s_slots; // slot 1 is the first
 static symbol* s_helppath;
 static symbol* s_startuppath;
 static bool s_reading; // the preference file
+static bool s_kept;    // there is one: what is set goes there
 
 static bool is_empty(const slot& each) {
     return each.pathname == none();
@@ -463,7 +464,7 @@ void path_setprefstring(long type, long number, const char* pathname, long flags
         if (used >= 2)
             g_upcalls.filepreferences_update();
     }
-    if (save && g_zub_target_flags & EDITION_PRODUCT_FOLDERS)
+    if (save)
         path_saveprefpaths();
 }
 
@@ -510,7 +511,7 @@ long path_getprefsize(long type) {
 }
 
 void path_saveprefpaths() {
-    if (!(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
+    if (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
         return;
     t_pathid folder = 0;
     binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
@@ -680,7 +681,13 @@ static void path_getprefpaths() {
 }
 
 void path_initprefs() {
-    if (g_zub_target_flags & (EDITION_PRODUCT_FOLDERS | EDITION_HOST))
+    s_kept = true;
+    if (g_zub_target_flags & (EDITION_PRODUCT_FOLDERS | EDITION_HOST)) {
         path_getprefpaths();
+    } else {
+        s_reading = true;
+        textpreferences_read(SLOT_FILE, 0, 0);
+        s_reading = false;
+    }
     g_upcalls.packages_path_build();
 }

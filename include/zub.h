@@ -35,6 +35,7 @@
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
+#include "zub/fileusage.h"
 #include "zub/filewatcher.h"
 #include "zub/fill.h"
 #include "zub/format.h"

@@ -2,12 +2,14 @@
 #include "objects/dict.h"
 
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/fileusage.h"
 #include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/quit.h"
@@ -59,7 +61,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
                 } else {
-                    dictobj_atom_safety_flags(values + i, 1);
+                    dictobj_atom_safety_sent(values + i);
                 }
             }
     }
@@ -160,6 +162,11 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
     DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))
         dictionary_appenddictionary(box, "data"_sym, copy);
+}
+
+static void dictobj_fileusage(dictobj* x, void* collector) {
+    if (x->filename && !x->embed)
+        fileusage_addfile(collector, 0, x->filename->name, x->folder);
 }
 
 // --- The text editor
@@ -290,6 +297,7 @@ extern "C" void dictobj_initclass() {
     const messagerow calls[] = {
         {"filechanged", (method)dictobj_filechanged},
         {"appendtodictionary", (method)dictobj_appendtodictionary},
+        {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},
         {"edclose", (method)dictobj_edclose},
         {"eddidsave", (method)dictobj_eddidsave},

@@ -384,8 +384,11 @@ static bool append(dictobj* x, atom* path, long argc, atom* argv) {
         atom old = {};
         if (dictionary_getatom(at.dictionary, at.key, &old) || old.type == ATYPE_NOTHING)
             return false;
+        // The old value goes with its key. A symbol stays one, also when it names another dictionary:
+        // no two are locked at the same time.
         atom kept = old;
-        dictobj_convertatoms(1, &old, nullptr, &kept); // the old value goes with its key
+        if (old.type == ATYPE_OBJ)
+            dictobj_convertatoms(1, &old, nullptr, &kept);
         if (is_same_object(kept, old)) {
             object_error(x, "can't set key with this data type");
             return true;

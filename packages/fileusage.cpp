@@ -1,4 +1,6 @@
-#include "packages/fileusage.h"
+// Each report adds a message to the collector, a buffer that is then evaluated with "#CX" bound to
+// who gathers the files.
+#include "zub/fileusage.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "zub/binbuf.h"

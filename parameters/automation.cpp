@@ -24,11 +24,7 @@ void param_ramp_set(param_ramp* r, double target, double time, double millisecon
     r->lasttime = time;
 }
 
-void param_ramp_put(param_ramp* r, double value) {
-    if (!param_ramp_runs(r)) { // a ramp that begins just now goes on to its own target
-        r->value = value;
-        return;
-    }
+void param_ramp_jump(param_ramp* r, double value) {
     const std::lock_guard hold(r->lock);
     r->value = r->target = value;
     r->increment = 0;
@@ -182,7 +178,7 @@ static void param_object_speedlim_cfn(param_object* p, const int8_t* data) {
         param_object_do_defer_qelem(p, data);
 }
 
-static void output_after(param_object* p, double delay, const int8_t (&data)[2]) {
+void param_object_output_after(param_object* p, double delay, const int8_t* data) {
     dataclock* const timer = made_once(p->speedclock, [p] {
         return param_dataclock_new_withscheduler(
             p, param_object_speedlim_cfn,
@@ -195,86 +191,16 @@ static void output_after(param_object* p, double delay, const int8_t (&data)[2])
     clock_fdelay(timer->clock, delay);
 }
 
+void param_object_cancel_output(param_object* p) {
+    if (dataclock* const timer = __atomic_load_n(&p->speedclock, __ATOMIC_ACQUIRE))
+        clock_unset(timer->clock);
+}
+
 void param_object_freetimers(param_object* p) {
     if (p->speedclock)
         object_free(std::exchange(p->speedclock, nullptr));
     if (p->deferqueue)
         object_free(std::exchange(p->deferqueue, nullptr));
-}
-
-// Ticks.
-
-static void finish_tick(param_object* p, double now, param_setting setting);
-
-void param_object_tick(param_object* p, long force, double now) {
-    tick_parameter(p, force, now, param_object_setting(p));
-}
-
-void tick_parameter(param_object* p, bool force, double now, param_setting setting) {
-    if (!p->registered || (p->pushing && setting.state >= SETTING_PUSHING))
-        return;
-    double elapsed = now - p->lastoutput;
-    if (elapsed <= -1) { // the time was set back
-        p->lastoutput = 0;
-        elapsed = HUGE_VAL;
-    }
-    if (dataclock* const timer = __atomic_load_n(&p->speedclock, __ATOMIC_ACQUIRE))
-        clock_unset(timer->clock);
-    const bool automated = param_ramp_advance(&p->automation, now);
-    const bool modulated = param_ramp_advance(&p->modulation, now);
-    if (automated || modulated)
-        p->pending = 1;
-    else if (!force && !p->pending)
-        return;
-    if (elapsed != 0 && setting.notify) {
-        const int8_t data[2] = {1, setting.state == SETTING_AUTOMATION};
-        if (p->speedlim > elapsed) {
-            output_after(p, p->speedlim - elapsed, data);
-            return;
-        }
-        if (p->defer && !systhread_ismainthread()) {
-            param_object_defer_set(p, data);
-            return;
-        }
-    }
-    finish_tick(p, now, setting);
-}
-
-static double combined(const param_object* p) {
-    const double a = p->automation.value, lo = p->lmin, hi = p->lmax;
-    if (p->modmode == MODULATION_NONE)
-        return a;
-    const double m = p->modulation.value;
-    double value = a;
-    switch (p->modmode) {
-    case MODULATION_UNIPOLAR:
-        return a * (m / 2 + 0.5) + lo * (0.5 - m / 2);
-    case MODULATION_BIPOLAR:
-        value = a + (a <= (lo + hi) / 2 ? a - lo : hi - a) * m;
-        break;
-    case MODULATION_ADDITIVE:
-        value = a + (hi - lo) / 2 * m;
-        break;
-    case MODULATION_ABSOLUTE:
-        value = a + m;
-        break;
-    }
-    return std::min(std::max(value, lo), hi);
-}
-
-void param_object_tick_finish(param_object* p, double now) {
-    finish_tick(p, now, param_object_setting(p));
-}
-
-static void finish_tick(param_object* p, double now, param_setting setting) {
-    p->lastoutput = now;
-    p->pending = 0;
-    if (!p->owner || !p->registered)
-        return;
-    ObjectWatch alive(p);
-    set_parameter(p, combined(p), setting);
-    if (setting.notify && alive.x && p->hub)
-        param_hub_value_output(p->hub, p);
 }
 
 // Followers, and the host.

@@ -149,7 +149,6 @@ long class_parameter_addmethod(zubclass* c, method function, const char* name, l
 
 void parameter_get_methods(void* x, symbol* name, long enabled, method* real, method* pre,
                            method* post) {
-    main_thread_only();
     *real = *pre = *post = nullptr;
     auto* const records = (_hashtab*)class_extra_lookup(object_class(x), s_methods());
     auto* record = (const methodrecord*)hashtab_value(records, name);
@@ -165,7 +164,6 @@ void parameter_get_methods(void* x, symbol* name, long enabled, method* real, me
 }
 
 void parameter_default_bang(void* x) {
-    main_thread_only();
     method real, pre, post;
     parameter_get_methods(x, ps_bang, 0, &real, &pre, &post);
     if (real)
@@ -205,7 +203,6 @@ void parameter_default_float(void* x, double value) {
 }
 
 void parameter_default_anything_post(void* x, symbol* name, long count, atom* atoms) {
-    main_thread_only();
     if (name == ps_list) {
         object_attr_setvalueof(x, param_sym(valueof), count, atoms);
         return;

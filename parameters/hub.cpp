@@ -1,8 +1,10 @@
 #include "parameters/hub.h"
 
+#include "kernel/attributes/registry.h"
 #include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/obex.h"
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
@@ -97,6 +99,12 @@ static bool is_gathered(const param_record& r) {
 
 // Parameters come and go.
 
+// Mostly nobody listens.
+static void tell(param_hub* hub, symbol* message, void* data) {
+    if (object_heard(hub))
+        registry_tell(hub, message, data);
+}
+
 static void take_place(hubdata& d, param_record& r, param_object* old, param_object* p) {
     needs_scheduler_region(d.owner);
     remove(d, r, p);
@@ -125,12 +133,11 @@ void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* pred
         else if (!(p->listed & bit_of(d, r)))
             append(d, r, p);
     }
-    {
-        const std::lock_guard hold(d.lock); // marking a change makes no room
-        if (d.changes.capacity() < total)
-            d.changes.reserve(2 * total);
+    if (d.changes.capacity() < total) { // marking a change makes no room
+        const std::lock_guard hold(d.lock);
+        d.changes.reserve(2 * total);
     }
-    object_notify(hub, param_sym(param_add), p);
+    tell(hub, param_sym(param_add), p);
 }
 
 void param_hub_nameless(param_hub* hub, param_object* p) {
@@ -160,6 +167,15 @@ void param_hub_forget(param_hub* hub, param_object* p) {
     parameter_map_parameterfreed(d.owner, p);
 }
 
+void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute) {
+    _jpatcher* const owner = hub->data->owner;
+    if (name == param_sym(parameter_bogus) && hub->data->selected == p)
+        hub->data->selected = nullptr;
+    param_modification record = {p, name, attribute};
+    tell(hub, param_sym(param_modify), &record);
+    parameter_map_parameterchanged(owner, p, name);
+}
+
 void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
     auto* const name = data ? (symbol*)object_method(data, common_sym(getname)) : nullptr;
     if (!name)
@@ -181,11 +197,7 @@ void param_hub_heard(param_hub* hub, param_object* p, symbol*, void* data) {
                                  param_hub_param_sort_byorder);
             }
     }
-    param_modification record = {p, name, data};
-    object_notify(hub, param_sym(param_modify), &record);
-    parameter_map_parameterchanged(hub->data->owner, p, name);
-    if (name == param_sym(parameter_bogus) && hub->data->selected == p)
-        hub->data->selected = nullptr;
+    param_hub_modified(hub, p, name, data);
 }
 
 // Gathering.
@@ -529,6 +541,7 @@ param_hub* param_hub_new(void* patcher) {
 
 static void param_hub_free(param_hub* hub) {
     hubdata& d = *hub->data;
+    param_object_forgetplace();
     for (void* window : {std::exchange(d.window, nullptr), std::exchange(d.bankswindow, nullptr)})
         if (window)
             object_free(window);

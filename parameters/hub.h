@@ -163,10 +163,12 @@ void param_hub_add_parameter(param_hub* hub, param_object* p, param_object* pred
 void param_hub_nameless(param_hub* hub, param_object* p); // its name was taken away
 void param_hub_forget(param_hub* hub, param_object* p);
 void param_hub_heard(param_hub* hub, param_object* p, symbol* message, void* data);
+void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute);
 
 void param_hub_gather(param_hub* hub, long keep);
 void param_hub_swap_data(param_hub* hub);
 void param_hub_gatherandswap(param_hub* hub);
+void param_hub_gatherfirst(param_hub* hub); // unless something is gathered already
 long param_hub_get_param_index(param_hub* hub, symbol* name);
 void param_hub_getparamarray(param_hub* hub, long* count, param_object*** parameters);
 long param_hub_param_sort_byorder(const param_object* a, const param_object* b);
@@ -190,7 +192,6 @@ void param_hub_addhostmethods(zubclass* c);
 param_object* param_hub_atindex(param_hub* hub, long index); // or null
 void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
                                         double now, double ramptime, uint64_t extra, long host);
-void param_object_set_automation_value(param_object* p, double linear);
 void param_hub_update_values_for_param(param_hub* hub, param_object* p);
 void param_hub_value_output(param_hub* hub, param_object* p); // the owner got a new value
 void param_hub_schedule_param_change(param_hub* hub, param_object* p);

@@ -1,8 +1,11 @@
 // What a host asks of the parameters, how it drives them, and what it is told.
+#include "kernel/attributes/registry.h"
 #include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/obex.h"
 #include "kernel/object/watch.h"
+#include "objects/midi/sysmidi.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -35,7 +38,7 @@ param_object* param_hub_atindex(param_hub* hub, long index) {
     return r && index >= 0 && index < (long)r->indexed.size() ? r->indexed[index] : nullptr;
 }
 
-static void gather_first(param_hub* hub) {
+void param_hub_gatherfirst(param_hub* hub) {
     if (!hub->data->current || hub->data->current->count < 0)
         param_hub_gatherandswap(hub);
 }
@@ -43,7 +46,7 @@ static void gather_first(param_hub* hub) {
 // Questions by number.
 
 static long param_hub_getparamcount(param_hub* hub, long* count) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     *count = hub->data->current ? (long)hub->data->current->indexed.size() : 0;
     return KERR_NONE;
 }
@@ -194,48 +197,28 @@ static double scheduler_time(void* x) {
     return now;
 }
 
-// False when the parameter or the hub has gone meanwhile.
-static bool set_automation(param_hub* hub, param_object* p, double value, double time, double now,
-                           double ramptime, uint64_t extra, long host) {
+void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
+                                        double now, double ramptime, uint64_t extra, long host) {
     const double x = param_object_clip_and_step(p, value);
     if (hub->data->restore == RESTORE_OPEN &&
         param_hub_keep_for_restore(hub, p->longname, one_value(x)))
-        return true;
+        return;
     ramptime = ramptime > 0 ? ramptime : 0;
-    const bool atonce = ramptime == 0 && time >= now;
-    if (!atonce) {
+    const ObjectWatch alive(p);
+    if (ramptime > 0 || !(time >= now)) {
         param_ramp_set(&p->automation, x, time, ramptime);
-    } else if (p->automation.value != x || param_ramp_runs(&p->automation)) {
-        param_ramp_put(&p->automation, x);
-        p->pending = 1;
+    } else {
+        SettingState state(p, host ? SETTING_AUTOMATION : SETTING_ORDINARY,
+                           param_get_notify_state(p));
+        param_object_put(p, x, state.notifies());
+        param_object_tick(p, false, time, state, alive);
     }
-    ObjectWatch alive(p), there(hub);
-    if (atonce) {
-        const long wanted = host ? SETTING_AUTOMATION : SETTING_ORDINARY;
-        const param_setting setting = param_object_setting(p);
-        if (setting.state == wanted) {
-            tick_parameter(p, false, time, setting);
-        } else {
-            const SettingState state(p, wanted, setting.notify);
-            tick_parameter(p, false, time, {wanted, setting.notify});
-        }
-    }
-    if (!alive.x || !there.x)
-        return false;
-    if (p->clients) {
+    if (alive.x && p->hub == hub && p->clients) {
         param_event event = {time, p->index, (float)x, ramptime, extra};
         param_object_automate(p, &event);
-        if (!alive.x || !there.x)
-            return false;
     }
-    if (param_ramp_runs(&p->automation))
+    if (alive.x && p->hub == hub && param_ramp_runs(&p->automation))
         param_hub_schedule_param_change(hub, p);
-    return true;
-}
-
-void param_hub_set_automation_value_imp(param_hub* hub, param_object* p, double value, double time,
-                                        double now, double ramptime, uint64_t extra, long host) {
-    set_automation(hub, p, value, time, now, ramptime, extra, host);
 }
 
 static long param_hub_setautomationvalue(param_hub* hub, long index, double value, double time,
@@ -294,30 +277,12 @@ static void param_hub_tick(param_hub* hub) {
         if (now == 0)
             now = scheduler_time(p);
         ObjectWatch alive(p);
-        const SettingState state(p, SETTING_AUTOMATION, next.notify);
-        param_object_tick(p, 0, now);
+        SettingState state(p, SETTING_AUTOMATION, next.notify);
+        param_object_tick(p, 0, now, state, alive);
         if (alive.x && there.x &&
             (param_ramp_runs(&p->automation) || param_ramp_runs(&p->modulation)))
             param_hub_schedule_param_change(hub, p);
     }
-}
-
-void param_object_set_automation_value(param_object* p, double linear) {
-    param_hub* const hub = param_object_get_hub(p);
-    if (!hub || (is_restoring(hub) && !p->restoreallowed && p->invisible != VISIBLE_HIDDEN))
-        return;
-    const double now = scheduler_time(p);
-    bool there = true;
-    if (p->index < 0) {
-        ObjectWatch alive(p), hubalive(hub);
-        param_ramp_put(&p->automation, param_object_clip_and_step(p, linear));
-        param_object_tick(p, 1, now);
-        there = alive.x && hubalive.x;
-    } else {
-        there = set_automation(hub, p, linear, now, now, 0, 0, 0);
-    }
-    if (there)
-        param_hub_create_param_automation(hub, p);
 }
 
 // To the host.
@@ -383,7 +348,8 @@ void param_hub_valuechanged_qfn(param_hub* hub) {
 
 void param_hub_value_output(param_hub* hub, param_object* p) {
     hubdata& d = *hub->data;
-    param_hub_blobchanged(hub, p);
+    if (d.plugdevice)
+        param_hub_blobchanged(hub, p);
     // While the mark stands, the main thread has yet to look: handing over the value was a barrier.
     if (p->invisible == VISIBLE_HIDDEN) {
         qelem_set(d.valuechanged);
@@ -393,8 +359,10 @@ void param_hub_value_output(param_hub* hub, param_object* p) {
     }
     _jpatcher* const owner = d.owner;
     symbol* const name = p->longname;
-    object_notify(hub, param_sym(parameter_valuemodified), name);
-    parameter_map_valueof_set(owner, name);
+    if (object_heard(hub))
+        registry_tell(hub, param_sym(parameter_valuemodified), name);
+    if (sysmidi_has_outgoing_mapping())
+        parameter_map_valueof_set(owner, name);
 }
 
 void param_hub_update_values_for_param(param_hub* hub, param_object* p) {
@@ -496,7 +464,7 @@ static void param_hub_enablemapping(param_hub* hub, long on) {
 // Remotes.
 
 static void param_hub_getremotecount(param_hub* hub, long* count) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     *count = hub->data->current ? (long)hub->data->current->remotes.size() : 0;
 }
 
@@ -528,7 +496,7 @@ static void* param_hub_getscheduler(param_hub* hub) {
 // By name.
 
 static param_object* indexed_parameter(param_hub* hub, symbol* name) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     return param_hub_atindex(hub, param_hub_get_param_index(hub, name));
 }
 

@@ -51,7 +51,6 @@ static param_object* enabled_parameter(void* x) {
 }
 
 void* object_parameter_getbox(void* x) {
-    main_thread_only();
     void* box = nullptr;
     object_obex_lookup(x, common_sym(hash_B), &box);
     return box;
@@ -393,7 +392,6 @@ static double owner_value(param_object* p, bool notify) {
 }
 
 long object_valueof_get(void* x, void*, long* count, atom** atoms) {
-    main_thread_only();
     param_object* const p = object_parameter_getparameter(x);
     if (!p || !is_numeric(p))
         return object_getvalueof_ext(x, count, atoms, nullptr);
@@ -416,7 +414,6 @@ static void receive(param_object* p, void* x, long count, atom* atoms) {
 }
 
 long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
-    main_thread_only();
     param_object* const p = count > 0 && atoms ? object_parameter_getparameter(x) : nullptr;
     const long state = p ? param_get_setting_state(p) : (long)SETTING_CONVERTING;
     if (state == SETTING_CONVERTING)
@@ -428,9 +425,9 @@ long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
             receive(p, x, count, atoms);
         } else if (state != SETTING_IGNORED) {
             {
-                const SettingState ignored(p, SETTING_IGNORED, notify);
+                SettingState ignored(p, SETTING_IGNORED, notify);
                 param_object_set_automation_value(
-                    p, param_object_real2linear(p, atom_getfloat(atoms)));
+                    p, param_object_real2linear(p, atom_getfloat(atoms)), ignored, alive);
             }
             if (alive.x)
                 param_object_parameter_setblobval(p, count, atoms);
@@ -492,25 +489,29 @@ long object_parameter_value_set(void* x, long operation, double* normalised, dou
     const long state = param_get_setting_state(p);
     if (state == SETTING_PUSHING)
         return KERR_GENERIC;
-    if (state == SETTING_NONE)
+    if (state == SETTING_NONE && (!p->devicecached || p->plugdevice))
         param_object_rondo_gesture_begin(p);
     const bool fromreal =
         operation == PARAMETER_SET_REAL || operation == PARAMETER_SET_REAL_SILENTLY;
     const bool silent =
         operation == PARAMETER_SET_REAL_SILENTLY || operation == PARAMETER_SET_NORMALISED_SILENTLY;
-    const SettingState context(p, state == SETTING_NONE ? (long)SETTING_ORDINARY : state, !silent);
+    SettingState context(p, state == SETTING_NONE ? (long)SETTING_ORDINARY : state, !silent);
     p->gesture = gesture != 0;
     if (!is_numeric(p))
         return set_other(p, operation, normalised, real, state);
-    if (operation != PARAMETER_READ) {
-        if (!fromreal)
-            *real = param_object_distance2real(p, *normalised);
-        else if (state == SETTING_CONVERTING)
+    if (operation != PARAMETER_READ && state == SETTING_CONVERTING) {
+        if (fromreal)
             *normalised = param_object_real2distance(p, *real);
-        if (state == SETTING_CONVERTING)
-            return KERR_GENERIC;
-        ObjectWatch alive(p);
-        param_object_set_automation_value(p, param_object_real2linear(p, *real));
+        else
+            *real = param_object_distance2real(p, *normalised);
+        return KERR_GENERIC;
+    }
+    if (operation != PARAMETER_READ) {
+        const ObjectWatch alive(p);
+        param_object_set_automation_value(p,
+                                          fromreal ? param_object_real2linear(p, *real)
+                                                   : param_object_distance2linear(p, *normalised),
+                                          context, alive);
         if (!alive.x)
             return KERR_NONE;
     }

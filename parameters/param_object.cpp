@@ -105,10 +105,16 @@ static void hear_value(param_object* p) {
             sysmem_freeptr(atoms);
         param_object_readowner(p);
     } else if (is_numeric(p) && object_class(p->owner)->flags & CLASS_FLAG_PARAMETER) {
-        double normalised = 0, real = 0;
-        if (param_object_ownervalue(p, &real))
+        // Another thread may hand it a value after this one has read it: look again.
+        double told = 0, real = 0;
+        for (int turn = 0; turn < 3 && alive.x && p->owner && param_object_ownervalue(p, &real) &&
+                           (turn == 0 || (real != told && p->modmode == MODULATION_NONE));
+             ++turn) {
+            double normalised = 0;
+            told = real;
             object_parameter_value_set(p->owner, PARAMETER_SET_REAL_SILENTLY, &normalised, &real,
                                        p->gesture);
+        }
     }
     if (alive.x)
         param_object_update_values(p);
@@ -143,8 +149,10 @@ param_object* param_object_new(void* owner) {
     auto* const p = owner ? (param_object*)object_alloc(s_param_object_class) : nullptr;
     if (!p)
         return nullptr;
-    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal())
+    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal()) {
         object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
+        p->clocks = s;
+    }
     p->owner = owner;
     p->type_enable = 1;
     p->index = -1;
@@ -205,6 +213,7 @@ void param_object_init() {
     zubclass* const c =
         class_new("param_object", (method)param_object_new, (method)param_object_free,
                   sizeof(param_object), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(param_object, obex));
     class_addmessages(c, {
                              {"notify", (method)param_object_notify},
                              {"param_automate", (method)param_object_automate},

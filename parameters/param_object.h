@@ -12,6 +12,7 @@
 #include "kernel/codecs/parametersyms.h"
 #include "kernel/containers/wordlock.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -106,92 +107,106 @@ struct param_ramp {
     double remaining; // milliseconds
 };
 
+// What each change of a value needs comes first, then what loading needs: a patcher has thousands
+// of parameters, and the memory of their records takes longer than the work.
 struct param_object {
     object ob;
+    void* obex;
     void* owner; // null once it was freed
-    int8_t enabled;
     int32_t type;
-    int8_t type_enable; // 0 and 3: fixed by the object; 1 and 2: for the user to choose
-    int64_t order;
-    int64_t index; // for the host, or -1
-    int8_t linknames;
-    symbol* longname;
-    symbol* shortname;
+    int8_t enabled;
+    int8_t registered;
+    int8_t invisible;
+    int8_t defer;   // the owner gets its values on the main thread
+    param_hub* hub; // that holds it
+
     double mmin;
     double mmax;
-    atom* enumeration; // symbols
+    double exponent;
+    int64_t steps;
     int64_t enumcount;
+    shared_number<double> liveval;
+    shared_number<double> held; // handed to the owner last
+    int64_t index;              // for the host, or -1
+
+    param_ramp automation;
+    shared_number<double> lastoutput; // when the owner got a value
+    double speedlim;                  // milliseconds between two values that the owner gets
+
+    shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
+    uint32_t newer;                  // what threads that came meanwhile have left to this one
+    void* valueof;                   // the owner's attribute
+    method getvalueof;               // the owner's, as the next one
+    method setvalueof;
+    scheduler* clocks;     // of a patcher that has its own; else null
+    dataclock* speedclock; // made at first use
+    int32_t modmode;
+    int32_t bogus;
+    shared_number<int8_t> pending; // the value moved, and the owner doesn't have it yet
+    shared_number<int8_t> gesture;
+    shared_number<int8_t> restoreallowed;
+    std::atomic<int8_t> devicecached;
+    int8_t readonly; // lies in a subpatcher with a file of its own
+    uint8_t listed;  // in which data records of the hub it stands: a bit for each
+    uint8_t skipped; // the last gathering gave it no index
+    int8_t marked;   // in the hub's list of changes
+
+    symbol* longname;
+    symbol* shortname;
+    symbol* oldname;      // before the change that nobody knows yet
+    symbol* registryname; // of the registry that holds it, or the empty symbol
+    symbol* registeredas; // its name there; or null
+    _jpatcher* patcher;   // it is attached to
+    _atomarray* initial;
+    int64_t order;
+
+    param_ramp modulation;
+    std::atomic<void*> plugdevice;  // asked for once, by any thread
+    shared_number<int64_t> clients; // that follow the automation
+    dataqelem* deferqueue;          // made at first use
+    int8_t type_enable;             // 0 and 3: fixed by the object; 1 and 2: for the user to choose
+    int8_t initial_enable;
+    int8_t linknames;
+    int8_t focus;
+    int8_t naming; // the box gets its scripting name from here
+    int8_t dirty;
+    int8_t filedecoding; // the end of a restore leaves the file alone
+    int8_t noblobcache;
+    int8_t orphaned;   // the hub counts it among those without an owner
+    atom* enumeration; // symbols
     atom* icons;
     int64_t iconcount;
     double lmin; // on the linear scale, as the value
     double lmax;
-    shared_number<double> liveval;
     wordlock valuelock; // guards the next one, for as long as it takes to exchange or copy it
     _atomarray* value;  // of parameters that are stored but not automated
-    int32_t modmode;
     double modmin;
     double modmax;
-    int8_t initial_enable;
-    _atomarray* initial;
     int32_t unitstyle;
-    double exponent;
-    int64_t steps;
-    double speedlim; // milliseconds between two values that the owner gets
-    int8_t defer;    // the owner gets them on the main thread
+    int32_t automation_state;
+    int32_t learning_mode;
     symbol* units;
     symbol* info;
-    _jpatcher* patcher;   // it is attached to
-    symbol* registryname; // of the registry that holds it, or the empty symbol
-    symbol* registeredas; // its name there; or null
-    int32_t bogus;
-    char text[256];
-    int8_t registered;
-    int8_t focus;
     symbol* annotation_name;
-    int8_t invisible;
-    shared_number<double> held;      // handed to the owner last
-    shared_number<uint32_t> pushing; // the owner is getting a value: see push_value
-    int8_t naming;                   // the box gets its scripting name from here
-    param_ramp automation;
-    param_ramp modulation;
-    int32_t automation_state;
-    shared_number<int8_t> pending; // the value moved, and the owner doesn't have it yet
-    int8_t dirty;
     symbol* assignment_midi;
     symbol* assignment_key;
     symbol* assignment_macro;
     int64_t mapping_index;
-    int32_t learning_mode;
     symbol* fileref_path;
     symbol* fileref_displaypath;
     symbol* fileref_displayname;
-    int8_t filedecoding; // the end of a restore leaves the file alone
-    symbol* deadpath;    // of the owner's box when it was freed
-    _atomarray* cached;  // the value then
-    int8_t readonly;     // lies in a subpatcher with a file of its own
-    shared_number<int8_t> gesture;
-    shared_number<double> lastoutput; // when the owner got a value
-    dataclock* speedclock;            // made at first use, as the next one
-    dataqelem* deferqueue;
-    shared_number<int64_t> clients; // that follow the automation
-    shared_number<int8_t> restoreallowed;
-    int8_t noblobcache;
-    param_hub* hub;                // that holds it
-    std::atomic<void*> plugdevice; // asked for once, by any thread
-    std::atomic<int8_t> devicecached;
-    void* valueof;          // the owner's attribute
-    uint8_t listed;         // in which data records of the hub it stands: a bit for each
-    uint8_t skipped;        // the last gathering gave it no index
-    int8_t marked;          // in the hub's list of changes
+    symbol* deadpath;       // of the owner's box when it was freed
+    _atomarray* cached;     // the value then
     _dictionary* overrides; // settings that differ from those in the subpatcher's file
-    symbol* oldname;        // before the change that nobody knows yet
-    int8_t orphaned;        // the hub counts it among those without an owner
-    method getvalueof;      // the owner's, as the next one
-    method setvalueof;
+    char text[256];
 };
 
 inline bool is_numeric(const param_object* p) {
     return p->type <= PARAMETER_TYPE_ENUM;
+}
+
+inline bool has_initial(const param_object* p) {
+    return p->initial_enable && p->initial && p->initial->ac > 0;
 }
 
 inline bool is_bogus(const param_object* p) {
@@ -229,16 +244,34 @@ struct param_setting {
 };
 param_setting param_object_setting(const void* p);
 
-// For as long as it lives. The last two states can't be begun with param_begin_setting_state.
+// What this thread does with the parameter for as long as it lives: an event context, here as each
+// change of a value needs one. The steps of a change hand it on, and nobody searches the contexts
+// again. The last two states can't be begun with param_begin_setting_state.
 class SettingState {
 public:
-    SettingState(void* p, long state, bool notify);
+    SettingState(void* p, long state, bool notify)
+        : context{context_class, word(state, notify), nullptr, p, 0, nullptr, 1} {
+        context.previous = eventcontext_set(&context);
+    }
+    SettingState(void* p, param_setting s) : SettingState(p, s.state, s.notify) {}
     ~SettingState() { eventcontext_set(context.previous); }
-    void become(long state); // another one from here on
     SettingState(const SettingState&) = delete;
 
+    long state() const { return (long)(context.variant & 0xffff) - (long)first_state; }
+    bool notifies() const { return context.variant & notice; }
+    void become(long state) { become(state, notifies()); } // from here on
+    void become(long state, bool notify) { context.variant = word(state, notify); }
+
+    // Class, then state and notice in one word.
+    static constexpr uint64_t context_class = 9;
+    static constexpr uint64_t first_state = 0x900;
+    static constexpr uint64_t notice = 0x10000000;
+    static uint64_t word(long state, bool notify) {
+        return (first_state + (uint64_t)state) | (notify ? notice : 0);
+    }
+
 private:
-    eventcontext context; // here, as several are open at each change of a value
+    eventcontext context;
 };
 
 // Whether this thread is handing the owner its value, so that what the owner says is no news.
@@ -263,14 +296,71 @@ long param_plugdevice_is_Rondo(void* device);
 
 // --- Values
 
-double param_object_parameter_do_mmin_get(const param_object* p); // the real range
-double param_object_parameter_do_mmax_get(const param_object* p);
-double param_object_clip_and_step(const param_object* p, double linear);
-double param_object_linear2real(const param_object* p, double linear);
-double param_object_real2linear(const param_object* p, double real);
-double param_object_distance2real(const param_object* p, double distance);
-double param_object_real2distance(const param_object* p, double real);
-double param_object_linear2distance(const param_object* p, double linear);
+// The three forms: real, linear and the distance from the minimum. A range without a width has one
+// value, its minimum, whose distance is 0. What is no number counts as the minimum, and an exponent
+// that bends nothing as 1.
+
+inline double param_object_parameter_do_mmin_get(const param_object* p) { // of the real range
+    return p->type == PARAMETER_TYPE_ENUM ? 0 : p->mmin;
+}
+
+inline double param_object_parameter_do_mmax_get(const param_object* p) {
+    return p->type != PARAMETER_TYPE_ENUM ? p->mmax
+           : p->enumcount > 0             ? (double)(p->enumcount - 1)
+                                          : 0;
+}
+
+inline double clip_value(double x, double a, double b) {
+    return !(x > a) ? a : x >= b ? b : x;
+}
+
+double param_object_bend(const param_object* p, double within, bool toreal);
+
+inline double param_object_linear2real(const param_object* p, double linear) {
+    const double x = clip_value(linear, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->exponent == 1 ? x : param_object_bend(p, x, true);
+}
+
+inline double param_object_real2linear(const param_object* p, double real) {
+    const double x = clip_value(real, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->exponent == 1 ? x : param_object_bend(p, x, false);
+}
+
+inline double param_object_distance2real(const param_object* p, double distance) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p);
+    const double real = param_object_linear2real(p, (b - a) * clip_value(distance, 0, 1) + a);
+    return p->type == PARAMETER_TYPE_FLOAT ? real : round_away(real);
+}
+
+// Goes by the real form when that has to be whole.
+inline double param_object_distance2linear(const param_object* p, double distance) {
+    if (p->type != PARAMETER_TYPE_FLOAT)
+        return param_object_real2linear(p, param_object_distance2real(p, distance));
+    return (p->mmax - p->mmin) * clip_value(distance, 0, 1) + p->mmin;
+}
+
+inline double param_object_linear2distance(const param_object* p, double linear) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p);
+    return a == b ? 0 : clip_value((linear - a) / (b - a), 0, 1);
+}
+
+inline double param_object_real2distance(const param_object* p, double real) {
+    return param_object_linear2distance(p, param_object_real2linear(p, real));
+}
+
+double param_object_step(const param_object* p, double within);
+
+inline double param_object_clip_and_step(const param_object* p, double linear) {
+    if (!is_numeric(p))
+        return linear;
+    const double x = clip_value(linear, param_object_parameter_do_mmin_get(p),
+                                param_object_parameter_do_mmax_get(p));
+    return p->steps < 2 ? x : param_object_step(p, x);
+}
 
 void param_object_parameter_setliveval(param_object* p, double linear);
 long param_object_parameter_liveval_setter(param_object* p, double linear);
@@ -322,6 +412,7 @@ long param_object_parameter_note2num(const char* text);
 // --- Names and places: see registration.cpp
 
 void param_object_loadfn(param_object* p);
+void param_object_forgetplace(); // of those that load: a hub goes, or a patch has run
 void param_object_bogusify(param_object* p, void* owner);
 void param_object_forget(param_object* p); // leaves its registry
 void param_object_copy(const param_object* from, param_object* to);
@@ -342,6 +433,8 @@ void param_datatimers_init();
 void param_object_tick(param_object* p, long force, double now);
 void param_object_tick_finish(param_object* p, double now);
 void param_object_defer_set(param_object* p, const int8_t* data);
+void param_object_output_after(param_object* p, double delay, const int8_t* data);
+void param_object_cancel_output(param_object* p);
 long param_object_automate(param_object* p, void* record);
 long param_object_modulate(param_object* p, void* record);
 void param_object_rondo_gesture_begin(param_object* p);
@@ -349,15 +442,28 @@ void param_object_freetimers(param_object* p);
 }
 
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);
-void param_ramp_put(param_ramp* r, double value);   // it is there at once
+void param_ramp_jump(param_ramp* r, double value);  // out of a ramp that runs
 bool param_ramp_advance(param_ramp* r, double now); // whether it moved
 inline bool param_ramp_runs(const param_ramp* r) {
     return r->increment != 0;
 }
+// It is there at once. A ramp that begins just now goes on to its own target.
+inline void param_ramp_put(param_ramp* r, double value) {
+    if (param_ramp_runs(r))
+        param_ramp_jump(r, value);
+    else
+        r->value = value;
+}
 
-// The same as their namesakes above, for those who know what their thread is doing.
-void tick_parameter(param_object* p, bool force, double now, param_setting setting);
-void set_parameter(param_object* p, double linear, param_setting setting);
+// The same as their namesakes above, in a state that is open already. The caller watches the
+// parameter.
+void param_object_tick(param_object* p, long force, double now, SettingState& state,
+                       const ObjectWatch& alive);
+// Puts a value on its way, for the next tick to hand on. `notify`: the owner doesn't have it yet.
+void param_object_put(param_object* p, double linear, bool notify);
+// At once, and as it comes from the owner or from users.
+void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
+                                       const ObjectWatch& alive);
 
 // Atoms that can be kept: the array owns what they hold. Null when memory runs out.
 _atomarray* keep_atoms(long count, const atom* atoms);

@@ -5,6 +5,7 @@
 #include "zub/parameter.h"
 
 struct _dictionary;
+struct _jpatcher;
 struct param_object;
 
 extern "C" {
@@ -13,6 +14,18 @@ void parameter_free();
 
 // The hub of the patcher that holds one: see hub.h.
 void* parameter_get_hub_for_patcher(void* patcher, long create);
+
+// Lives while the parameters of a patcher load one after the other: what they have in common is
+// looked up once.
+class LoadingParameters {
+public:
+    explicit LoadingParameters(_jpatcher* patcher);
+    ~LoadingParameters();
+    LoadingParameters(const LoadingParameters&) = delete;
+
+private:
+    _jpatcher* const outer;
+};
 
 // --- By the patcher and the parameter's long name. The patcher must be the one that holds the hub.
 // 0, or -1 when there is no such parameter.

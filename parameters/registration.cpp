@@ -1,4 +1,6 @@
 // How a parameter gets its name and its place, and who takes them over.
+#include "kernel/attributes/registry.h"
+#include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
 #include "parameters/attr_param.h"
@@ -27,25 +29,68 @@ symbol* param_object_patcher_to_hashtab_name(void* patcher) {
     return gensym(name);
 }
 
-_jpatcher* param_object_toplevelpatcher(param_object* p) {
+static _jpatcher* patcher_of(const param_object* p) {
     void* patcher = nullptr;
     if (p->owner)
         object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    return patcher ? jpatcher_get_hubholder(patcher) : nullptr;
+    return (_jpatcher*)patcher;
+}
+
+_jpatcher* param_object_toplevelpatcher(param_object* p) {
+    return jpatcher_get_hubholder(patcher_of(p));
 }
 
 // Within a patcher that was loaded from a file of its own, parameters keep what the file says.
-static bool is_in_file(const param_object* p, const _jpatcher* holder) {
-    void* patcher = nullptr;
-    object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    for (auto* x = (_jpatcher*)patcher; x && x != holder; x = jpatcher_getparentpatcher(x))
+static bool is_in_file(_jpatcher* patcher, const _jpatcher* holder) {
+    for (_jpatcher* x = patcher; x && x != holder; x = jpatcher_getparentpatcher(x))
         if (symbol* const path = object_attr_getsym(x, common_sym(filepath)); path && path != ps_)
             return true;
     return false;
 }
 
 long param_object_determine_readonly(param_object* p) {
-    return is_in_file(p, param_object_toplevelpatcher(p));
+    return is_in_file(patcher_of(p), param_object_toplevelpatcher(p));
+}
+
+// What the parameters of one patcher have in common.
+namespace {
+struct place {
+    _jpatcher* holder; // null: there is no place for them
+    param_hub* hub;
+    bool infile;
+};
+} // namespace
+
+static _jpatcher* s_loading; // the patcher whose parameters load just now; or null
+static place s_place;        // of these, once one has looked it up
+
+LoadingParameters::LoadingParameters(_jpatcher* patcher) : outer(s_loading) {
+    s_loading = patcher;
+    s_place = {};
+}
+
+LoadingParameters::~LoadingParameters() {
+    s_loading = outer;
+    s_place = {};
+}
+
+void param_object_forgetplace() {
+    s_place = {};
+}
+
+static place place_of(const param_object* p) {
+    // Until it has a hub, it is attached to the patcher that its owner lies in.
+    _jpatcher* const patcher = p->hub || !p->patcher ? patcher_of(p) : p->patcher;
+    if (patcher && patcher == s_loading && s_place.hub)
+        return s_place;
+    place found = {jpatcher_get_hubholder(patcher), nullptr, false};
+    if (found.holder) {
+        found.hub = (param_hub*)parameter_get_hub_for_patcher(found.holder, 1);
+        found.infile = is_in_file(patcher, found.holder);
+    }
+    if (patcher == s_loading)
+        s_place = found;
+    return found;
 }
 
 void param_object_get_automation_state(param_object* p) {
@@ -179,6 +224,19 @@ void param_object_copy(const param_object* from, param_object* to) {
 
 // Registration.
 
+static const reg_object* followers_of(const param_object* p) {
+    return (const reg_object*)obex_record(obex_of(p))->registry_entry;
+}
+
+// Mostly the owner is the only one.
+static void tell_followers(param_object* p, symbol* message, void* data) {
+    const reg_object* const followers = followers_of(p);
+    if (!p->owner || __atomic_load_n(&followers->client_count, __ATOMIC_RELAXED) != 1)
+        registry_tell(p, message, data);
+    else if (const method notify = object_obex_notify_get(p->owner))
+        notify(p->owner, followers->name, message, p, data);
+}
+
 namespace {
 // What the hub remembers of a box in this place.
 struct remembered {
@@ -230,6 +288,7 @@ static void give_value(param_object* p, const _atomarray* value) {
     const SettingState state(p, SETTING_ORDINARY, true);
     if (kept)
         object_attr_setvalueof(p, param_sym(parameter_maxval), kept->ac, kept->av);
+    param_object_forgetplace(); // the patch may have changed it
 }
 
 static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
@@ -239,14 +298,15 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
 }
 
 void param_object_loadfn(param_object* p) {
-    _jpatcher* const holder = param_object_toplevelpatcher(p);
-    if (!holder || !p->enabled || (is_bogus(p) && !p->registered))
+    if (!p->owner || !p->enabled || (is_bogus(p) && !p->registered))
+        return;
+    const auto [holder, hub, infile] = place_of(p);
+    if (!holder)
         return;
     if (holder != p->patcher)
         move_to(p, holder);
     else if (p->registered)
         return;
-    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(holder, 1);
     if (!hub || !hub->data->names) {
         cpost("missing phub in loadfn\n");
         return;
@@ -259,6 +319,11 @@ void param_object_loadfn(param_object* p) {
     if (first)
         param_object_freetimers(p); // the hub may have another scheduler
     _hashtab* const names = hub->data->names;
+    // Of thousands that load, each waits longer for the memory that the end needs than for the
+    // rest.
+    const _hashtab* const extension = obex_of(p->owner);
+    __builtin_prefetch(extension);
+    __builtin_prefetch(&followers_of(p)->client_count);
     const remembered cache(hub, p);
     std::optional<SchedulerRegion> region(std::in_place, holder);
 
@@ -311,10 +376,11 @@ void param_object_loadfn(param_object* p) {
     p->shortname = shortname;
     if (cache.order >= 0)
         p->order = cache.order;
-    p->readonly = is_in_file(p, holder);
+    p->readonly = infile;
     p->registryname = hub->data->registryname;
     p->registeredas = name;
     p->hub = hub;
+    __builtin_prefetch(obex_record(extension));
     hashtab_storeflags(names, name, p, KFLAG_REF);
     p->registered = 1;
     param_hub_add_parameter(hub, p, predecessor);
@@ -337,12 +403,15 @@ void param_object_loadfn(param_object* p) {
         p->overrides = dictionary_clone(cache.settings);
     }
     // A new name is no reason for another value.
+    const ObjectWatch alive(p);
     if (first && cache.value)
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     else if (first && wants_initial(p, hub, holder))
         give_value(p, p->initial);
     else if (first)
         param_object_readowner(p);
+    if (!alive.x)
+        return;
     param_ramp_put(&p->automation, p->liveval);
     param_object_get_automation_state(p);
 
@@ -351,11 +420,13 @@ void param_object_loadfn(param_object* p) {
         object_attr_touch(p, param_sym(parameter_longname));
     if (old && old != ps_ && old != name)
         object_notify(p, "rename"_sym, old);
-    if (shortchanged) { // at each loading: all parameters share the attribute
+    if (shortchanged && alive.x && p->hub) { // at each loading: all parameters share the attribute
         static void* const attribute =
             class_attr_get(object_class(p), param_sym(parameter_shortname));
         attribute_touch(attribute);
-        object_notify(p, common_sym(attr_modified), attribute);
+        param_hub_modified(p->hub, p, param_sym(parameter_shortname), attribute); // p tells the hub
+        if (alive.x)
+            tell_followers(p, common_sym(attr_modified), attribute);
     }
 }
 

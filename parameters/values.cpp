@@ -1,5 +1,7 @@
-// The three forms of a value, and its way into the owner.
+// The way of a value: from whoever sets it into the owner, and to those who hear of it. Its steps
+// stand here from the last to the first. One state and one watch serve the whole way.
 #include "kernel/attributes/registry.h"
+#include "kernel/containers/threadfence.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
@@ -10,34 +12,27 @@
 #include "zub/atom.h"
 #include "zub/eventcontext.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 
-// States. Each is an event context: class, then state and notice in one word.
-
-constexpr uint64_t context_class = 9;
-constexpr uint64_t context_base = 0x900;
-constexpr uint64_t context_notifies = 0x10000000;
-
-static uint64_t context_word(long state, bool notify) {
-    return (context_base + (uint64_t)state) | (notify ? context_notifies : 0);
-}
+// States.
 
 static const eventcontext* context_of(const void* p) {
     const eventcontext* c = eventcontext_get();
-    while (c && (c->eventclass != context_class || c->object != p))
+    while (c && (c->eventclass != SettingState::context_class || c->object != p))
         c = c->previous;
     return c;
 }
 
 static long state_of(const eventcontext* c) {
-    const long state = c ? (long)(c->variant & 0xffff) - (long)context_base : -1;
+    const long state = c ? (long)(c->variant & 0xffff) - (long)SettingState::first_state : -1;
     return state >= SETTING_ORDINARY && state <= SETTING_CONVERTING ? state : (long)SETTING_NONE;
 }
 
 static bool notifies(const eventcontext* c) {
-    return !c || c->variant & context_notifies;
+    return !c || c->variant & SettingState::notice;
 }
 
 void param_begin_setting_state(void* p, long state, long notify) {
@@ -45,20 +40,11 @@ void param_begin_setting_state(void* p, long state, long notify) {
         state = SETTING_ORDINARY;
     else if (state < SETTING_NONE || state > SETTING_CONVERTING)
         state = SETTING_IGNORED;
-    eventcontext_begin(context_class, context_word(state, notify), nullptr, p);
+    eventcontext_begin(SettingState::context_class, SettingState::word(state, notify), nullptr, p);
 }
 
 void param_end_setting_state() {
     eventcontext_end();
-}
-
-SettingState::SettingState(void* p, long state, bool notify)
-    : context{context_class, context_word(state, notify), nullptr, p, 0, eventcontext_get(), 1} {
-    eventcontext_set(&context);
-}
-
-void SettingState::become(long state) {
-    context.variant = context_word(state, context.variant & context_notifies);
 }
 
 param_setting param_object_setting(const void* p) {
@@ -76,93 +62,47 @@ long param_get_notify_state(void* p) {
 
 long object_parameter_is_in_endrestorepreset(void* device) {
     for (const eventcontext* c = eventcontext_get(); device && c; c = c->previous)
-        if (c->eventclass == context_class && c->object == device &&
-            (c->variant & 0xffff) == context_base + SETTING_PRESET)
+        if (c->eventclass == SettingState::context_class && c->object == device &&
+            (c->variant & 0xffff) == SettingState::first_state + SETTING_PRESET)
             return 1;
     return 0;
 }
 
-// Conversions. A range without a width has one value, its minimum, whose place in the range is 0.
-// What is no number counts as the minimum, and an exponent that bends nothing as 1.
+// What few parameters have: an exponent, and steps. The value lies in the range already.
 
-double param_object_parameter_do_mmin_get(const param_object* p) {
-    return p->type == PARAMETER_TYPE_ENUM ? 0 : p->mmin;
-}
-
-double param_object_parameter_do_mmax_get(const param_object* p) {
-    return p->type == PARAMETER_TYPE_ENUM ? (double)std::max<int64_t>(p->enumcount - 1, 0)
-                                          : p->mmax;
-}
-
-static double lowest(const param_object* p) {
-    return param_object_parameter_do_mmin_get(p);
-}
-
-static double highest(const param_object* p) {
-    return param_object_parameter_do_mmax_get(p);
-}
-
-static double clip(double x, double a, double b) {
-    return !(x > a) ? a : x >= b ? b : x;
-}
-
-static double bend_within(double x, double a, double b, double e, bool toreal) {
-    if (!(e > 0) || std::isinf(e) || x == a || x == b)
+double param_object_bend(const param_object* p, double x, bool toreal) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p), e = p->exponent, width = b - a;
+    if (!(e > 0) || std::isinf(e) || x == a || x == b || std::isinf(width))
         return x;
-    const double width = b - a;
-    return std::isinf(width)
-               ? x
-               : clip(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
+    return clip_value(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
 }
 
-static double bend(const param_object* p, double x, bool toreal) {
-    const double a = lowest(p), b = highest(p);
-    x = clip(x, a, b);
-    return p->exponent == 1 ? x : bend_within(x, a, b, p->exponent, toreal);
-}
-
-double param_object_linear2real(const param_object* p, double linear) {
-    return bend(p, linear, true);
-}
-
-double param_object_real2linear(const param_object* p, double real) {
-    return bend(p, real, false);
-}
-
-double param_object_distance2real(const param_object* p, double distance) {
-    const double a = lowest(p), b = highest(p);
-    const double real = bend(p, (b - a) * clip(distance, 0, 1) + a, true);
-    return p->type == PARAMETER_TYPE_FLOAT ? real : round_away(real);
-}
-
-double param_object_linear2distance(const param_object* p, double linear) {
-    const double a = lowest(p), b = highest(p);
-    return a == b ? 0 : clip((linear - a) / (b - a), 0, 1);
-}
-
-double param_object_real2distance(const param_object* p, double real) {
-    return param_object_linear2distance(p, bend(p, real, false));
-}
-
-double param_object_clip_and_step(const param_object* p, double x) {
-    if (!is_numeric(p))
-        return x;
-    if (p->type != PARAMETER_TYPE_ENUM && p->steps < 2)
-        return clip(x, p->mmin, p->mmax);
-    const double a = lowest(p), b = highest(p);
-    x = clip(x, a, b);
-    if (p->type == PARAMETER_TYPE_ENUM || p->steps < 2 || a == b)
+double param_object_step(const param_object* p, double x) {
+    const double a = p->mmin, b = p->mmax;
+    if (p->type == PARAMETER_TYPE_ENUM || a == b)
         return x;
     const double step = (b - a) / (double)(p->steps - 1);
-    return clip(round_away((x - a) / step) * step + a, a, b);
+    return clip_value(round_away((x - a) / step) * step + a, a, b);
 }
 
-// Setting.
+// The last steps: the parameter stores the value, and one thread at a time hands it to the owner.
+
+static bool is_whole(const param_object* p) {
+    return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
+}
+
+static inline double allowed(const param_object* p, double linear) {
+    const double x = param_object_clip_and_step(p, linear);
+    return is_whole(p) ? round_away(x) : x;
+}
+
+static inline double store(param_object* p, double linear) {
+    return p->liveval = allowed(p, linear);
+}
 
 double param_object_parameter_do_liveval_set(param_object* p, double linear) {
-    const double x = param_object_clip_and_step(p, linear);
-    const bool whole = p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
-    return p->liveval = whole ? round_away(x) : x;
+    return store(p, linear);
 }
 
 static bool needs_update(const param_object* p, double linear, long state) {
@@ -176,123 +116,304 @@ long param_object_parameter_needs_update(param_object* p, double linear) {
 }
 
 namespace {
-// Only one thread at a time hands an owner its value. One that comes meanwhile has stored a newer
-// value and leaves: the first one then hands over that as well. So nobody waits for a patch that
-// runs on another thread, which may wait for somebody in turn.
-enum : uint32_t { resting, pushing, pushing_again };
+// A thread that comes meanwhile has stored a newer value, says so and leaves: the first one then
+// hands over that as well. So nobody waits for a patch that runs on another thread, which may wait
+// for somebody in turn. What it says:
+enum : uint32_t {
+    LEFT_SILENTLY = 1,  // the owner had the value already
+    LEFT_FOR_OWNER = 2, // the owner has yet to get it
+    LEFT_BEFORE = 4,    // nothing: somebody else has seen it in the meantime
+};
 
-bool begin_push(param_object* p) {
-    uint32_t now = resting;
-    while (!__atomic_compare_exchange_n(&p->pushing.number, &now,
-                                        now == resting ? pushing : pushing_again, false,
-                                        __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
-        ;
-    return now == resting;
+bool take_push(param_object* p) {
+    uint32_t resting = 0;
+    return __atomic_compare_exchange_n(&p->pushing.number, &resting, 1, false, __ATOMIC_ACQUIRE,
+                                       __ATOMIC_RELAXED);
 }
 
-// False when another thread has stored a value since.
-bool end_push(param_object* p) {
-    uint32_t now = pushing;
-    if (__atomic_compare_exchange_n(&p->pushing.number, &now, resting, false, __ATOMIC_ACQ_REL,
-                                    __ATOMIC_ACQUIRE))
-        return true;
-    __atomic_store_n(&p->pushing.number, pushing, __ATOMIC_RELEASE);
-    return false;
+__attribute__((noinline)) bool leave_to_other(param_object* p, bool notify) {
+    __atomic_fetch_or(&p->newer, notify ? LEFT_FOR_OWNER : LEFT_SILENTLY, __ATOMIC_RELEASE);
+    if (fence_all_threads())
+        return !take_push(p); // it may have ended without having seen the mark
+    constexpr int8_t later[2] = {1, 0};
+    param_object_defer_set(p, later);
+    return true;
+}
+
+bool begin_push(param_object* p, bool notify) {
+    return take_push(p) || !leave_to_other(p, notify);
+}
+
+// Not 0 when another thread has stored a value since: then the push goes on. Nearly always a plain
+// store is enough: who leaves a mark sees to it that one of the two notices the other.
+uint32_t end_push(param_object* p) {
+    __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    if (__builtin_expect(!__atomic_load_n(&p->newer, __ATOMIC_ACQUIRE), 1) || !take_push(p))
+        return 0;
+    return LEFT_BEFORE | __atomic_exchange_n(&p->newer, 0, __ATOMIC_SEQ_CST); // then read the value
 }
 
 // Two owners that set each other from two threads could hand the work back and forth for ever.
 constexpr int most_pushes = 16;
 } // namespace
 
-// Tells those who listen to the owner, but not a box itself: it has just got the value. Often the
-// parameter is the only one who listens.
-static void tell_listeners(param_object* p, symbol* message, void* data) {
-    void* const owner = p->owner;
-    if (!(header_class(owner)->flags & CLASS_FLAG_UI)) {
-        object_notify(owner, message, data);
-        return;
-    }
+// Whether anybody but the parameter listens to the owner. A box itself has just got the value and
+// needs no notice; any other object hears of itself, and so does its box.
+static bool is_followed(void* owner) {
+    if (!(header_class(owner)->flags & CLASS_FLAG_UI))
+        return true;
     const mobex* const m = obex_record(obex_of(owner));
     const auto* const entry = m ? (const reg_object*)m->registry_entry : nullptr;
-    if (entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1)
+    return entry && __atomic_load_n(&entry->client_count, __ATOMIC_RELAXED) > 1;
+}
+
+static void tell_followers(void* owner, symbol* message, void* data) {
+    if (header_class(owner)->flags & CLASS_FLAG_UI)
         registry_tell(owner, message, data);
+    else
+        object_notify(owner, message, data);
 }
 
-static method method_of(void* x, symbol* extended, symbol* usual) {
-    const method found = zgetfn(x, extended);
-    return found ? found : zgetfn(x, usual);
+// Looked up once, by whichever thread comes first.
+static method known_method(method& place, void* x, symbol* extended, symbol* usual) {
+    method found = __atomic_load_n(&place, __ATOMIC_RELAXED);
+    if (__builtin_expect(!found, 0)) {
+        if (!(found = zgetfn(x, extended)))
+            found = zgetfn(x, usual);
+        __atomic_store_n(&place, found, __ATOMIC_RELAXED);
+    }
+    return found;
 }
 
-// The caller watches both. The owner's methods are looked up once.
-static void set_owner(param_object* p, atom* value, const ObjectWatch& owner,
-                      const ObjectWatch& parameter) {
-    if (!p->setvalueof)
-        p->setvalueof = method_of(p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
-    if (!p->setvalueof)
-        return;
-    p->setvalueof(p->owner, 1, value, nullptr);
-    if (owner.x && parameter.x && p->owner)
-        tell_listeners(p, common_sym(setvalueof), nullptr);
+static method setter_of(param_object* p) {
+    return known_method(p->setvalueof, p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
 }
 
 // What setting the owner's "valueof" comes to, without looking for it. What the owner sets while it
-// takes the value is only converted; what others set when they hear of it is refused.
-static void hand_over(param_object* p, double linear, bool notify, const ObjectWatch& parameter) {
+// takes the value is only converted; what others set when they hear of it is refused. An owner that
+// goes leaves its parameter.
+static void hand_over(param_object* p, double linear, SettingState& state,
+                      const ObjectWatch& alive) {
+    void* const owner = p->owner;
     void* const attribute = param_object_get_valueof(p);
     if (!attribute)
         return;
-    atom value;
-    atom_setfloat(&value, param_object_linear2real(p, linear));
+    atom value = {ATYPE_FLOAT, {.as_float = param_object_linear2real(p, linear)}};
     p->held = value.value.as_float;
-    ObjectWatch owner(p->owner);
-    SettingState state(p, notify ? SETTING_CONVERTING : SETTING_PUSHING, notify);
-    if (notify) {
-        set_owner(p, &value, owner, parameter);
-        if (!parameter.x)
+    if (const method set = state.notifies() ? setter_of(p) : nullptr) {
+        state.become(SETTING_CONVERTING);
+        set(owner, 1, &value, nullptr);
+        if (!alive.x || p->owner != owner)
             return;
-        state.become(SETTING_PUSHING);
     }
-    param_object_parameter_setblobval(p, 1, &value);
-    if (owner.x && p->valueof == attribute) {
-        attribute_touch(attribute);
-        tell_listeners(p, common_sym(attr_modified), attribute);
+    const bool followed = is_followed(owner);
+    if (followed && state.notifies()) {
+        tell_followers(owner, common_sym(setvalueof), nullptr);
+        if (!alive.x)
+            return;
     }
+    state.become(SETTING_PUSHING);
+    if (p->invisible == VISIBLE_STORED)
+        param_object_parameter_setblobval(p, 1, &value);
+    if (p->owner != owner || p->valueof != attribute)
+        return;
+    attribute_touch(attribute);
+    if (followed)
+        tell_followers(owner, common_sym(attr_modified), attribute);
 }
 
-static void push_value(param_object* p, bool notify) {
-    if (!begin_push(p))
+static void push_value(param_object* p, SettingState& state, const ObjectWatch& alive) {
+    const long before = state.state();
+    const bool notify = state.notifies();
+    if (!begin_push(p, notify))
         return;
-    ObjectWatch alive(p);
+    bool told = notify;
     for (int pushes = 0;;) {
         const double value = p->liveval;
         if (p->owner)
-            hand_over(p, value, notify, alive);
+            hand_over(p, value, state, alive);
+        state.become(before, notify);
         if (!alive.x)
             return;
+        uint32_t left;
         do
-            if (end_push(p))
+            if (!(left = end_push(p)))
                 return;
-        while (p->liveval == value);
+        while (p->liveval == value && (told || !(left & LEFT_FOR_OWNER)));
         if (++pushes == most_pushes) {
-            __atomic_store_n(&p->pushing.number, resting, __ATOMIC_RELEASE);
-            const int8_t later[2] = {notify, 0};
+            __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
+            constexpr int8_t later[2] = {1, 0};
             param_object_defer_set(p, later);
             return;
         }
+        told = told || left & LEFT_FOR_OWNER;
+        state.become(before, told);
     }
 }
 
-void set_parameter(param_object* p, double linear, param_setting setting) {
-    if (!is_numeric(p) || !p->owner || setting.state == SETTING_PUSHING ||
-        setting.state == SETTING_CONVERTING || !needs_update(p, linear, setting.state))
+static void set_liveval(param_object* p, double linear, SettingState& state,
+                        const ObjectWatch& alive) {
+    if (!is_numeric(p) || !p->owner || state.state() == SETTING_PUSHING ||
+        state.state() == SETTING_CONVERTING)
         return;
-    param_object_parameter_do_liveval_set(p, linear);
-    push_value(p, setting.notify);
+    if (!needs_update(p, linear, state.state())) {
+        __atomic_fetch_or(&p->newer, 0, __ATOMIC_SEQ_CST); // a barrier, as a push is: see catch_up
+        return;
+    }
+    store(p, linear);
+    push_value(p, state, alive);
 }
 
 long param_object_parameter_liveval_setter(param_object* p, double linear) {
-    set_parameter(p, linear, param_object_setting(p));
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    set_liveval(p, linear, state, alive);
     return KERR_NONE;
+}
+
+// The step before: no more often than the owner wants it, and on the thread that it wants.
+
+static double combined(const param_object* p) {
+    const double a = p->automation.value;
+    if (p->modmode == MODULATION_NONE)
+        return a;
+    const double m = p->modulation.value, lo = p->lmin, hi = p->lmax;
+    double value = a;
+    switch (p->modmode) {
+    case MODULATION_UNIPOLAR:
+        return a * (m / 2 + 0.5) + lo * (0.5 - m / 2);
+    case MODULATION_BIPOLAR:
+        value = a + (a <= (lo + hi) / 2 ? a - lo : hi - a) * m;
+        break;
+    case MODULATION_ADDITIVE:
+        value = a + (hi - lo) / 2 * m;
+        break;
+    case MODULATION_ABSOLUTE:
+        value = a + m;
+        break;
+    }
+    return std::min(std::max(value, lo), hi);
+}
+
+// What is on its way. A value that the owner has told of is marked before it is put there, any
+// other one afterwards: so the mark never hides that the owner has yet to get the last one.
+enum : int8_t { PENDING_NONE, PENDING_SILENTLY, PENDING_FOR_OWNER };
+
+void param_object_put(param_object* p, double linear, bool notify) {
+    if (p->automation.value == linear && !param_ramp_runs(&p->automation))
+        return;
+    if (!notify)
+        p->pending = PENDING_SILENTLY;
+    param_ramp_put(&p->automation, linear);
+    if (notify)
+        p->pending = PENDING_FOR_OWNER;
+}
+
+// Another thread has set a value since this one looked. Either it still has it in hand, or it may
+// have been faster, and the older value stands now.
+__attribute__((noinline)) static void catch_up(param_object* p, long state,
+                                               const ObjectWatch& alive) {
+    SettingState told(p, state, true);
+    for (int turn = 0; turn < most_pushes && alive.x && !p->pending; ++turn) {
+        const double value = combined(p);
+        if (allowed(p, value) == p->liveval)
+            return;
+        set_liveval(p, value, told, alive);
+    }
+}
+
+static void finish_tick(param_object* p, double now, SettingState& state,
+                        const ObjectWatch& alive) {
+    p->lastoutput = now;
+    if (state.notifies()) {
+        p->pending = PENDING_NONE;
+    } else if (__atomic_exchange_n(&p->pending.number, PENDING_NONE, __ATOMIC_SEQ_CST) ==
+               PENDING_FOR_OWNER) { // another thread's value, which the owner doesn't know
+        SettingState told(p, state.state(), true);
+        finish_tick(p, now, told, alive);
+        return;
+    }
+    if (!p->owner || !p->registered)
+        return;
+    const double value = combined(p);
+    set_liveval(p, value, state, alive);
+    if (alive.x && __builtin_expect(combined(p) != value, 0))
+        catch_up(p, state.state(), alive);
+    if (state.notifies() && alive.x && p->hub)
+        param_hub_value_output(p->hub, p);
+}
+
+void param_object_tick_finish(param_object* p, double now) {
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    finish_tick(p, now, state, alive);
+}
+
+void param_object_tick(param_object* p, long force, double now, SettingState& state,
+                       const ObjectWatch& alive) {
+    if (!p->registered || (p->pushing && state.state() >= SETTING_PUSHING))
+        return;
+    double elapsed = now - p->lastoutput;
+    if (elapsed <= -1) { // the time was set back
+        p->lastoutput = 0;
+        elapsed = HUGE_VAL;
+    }
+    param_object_cancel_output(p);
+    for (param_ramp* r : {&p->automation, &p->modulation})
+        if (param_ramp_runs(r) && param_ramp_advance(r, now))
+            p->pending = PENDING_FOR_OWNER;
+    if (!force && !p->pending)
+        return;
+    if (elapsed != 0 && state.notifies()) {
+        const int8_t data[2] = {1, state.state() == SETTING_AUTOMATION};
+        if (p->speedlim > elapsed) {
+            param_object_output_after(p, p->speedlim - elapsed, data);
+            return;
+        }
+        if (p->defer && !systhread_ismainthread()) {
+            param_object_defer_set(p, data);
+            return;
+        }
+    }
+    finish_tick(p, now, state, alive);
+}
+
+void param_object_tick(param_object* p, long force, double now) {
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    param_object_tick(p, force, now, state, alive);
+}
+
+// The first step. Hosts and their ramps come in by param_hub_set_automation_value_imp.
+void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
+                                       const ObjectWatch& alive) {
+    param_hub* const hub = param_object_get_hub(p);
+    if (!hub || (is_restoring(hub) && !p->restoreallowed && p->invisible != VISIBLE_HIDDEN))
+        return;
+    const double x = param_object_clip_and_step(p, linear);
+    const bool indexed = p->index >= 0;
+    if (!indexed || hub->data->restore != RESTORE_OPEN ||
+        !param_hub_keep_for_restore(hub, p->longname, one_value(x))) {
+        double now;
+        scheduler_gettime(p->clocks, &now);
+        param_object_put(p, x, state.notifies());
+        if (indexed)
+            state.become(SETTING_ORDINARY);
+        param_object_tick(p, !indexed, now, state, alive);
+        if (!alive.x || p->hub != hub)
+            return;
+        if (indexed && p->clients) {
+            param_event event = {now, p->index, (float)x, 0, 0};
+            param_object_automate(p, &event);
+            if (!alive.x || p->hub != hub)
+                return;
+        }
+        if (param_ramp_runs(&p->automation)) // somebody has answered with one
+            param_hub_schedule_param_change(hub, p);
+    }
+    if (hub->data->pluginterface)
+        param_hub_create_param_automation(hub, p);
 }
 
 void param_object_parameter_setliveval(param_object* p, double linear) {
@@ -386,24 +507,30 @@ bool param_object_ownervalue(param_object* p, double* value) {
     atom one = {};
     long count = 1;
     atom* atoms = &one;
-    if (!p->getvalueof)
-        p->getvalueof = method_of(p->owner, "getvalueof_ext"_sym, common_sym(getvalueof));
-    if (!p->getvalueof)
+    const method get =
+        known_method(p->getvalueof, p->owner, "getvalueof_ext"_sym, common_sym(getvalueof));
+    if (!get)
         return false;
-    const long result = (int)(intptr_t)p->getvalueof(p->owner, &count, &atoms, nullptr);
-    if (atoms && atoms != &one) { // it has made room of its own
+    const long result = (int)(intptr_t)get(p->owner, &count, &atoms, nullptr);
+    if (__builtin_expect(atoms != &one && atoms, 0)) { // it has made room of its own
         one = count > 0 ? *atoms : one;
         sysmem_freeptr(atoms);
     }
     if (result || count < 1 || (one.type != ATYPE_LONG && one.type != ATYPE_FLOAT))
         return false;
-    *value = atom_getfloat(&one);
+    *value = one.type == ATYPE_FLOAT ? one.value.as_float : (double)one.value.as_long;
     return true;
 }
 
 void param_object_setownervalue(param_object* p, atom* value) {
-    const ObjectWatch owner(p->owner), alive(p);
-    set_owner(p, value, owner, alive);
+    const method set = setter_of(p);
+    if (!set)
+        return;
+    const ObjectWatch alive(p);
+    void* const owner = p->owner;
+    set(owner, 1, value, nullptr);
+    if (alive.x && p->owner == owner && is_followed(owner))
+        tell_followers(owner, common_sym(setvalueof), nullptr);
 }
 
 void param_object_readowner(param_object* p) {

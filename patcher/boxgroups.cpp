@@ -7,7 +7,7 @@
 #include "patcher/eachview.h"
 #include "patcher/editing/controller.h"
 #include "patcher/saving/patcherfile.h"
-#include "view/boxgroupcomponent.h"
+#include "view/BoxGroupComponent.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"

@@ -5,6 +5,7 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
@@ -286,8 +287,10 @@ template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
     std::vector<std::pair<_jbox*, symbol*>> boxes;
     boxes.reserve(x->boxes->count);
     for (const linklistelem* e = x->boxes->head; e; e = e->next)
-        if (auto* box = (_jbox*)e->thing)
+        if (auto* box = (_jbox*)e->thing) {
+            __builtin_prefetch(&box->firstin); // a large patcher's boxes lie far apart
             boxes.emplace_back(box, box->id);
+        }
     for (const auto& [box, id] : boxes) {
         const auto there = [&, box = box, id = id] {
             return walked.unchanged() || (walked.there() && jpatcher_getboxfromid(x, id) == box);
@@ -302,6 +305,9 @@ template <class Visit> static long each_box(_jpatcher* x, Visit visit) {
 // Calls visit(subpatcher) for those of the box's object, until one answers not 0.
 template <class There, class Visit>
 static long each_subpatcher(_jbox* box, There there, Visit visit) {
+    void* const x = there() ? jbox_get_object(box) : nullptr;
+    if (x == box && zgetfn(x, "subpatcher"_sym) == (method)jbox_subpatcher)
+        return 0; // it holds no object that could have one
     long index = 0;
     while (auto* inner = there()
                              ? (_jpatcher*)object_subpatcher(jbox_get_object(box), &index, nullptr)
@@ -549,6 +555,7 @@ void jpatcher_loadbang_parameter(void* patcher) {
     jpatcher_traverse_flags(
         patcher,
         (method) + [](_jpatcher* x) -> long {
+            const LoadingParameters loading(x);
             object_notify(x, "loadbang_parameter"_sym, nullptr);
             return 0;
         },

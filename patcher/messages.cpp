@@ -433,8 +433,12 @@ void jpatcher_extension(_jpatcher*, char* text, long size) {
 }
 
 long jpatcher_classupdate(_jpatcher* x, symbol* filename) {
+    const auto update = [](symbol* file, _jbox* box) -> long {
+        jpatcher_classupdate_iterfun(file, box);
+        return 0; // goes on
+    };
     if (!x->collective)
-        jpatcher_iterate(x, (method)jpatcher_classupdate_iterfun, filename, PI_WANTBOX, nullptr);
+        jpatcher_iterate(x, (method) + update, filename, PI_WANTBOX, nullptr);
     return 0;
 }
 

@@ -61,6 +61,20 @@ struct hold_clocks {
     scheduler* server;
 };
 
+// Lists of somebody else's are guarded by the global scheduler's mutex, also for clocks that another
+// scheduler serves. The caller holds that one's: always this one last.
+struct hold_others {
+    explicit hold_others(scheduler* held) : other(held == g_scheduler ? nullptr : g_scheduler) {
+        if (other != nullptr)
+            other->mutex->lock();
+    }
+    ~hold_others() {
+        if (other != nullptr)
+            other->mutex->unlock();
+    }
+    scheduler* other;
+};
+
 struct clock** list_of(const struct clock* c) {
     return __atomic_load_n(&c->list, __ATOMIC_ACQUIRE);
 }
@@ -125,10 +139,12 @@ void remove_from_list(scheduler* s, struct clock* c) {
         if (list == &s->clocks && c->generation == s->generation) // else it was dropped
             unlink_clock(s, c);
     } else if (list != nullptr) {
-        // Somebody else's list, which has no index.
-        while (*list != nullptr && *list != c)
+        // Somebody else's list, which has no index. The clock may have become due by now.
+        const hold_others hold(s);
+        list = list_of(c);
+        while (list != nullptr && *list != nullptr && *list != c)
             list = &(*list)->next;
-        if (*list == c)
+        if (list != nullptr && *list == c)
             *list = c->next;
     }
     set_list(c, nullptr);
@@ -220,6 +236,7 @@ void clock_insertinto(struct clock** list, struct clock* c, double t) {
         qelem_unset(c->mainthread);
     hold_clocks hold(c->sched);
     remove_from_list(hold.server, c);
+    const hold_others others(hold.server);
     c->time = t;
     struct clock** place = list;
     while (*place != nullptr && (*place)->time <= t)
@@ -393,7 +410,7 @@ scheduler* scheduler_fromobject(void* x) {
 void scheduler_chaintoglobal(scheduler* s, long flag) {
     if (s == nullptr || s == g_scheduler || !flag == !s->chained)
         return;
-    // Both mutexes, so that nobody meets a clock on its way. Nobody else takes two.
+    // Both mutexes, so that nobody meets a clock on its way.
     systhread_mutex_lock(s->mutex);
     systhread_mutex_lock(g_scheduler->mutex);
     scheduler* const from = serving(s);

@@ -19,7 +19,7 @@
 #include "ui/userinterface.h"
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
-#include "view/boxgroupcomponent.h"
+#include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"

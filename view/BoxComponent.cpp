@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/ContainedComponent.h"
 #include "view/PatcherComponent.h"
@@ -323,11 +324,33 @@ static juce::Colour seen_on(juce::Colour background, juce::Colour color) {
                                        part(color.getFloatBlue()), color.getFloatAlpha());
 }
 
+// The first 64 ports that have a cord, as bits: one walk along the cords tells.
+static uint64_t connected_ports(_jbox* box, bool outlets) {
+    struct {
+        const _jbox* box;
+        bool outlets;
+        uint64_t ports;
+    } search{box, outlets, 0};
+    jbox_applytolines(
+        box,
+        (method) +
+            [](const _jpatchline* line, decltype(search)* s) {
+                const long port = s->outlets ? line->outletnum : line->inletnum;
+                if ((s->outlets ? line->box1 : line->box2) == s->box && port >= 0 && port < 64)
+                    s->ports |= uint64_t(1) << port;
+            },
+        &search);
+    return search.ports;
+}
+
 // Half discs: inlets in the upper edge of the box, outlets below it. One looks through those
 // without a cord.
 void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& transform,
                               const _rect& rect, const _jboxdrawparams& params, bool outlets) {
     const long count = outlets ? jbox_numoutlets(box) : jbox_numinlets(box);
+    if (!count)
+        return;
+    const uint64_t connected = connected_ports(box, outlets);
     const double height = outlets ? rect.height : 0;
     const bool hidden = (outlets ? params.outletheight : params.inletheight) <= 0;
     const float line = std::max(1.0f, 1 / (float)zoomController.getZoomFactor());
@@ -354,7 +377,7 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
             draw(radius + 1, {lit(), {}});
         } else if (offered && offered->areOutlets() == outlets && offered->fits(box, i)) {
             draw(radius, {lit(), {}});
-        } else if (jbox_io_isconnected(box, i, outlets)) {
+        } else if (i < 64 ? connected >> i & 1 : jbox_io_isconnected(box, i, outlets)) {
             if (!full)
                 full = {named("patcher_io_connected_inside"_sym).withMultipliedAlpha(strength), {}};
             draw(radius, *full);

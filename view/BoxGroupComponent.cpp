@@ -1,10 +1,11 @@
 // The outline of a group of boxes in one view. The group owns it, and the canvas ends it first.
+#include "view/BoxGroupComponent.h"
+
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/BoxScalingComponent.h"
 #include "view/PatcherComponent.h"
-#include "view/boxgroupcomponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/typedmess.h"

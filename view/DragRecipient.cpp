@@ -156,11 +156,25 @@ static void add_file(_jdrag* drag, const juce::String& file) {
     jdrag_additem(drag, filedrag_new(drag->identity, gensym(path), kind));
 }
 
+// Each move of the mouse brings the same names.
+static symbol* digest_of(const juce::StringArray& files) {
+    static juce::StringArray last;
+    static symbol* digest;
+    const auto same = [](const juce::String& a, const juce::String& b) {
+        return a.getCharPointer() == b.getCharPointer() || a == b; // copies share their text
+    };
+    if (!digest || !std::equal(files.begin(), files.end(), last.begin(), last.end(), same)) {
+        last = files;
+        digest = gensym(
+            juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString().toRawUTF8());
+    }
+    return digest;
+}
+
 // Files hover for a while, and looking at each of them takes time: that happens once.
 static _jdrag* drag_of(const juce::StringArray& files) {
-    const juce::String digest = juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString();
     bool fresh = false;
-    _jdrag* const drag = jdrag_newhash(gensym(digest.toRawUTF8()), &fresh);
+    _jdrag* const drag = jdrag_newhash(digest_of(files), &fresh);
     if (fresh)
         for (const juce::String& file : files)
             add_file(drag, file);

@@ -88,7 +88,8 @@ void PatchlineBadgeComponent::paint(juce::Graphics& g, const juce::AffineTransfo
     const long id = line->wiretap ? wiretap_get_id(line->wiretap) : -1;
     const juce::Colour watch = badge_color("patchline_badge_monitor"_sym),
                        stop = badge_color("patchline_badge_break"_sym);
-    const juce::Colour color = line->disabled || flags == WIRETAP_BREAK ? stop
+    const bool both = flags == (WIRETAP_WATCH | WIRETAP_BREAK);
+    const juce::Colour color = line->disabled || (flags & WIRETAP_BREAK && !both) ? stop
                                : !(flags & WIRETAP_WATCH)
                                    ? badge_color("patchline_badge_disabled"_sym)
                                : flags & WIRETAP_PRINT ? badge_color("patchline_badge_post"_sym)
@@ -97,7 +98,7 @@ void PatchlineBadgeComponent::paint(juce::Graphics& g, const juce::AffineTransfo
     g.addTransform(juce::AffineTransform::scale((float)cord.getCanvas().getZoomFactor()));
     g.setColour(color.withMultipliedAlpha(alpha));
     g.fillEllipse(0, 0, diameter, diameter);
-    if (!line->disabled && flags == (WIRETAP_WATCH | WIRETAP_BREAK)) {
+    if (!line->disabled && both) {
         g.setColour(stop.withMultipliedAlpha(alpha));
         g.fillEllipse(0.2f * diameter, 0.2f * diameter, 0.6f * diameter, 0.6f * diameter);
     }

@@ -34,8 +34,9 @@ PatchlineHandleComponent::PatchlineHandleComponent(PatcherComponent& patcherComp
 }
 
 // On the cord, where the port stays free for a new one.
+constexpr double fromPort = 14; // along the cord
+
 static _pt handle_place(_jpatchline* cord, bool atEnd) {
-    constexpr double fromPort = 14;
     _pt start, end;
     jpatchline_getstartpoint(cord, &start.x, &start.y);
     jpatchline_getendpoint(cord, &end.x, &end.y);
@@ -137,10 +138,17 @@ void PatchlineComponent::updateTemporaryBadge(bool force) {
         temporaryBadge = std::make_unique<PatchlineInfoBadgeComponent>(*this);
 }
 
+void PatchlineComponent::visibilityChanged() {
+    updateBadge();
+    if (animation)
+        animation->setVisible(isVisible());
+}
+
 void PatchlineComponent::updatePulsation() {
     if (line->pulsating) {
         if (!animation)
             animation = std::make_unique<PatchlineMessageAnimation>(*this);
+        animation->setVisible(isVisible());
         animation->triggerBreakpointAnimation();
     } else if (animation) {
         animation->triggerContinueAnimation();
@@ -155,6 +163,8 @@ void PatchlineComponent::watchpointGotMessage() {
     if (!badge || !isShowing())
         return;
     badge->repaint();
+    if (juce::Component::getNumCurrentlyModalComponents()) // the bubble would cover a menu
+        return;
     long count = 0;
     atom* atoms = nullptr;
     if (line->wiretap)
@@ -303,6 +313,10 @@ void PatchlineComponent::getLongestSegmentCanvasRelative(double& x1, double& y1,
 int PatchlineComponent::getHandleAt(_pt point) {
     const double reach = 5 / std::min(1.0, canvas.getZoomFactor());
     for (const bool atEnd : {false, true}) {
+        _pt port;
+        (atEnd ? jpatchline_getendpoint : jpatchline_getstartpoint)(line, &port.x, &port.y);
+        if (std::hypot(port.x - point.x, port.y - point.y) > fromPort + reach)
+            continue; // most cords needn't be measured
         const _pt place = handle_place(line, atEnd);
         if (std::hypot(place.x - point.x, place.y - point.y) <= reach)
             return atEnd;

@@ -245,6 +245,16 @@ static bool is_watched(const atom& cord) {
     return ((_jpatchline*)atom_getobj(&cord))->wiretap != nullptr;
 }
 
+// Nothing that a watchpoint records passes through the cords of signals.
+static long has_watchable_cord(_patcherview* x, const ViewCommand& c) {
+    if (!enough_cords(x, c))
+        return 0;
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    return std::any_of(cords.begin(), cords.end(), [](const atom& cord) {
+        return !jpatchline_hasonlysignals((_jpatchline*)atom_getobj(&cord));
+    });
+}
+
 template <long flags> static void watch_cords(_patcherview* x, const ViewCommand&, long) {
     atom values[2]; // new ones get the next free numbers
     atom_setlong(values, 0);
@@ -598,10 +608,10 @@ std::span<const ViewCommand> edit_commands() {
         {"excludebg", tell_boxes, would_change<"background", false>, "excludebg", 1},
 
         {"route", tell_cords, enough_cords, "route", 1},
-        {"addwiretap_watch", watch_cords<WIRETAP_WATCH>, enough_cords, "setattr", 1},
-        {"addwiretap_print", watch_cords<WIRETAP_WATCH | WIRETAP_PRINT>, enough_cords, "setattr",
-         1},
-        {"addwiretap_break", watch_cords<WIRETAP_BREAK>, enough_cords, "setattr", 1},
+        {"addwiretap_watch", watch_cords<WIRETAP_WATCH>, has_watchable_cord, "setattr", 1},
+        {"addwiretap_print", watch_cords<WIRETAP_WATCH | WIRETAP_PRINT>, has_watchable_cord,
+         "setattr", 1},
+        {"addwiretap_break", watch_cords<WIRETAP_BREAK>, has_watchable_cord, "setattr", 1},
         {"disablewiretap", disable_watchpoints, has_watched_cord},
         {"removewiretap", watch_cords<0>, has_watched_cord},
         {"lineupconnections", straighten_cords, enough_boxes, "alignboxes", 2},

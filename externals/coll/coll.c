@@ -74,8 +74,12 @@ static bool rows_grow(rows* x) {
     return true;
 }
 
-// A known key keeps its place. False when memory runs out: nothing has changed then.
+// A known key keeps its place. False when memory runs out: nothing has changed then. Lists with
+// objects are left out, as these end with the message or the file that brought them.
 static bool rows_store(rows* x, const atom* key, long count, const atom* values) {
+    for (long i = 0; i < count; ++i)
+        if (values[i].type == ATYPE_OBJ)
+            return true;
     collrow* r = sysmem_newptr(offsetof(collrow, atoms) + (uint64_t)count * sizeof(atom));
     if (!r)
         return false;
@@ -399,6 +403,12 @@ static bool coll_restore(coll* x, _dictionary* d) {
     return true;
 }
 
+// What the patcher keeps needs no file.
+static void coll_fileusage(coll* x, void* collector) {
+    if (!x->embed && x->contents.place)
+        fileusage_addfile(collector, 0, x->contents.place->name, 0);
+}
+
 static void coll_assist(coll* x, void* box, long kind, long index, char* text) {
     const char* outlets[] = {"List of That Key", "Key"};
     strncpy_zero(text, kind == ASSIST_INLET ? "Key Sends Its List" : outlets[index != 0], 512);
@@ -473,6 +483,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     coll_class = c;

@@ -53,6 +53,12 @@ static void folder_anything(folder* x, symbol* path, long argc, atom* argv) {
     folder_symbol(x, path);
 }
 
+static void folder_fileusage(folder* x, void* collector) {
+    t_pathid id;
+    if (places_findfolder(x->path->name, &id))
+        fileusage_addfolder(collector, id, 0);
+}
+
 static void folder_assist(folder* x, void* box, long kind, long index, char* text) {
     strncpy_zero(text,
                  kind == ASSIST_INLET ? "Bang Sends Names, Path Sets Folder"
@@ -76,6 +82,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)folder_bang, "bang", 0);
     class_addmethod(c, (method)folder_symbol, "symbol", ATYPE_SYM, 0);
     class_addmethod(c, (method)folder_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)folder_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)folder_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     folder_class = c;

@@ -200,6 +200,11 @@ static void fpic_jsave(fpic* x, _dictionary* d) {
     sysmem_freeptr(text);
 }
 
+static void fpic_fileusage(fpic* x, void* collector) {
+    if (*x->place->name && !(x->embed && x->data))
+        fileusage_addfile(collector, 0, x->place->name, 0);
+}
+
 static bool fpic_restore(fpic* x, _dictionary* d) {
     const char* text;
     void* bytes = NULL;
@@ -276,6 +281,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)fpic_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)fpic_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

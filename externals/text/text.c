@@ -147,6 +147,11 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     sysmem_freehandle(lines);
 }
 
+static void text_fileusage(text* x, void* collector) {
+    if (x->file)
+        fileusage_addfile(collector, 0, x->file->name, 0);
+}
+
 // --- Life
 
 static void text_assist(text* x, void* box, long kind, long index, char* characters) {
@@ -209,6 +214,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     text_class = c;

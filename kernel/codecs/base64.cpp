@@ -34,7 +34,8 @@ long b64_doencode(const void* bytes, long length, char** text, int32_t* textleng
     const long size = BIO_get_mem_data(chain, &made);
     *text = (char*)sysmem_newptrclear((uint64_t)size + 1);
     if (*text) {
-        memcpy(*text, made, (size_t)size);
+        if (size)
+            memcpy(*text, made, (size_t)size);
         *textlength = (int32_t)size + 1;
     }
     BIO_free_all(chain);

@@ -44,7 +44,11 @@ long md5_hash(const void* bytes, long length, char** text) {
 
 // Empty when the key can't be applied.
 static juce::MemoryBlock apply(const char* key, const void* bytes, size_t length) {
-    if (!strchr(key, ','))
+    const char* const comma = strchr(key, ',');
+    juce::BigInteger modulus;
+    if (comma)
+        modulus.parseString(juce::String(comma + 1), 16);
+    if (modulus <= juce::BigInteger(1)) // which never comes to an end
         return {};
     const juce::RSAKey parsed{juce::String(key)};
     juce::BigInteger value;

@@ -179,9 +179,9 @@ struct Parse {
     }
     static void cdata_start(void* data) { xmltree_document_xmlparse_cdata_start(flushed(data)); }
     static void cdata_end(void* data) { xmltree_document_xmlparse_cdata_end(flushed(data)); }
+    // Makes no node, so the text around it is one.
     static void instruction(void* data, const char* target, const char* content) {
-        xmltree_document_createprocessinginstruction(flushed(data), gensym(target),
-                                                     gensym(content));
+        xmltree_document_createprocessinginstruction(of(data).x, gensym(target), gensym(content));
     }
     static void ignored(void*, const char*, int) {}
 };
@@ -412,6 +412,17 @@ static std::string cdata_text(std::string_view data) {
     return result += data;
 }
 
+// No comment may hold two hyphens in a row, or end in one.
+static std::string comment_text(std::string_view data) {
+    std::string result;
+    for (const char c : data) {
+        if (c == '-' && !result.empty() && result.back() == '-')
+            result += ' ';
+        result += c;
+    }
+    return !result.empty() && result.back() == '-' ? result + ' ' : result;
+}
+
 static void write_node(Output& out, const xmltree_node* x, long depth) {
     const std::string_view type = x->nodetype->name;
     const std::string tabs((size_t)std::max(depth, 0L), '\t');
@@ -422,7 +433,7 @@ static void write_node(Output& out, const xmltree_node* x, long depth) {
             return write_textnode(out, data, depth);
         out.add(tabs);
         out.add(type == "cdata" ? "<![CDATA[" : "<!--");
-        out.add(type == "cdata" ? cdata_text(data) : std::string(data));
+        out.add(type == "cdata" ? cdata_text(data) : comment_text(data));
         out.add(type == "cdata" ? "]]>\n" : "-->\n");
         return;
     }

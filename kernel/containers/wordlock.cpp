@@ -1,5 +1,7 @@
 #include "kernel/containers/wordlock.h"
 
+#include "kernel/containers/threadfence.h"
+
 #include <ctime>
 #include <linux/futex.h>
 #include <linux/membarrier.h>
@@ -8,8 +10,7 @@
 
 std::atomic<uint32_t> wordlock::sleepers[64];
 
-// Makes every thread of the program finish its stores. False where the system can't.
-static bool fence_all_threads() {
+bool fence_all_threads() {
     static const bool possible =
         syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) == 0;
     return possible && syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0) == 0;

@@ -150,7 +150,7 @@ void outlet_delete(void* x) {
 
 // Takes a connection out of its list.
 static void outlet_break(outlet* x, dll* c) {
-    if (critical_region* const region = region_of(x->owner))
+    if (critical_region* const region = g_checks ? region_of(x->owner) : nullptr)
         needs_region(region);
     if (c->through)
         inlet_notify(c->through, x, nullptr);

@@ -136,13 +136,23 @@ void jaudiowrapper_open(_jaudiowrapper* x) {
     x->device->open(inputs, outputs, x->samplerate, (int)x->vectorsize);
 }
 
+// A driver that hangs keeps its device, which is left alone: the program goes on without it.
+void jaudiowrapper_close(_jaudiowrapper* x) {
+    if (!x->device || !x->device->isOpen())
+        return;
+    x->device->close();
+    if (x->device->isOpen())
+        object_error(x->owner, "audio device \"%s\" hangs: it is left alone",
+                     x->device->getName().toRawUTF8());
+}
+
 void jaudiowrapper_reopen(_jaudiowrapper* x) {
     if (!x->device || !x->device->isOpen())
         return;
     const bool playing = x->device->isPlaying();
     if (playing)
         x->device->stop();
-    x->device->close();
+    jaudiowrapper_close(x);
     jaudiowrapper_open(x);
     if (playing && x->device->isOpen())
         x->device->start(x->callback);
@@ -235,6 +245,7 @@ void jaudiowrapper_setvectorsize(_jaudiowrapper* x, long size) {
 }
 
 void jaudiowrapper_createdevice(_jaudiowrapper* x, symbol* input, symbol* output) {
+    jaudiowrapper_close(x);
     delete x->device;
     x->inputname = input;
     x->outputname = output;
@@ -288,6 +299,7 @@ void* jaudiowrapper_new(void* owner, symbol* wanted) {
 }
 
 void jaudiowrapper_free(_jaudiowrapper* x) {
+    jaudiowrapper_close(x);
     delete x->device;
     if (x->callback) {
         if (s_drivers)

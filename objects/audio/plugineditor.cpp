@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
+#include "ui/menus/ZubMenuModel.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -27,6 +28,7 @@ public:
         setTopLeftPosition(100, 100);
         setVisible(true);
         setBroughtToFrontOnMouseClick(true);
+        addKeyListener(&jm_shortcuts()); // "Close" is for this window
     }
     ~PluginWindow() override { clearContentComponent(); }
 

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "objects/startupclasses.h"
+#include "zub/fileusage.h"
 
 #include <algorithm>
 #include <string>
@@ -303,6 +304,11 @@ static void midiseq_assist(midiseq*, void*, long kind, long index, char* text) {
                                             : " MIDI Data Out When Playing");
 }
 
+static void midiseq_fileusage(midiseq* x, void* collector) {
+    if (x->filename)
+        fileusage_addfile(collector, 0, x->filename->name, 0);
+}
+
 void midiseq_addcommon(zubclass* c) {
     class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_bang, "bang", 0);
@@ -315,6 +321,7 @@ void midiseq_addcommon(zubclass* c) {
     class_addmethod(c, (method)midiseq_read, "read", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiseq_write, "write", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiseq_dump, "dump", 0);
+    class_addmethod(c, (method)midiseq_fileusage, "fileusage", ATYPE_CANT, 0);
 }
 
 void midiseq_initclass() {

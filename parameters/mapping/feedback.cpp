@@ -151,8 +151,6 @@ void parameter_map_event_handle_outgoing_event(_parameter_map* x,
 }
 
 void parameter_map_valueof_set(void* patcher, symbol* name) {
-    if (!sysmidi_has_outgoing_mapping())
-        return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x)
         return;

@@ -106,6 +106,8 @@ static long custommap(void*, const _parameter_mapinfo* m, double value, double* 
 static long isequal(void*, symbol* stored, symbol* event) {
     if (stored == event)
         return 1;
+    if (!contains(stored, ".ctrl14.") || !contains(event, ".ctrl."))
+        return 0; // most events: reading numbers takes longer
     long number, channel, othernumber, otherchannel;
     return sscanf(stored->name, "%ld.ctrl14.%ld.", &number, &channel) == 2 &&
            sscanf(event->name, "%ld.ctrl.%ld.", &othernumber, &otherchannel) == 2 &&

@@ -5,6 +5,8 @@
 #include "parameters/windows/tablebox.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -333,7 +335,7 @@ void param_banks_window_initclass() {
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
     };
     class_addmessages(c, messages);
     using window = param_banks_window;

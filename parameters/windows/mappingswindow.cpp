@@ -9,6 +9,8 @@
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -673,7 +675,7 @@ void parameter_map_window_initclass() {
         {"getpatcherview", (method)getpatcherview},
         {"getmappedpatcher", (method)getmappedpatcher},
         {"makepatcherview", (method)makepatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
     };
     class_addmessages(c, messages);
     using window = parameter_map_window;

@@ -5,6 +5,8 @@
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -238,7 +240,7 @@ void param_hub_window_init() {
         {"notify", (method)window_notify},
         {"getviewer", (method)getviewer},
         {"getpatcherview", (method)getpatcherview},
-        {"updatecommand", (method)toolwindow_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"performsearch", (method)performsearch},
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},

@@ -108,11 +108,12 @@ static void add_files(Candidates& candidates) {
         path_getcache(),
         [](void* data, const char* name) {
             const std::string_view file = name;
-            for (const auto& [suffix, kind] : {std::pair(".zbo", "object"), {".zubpat", "patcher"}})
+            for (const auto& [suffix, kind] :
+                 {std::pair(".zbo", "object"_sym), {".zubpat", "patcher"_sym}})
                 if (file.ends_with(suffix)) {
                     const std::string base(file.substr(0, file.size() - strlen(suffix)));
                     if (can_be_typed(base.c_str()))
-                        ((Candidates*)data)->consider(base.c_str(), gensym(kind));
+                        ((Candidates*)data)->consider(base.c_str(), kind);
                 }
         },
         &candidates);

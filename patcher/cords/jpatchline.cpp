@@ -349,6 +349,8 @@ long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {
     } else if (!on) {
         jpatchline_plugin(line);
     }
+    if (plugged && line->wiretap)
+        jpatchline_addwiretap(line, line->wiretap_id, line->wiretap_flags);
     if (outlet* from = jbox_getoutlet(line->box1, line->outletnum))
         outlet_notify(from);
     tell(line, "linechanged"_sym);
@@ -619,7 +621,19 @@ void jpatchline_initclass() {
     METHOD(pulsate, ATYPE_DEFLONG);
     METHOD(movementcost, ATYPE_CANT);
     METHOD(animate, ATYPE_CANT);
+    METHOD(startprobe, ATYPE_CANT);
+    METHOD(getprobevalue, ATYPE_CANT);
+    METHOD(endprobe, ATYPE_CANT);
+    METHOD(showprobe, ATYPE_CANT);
+    METHOD(exitprobe, ATYPE_CANT);
+    METHOD(eventprobe_start, ATYPE_CANT);
+    METHOD(eventprobe_stop, ATYPE_CANT);
     class_addmethod(c, (method)jpatchline_eventprobe_setdata, "setdata", ATYPE_CANT, 0);
+    METHOD(eventprobe_getdata, ATYPE_CANT);
+    METHOD(eventprobe_cleardata, ATYPE_CANT);
+    METHOD(addwiretap, ATYPE_CANT);
+    METHOD(removewiretap, ATYPE_CANT);
+    METHOD(disablewiretap, ATYPE_CANT);
     METHOD(appendtodictionary, ATYPE_CANT);
     METHOD(getbounds, ATYPE_CANT);
     METHOD(paint, ATYPE_CANT);

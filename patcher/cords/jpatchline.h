@@ -122,10 +122,12 @@ symbol* jpatchline_gettype(_jpatchline* line);
 long jpatchline_istype(_jpatchline* line, symbol* type);
 long jpatchline_issignaltype(_jpatchline* line);
 long jpatchline_ismultichannelsignal(_jpatchline* line);
+long jpatchline_hasonlysignals(_jpatchline* line); // messages never reach it
 void jpatchline_getchannels(_jpatchline* line, const char* name, long* count);
-// What the source answers to questions about the cord's type, such as "signal_probevalue". Null for
-// none.
-method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source);
+// Who answers a question about the cord's type, such as "signal_probevalue", and from which outlet.
+// Null for nobody.
+method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source,
+                                  long* outlet);
 // Follow outlets that stand for others inside a subpatcher. The outputs may be null.
 symbol* outlet_gets2(outlet* x, object** owner, long* index);
 void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* index, long anyn);

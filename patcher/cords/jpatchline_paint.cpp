@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/jgraphics.h"
+#include "zub/outlet.h"
 #include "zub/patcherview.h"
 
 #include <vector>
@@ -138,6 +139,9 @@ void jpatchline_paint(_jpatchline* line, object* view, long selected, void* extr
         jpatchline_freepath(line);
     if (!jpatchline_getpath(line))
         return;
+    // What a subpatcher's port passes on may have been connected since.
+    if (line->outlet && line->outlet->chained)
+        jpatchline_initpaintmethod(line);
     if (line->paintmethod)
         line->paintmethod->paint(line, view, selected, extra);
     else

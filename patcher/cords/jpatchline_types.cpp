@@ -82,15 +82,17 @@ void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* in
         *index = index_of(x);
 }
 
-// Calls fn(type) for each type that reaches the cord, until it answers true.
-template <class Function> static bool any_type(_jpatchline* line, Function fn) {
+// Calls fn(type, sender, outlet) for each outlet whose messages or signals reach the cord, until it
+// answers true. The type may be null.
+template <class Function> static bool any_source(_jpatchline* line, Function fn) {
     for (long n = 0;; ++n) {
-        object* owner = nullptr;
+        object* sender = nullptr;
         symbol* type = nullptr;
-        outlet_gets2_nth(line->outlet, n, &owner, &type, nullptr, 0);
-        if (!owner)
+        long index = 0;
+        outlet_gets2_nth(line->outlet, n, &sender, &type, &index, 0);
+        if (!sender)
             return false;
-        if (type && fn(type))
+        if (fn(type, sender, index))
             return true;
     }
 }
@@ -108,30 +110,50 @@ long jpatchline_istype(_jpatchline* line, symbol* type) {
     main_thread_only();
     if (!line->outlet)
         return inlet_type(line) == type;
-    return any_type(line, [=](symbol* t) { return t == type; });
+    return any_source(line, [=](symbol* t, object*, long) { return t && t == type; });
 }
 
-method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source) {
-    *source = line->box1 ? (object*)jbox_get_object(line->box1) : nullptr;
+long jpatchline_hasonlysignals(_jpatchline* line) {
+    main_thread_only();
+    return jpatchline_issignaltype(line) && !any_source(line, [](symbol* type, object*, long) {
+               return type != "signal"_sym && type != "multichannelsignal"_sym;
+           });
+}
+
+method jpatchline_getsourcemethod(_jpatchline* line, const char* name, object** source,
+                                  long* outlet) {
+    auto* const box = line->box1 ? (object*)jbox_get_object(line->box1) : nullptr;
     method found = nullptr;
-    if (*source && line->outlet)
-        any_type(line, [&](symbol* type) {
-            found = zgetfn(*source, gensym((std::string(type->name) + "_" + name).c_str()));
-            return found != nullptr;
-        });
+    if (!box || !line->outlet)
+        return nullptr;
+    any_source(line, [&](symbol* type, object* sender, long index) {
+        if (!type)
+            return false;
+        symbol* const question = gensym((std::string(type->name) + "_" + name).c_str());
+        *source = box;
+        *outlet = line->outletnum;
+        found = zgetfn(box, question);
+        if (!found && sender != box) { // which sends through the ports of subpatchers
+            *source = sender;
+            *outlet = index;
+            found = zgetfn(sender, question);
+        }
+        return found != nullptr;
+    });
     return found;
 }
 
 void jpatchline_getchannels(_jpatchline* line, const char* name, long* count) {
     main_thread_only();
     object* source = nullptr;
-    const method ask = count ? jpatchline_getsourcemethod(line, name, &source) : nullptr;
+    long out = 0;
+    const method ask = count ? jpatchline_getsourcemethod(line, name, &source, &out) : nullptr;
     if (!ask)
         return;
-    ask(source, (void*)line->outletnum, count);
+    ask(source, (void*)out, count);
     if (*count == 0)
         if (const method outputs = zgetfn(source, "multichanneloutputs"_sym))
-            *count = (long)outputs(source, (void*)line->outletnum);
+            *count = (long)outputs(source, (void*)out);
     if (*count == 0)
         *count = 1;
 }

@@ -22,8 +22,9 @@ static void tell(_jpatchline* line, symbol* what) {
 
 static long ask_source(_jpatchline* line, const char* question) {
     object* source = nullptr;
-    const method ask = jpatchline_getsourcemethod(line, question, &source);
-    return ask ? (long)ask(source, (void*)line->outletnum) : 0;
+    long out = 0;
+    const method ask = jpatchline_getsourcemethod(line, question, &source, &out);
+    return ask ? (long)ask(source, (void*)out) : 0;
 }
 
 void jpatchline_startprobe(_jpatchline* line, long* result) {
@@ -43,9 +44,9 @@ void jpatchline_endprobe(_jpatchline* line) {
 void jpatchline_getprobevalue(_jpatchline* line, void*, long* count, atom** atoms) {
     main_thread_only();
     object* source = nullptr;
-    long status = -1;
-    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source))
-        ask(source, (void*)-1L, (void*)line->outletnum, &status, count, atoms);
+    long status = -1, out = 0;
+    if (const method ask = jpatchline_getsourcemethod(line, "probevalue", &source, &out))
+        ask(source, (void*)-1L, (void*)out, &status, count, *atoms);
     if (status)
         *count = 0;
 }
@@ -114,13 +115,18 @@ void jpatchline_eventprobe_cleardata(_jpatchline* line) {
 
 // --- Watchpoints
 
+// A disabled cord has no connection: what lies between its ports is another cord's.
+static struct outlet* watched_outlet(const _jpatchline* line) {
+    return line->disabled ? nullptr : line->outlet;
+}
+
 void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
     main_thread_only();
     line->wiretap_id = line->wiretap ? wiretap_get_id(line->wiretap) : id;
     line->wiretap_flags = flags;
     if (line->wiretap) { // perhaps from a connection before this one
         if (line->outlet && line->box1 && line->box2)
-            wiretap_connect(line->wiretap, line->outlet, jbox_get_object(line->box1),
+            wiretap_connect(line->wiretap, watched_outlet(line), jbox_get_object(line->box1),
                             jbox_get_object(line->box2), line->inlet);
         wiretap_set_flags(line->wiretap, flags);
         tell(line, "linechanged"_sym);
@@ -128,9 +134,9 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
     }
     if (!line->outlet || !line->box1 || !line->box2)
         return;
-    line->wiretap =
-        (object*)wiretap_new(line->outlet, jbox_get_object(line->box1), jbox_get_object(line->box2),
-                             line->inlet, line->patcher, line, id, flags);
+    line->wiretap = (object*)wiretap_new(watched_outlet(line), jbox_get_object(line->box1),
+                                         jbox_get_object(line->box2), line->inlet, line->patcher,
+                                         line, id, flags);
     if (!line->wiretap)
         return;
     line->wiretap_id = wiretap_get_id(line->wiretap);

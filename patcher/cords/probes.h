@@ -10,7 +10,7 @@ extern "C" {
 
 void jpatchline_startprobe(_jpatchline* line, long* result);
 void jpatchline_endprobe(_jpatchline* line);
-// No atoms when the source has no value.
+// `atoms` is the caller's, with room for `count`. None when the source has no value.
 void jpatchline_getprobevalue(_jpatchline* line, void* attribute, long* count, atom** atoms);
 // The dashes of the cord travel while the value isn't zero. `redraw` is set when it looks
 // different.

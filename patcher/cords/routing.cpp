@@ -9,28 +9,78 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <chrono>
+#include <map>
 #include <utility>
 #include <vector>
 
-constexpr int64_t cell_size = 3; // pixels
-constexpr int64_t near_box = 10; // pixels around a box that cords avoid
+constexpr int64_t cell_size = 3;          // pixels
+constexpr int64_t near_box = 10;          // pixels around a box that cords avoid
+constexpr double longest_search = 1500.0; // milliseconds, for all cords that are routed at once
 
 enum obstacle : uint8_t { FREE, NEAR, BOX };
 
-// What lies in each cell of the patcher, while a cord looks for its way.
-struct jpatchline_routedata {
-    CellTable<obstacle> cells;
+// Cells from `left` and `top` to those before `right` and `bottom`.
+struct area {
+    int64_t left, top, right, bottom;
+    obstacle kind;
 
-    // Cells left of and above the origin have a cost of their own.
-    void add(obstacle kind, int64_t x, int64_t y, int64_t width, int64_t height) {
-        const int64_t left = std::max<int64_t>(x, 0) / cell_size,
-                      top = std::max<int64_t>(y, 0) / cell_size;
-        for (int64_t row = top; row * cell_size < y + height; ++row)
-            for (int64_t column = left; column * cell_size < x + width; ++column) {
-                obstacle& cell = cells.at(column, row);
-                cell = std::max(cell, kind);
-            }
+    area common(int64_t x, int64_t y, int64_t side) const {
+        return {std::max(left, x), std::max(top, y), std::min(right, x + side),
+                std::min(bottom, y + side), kind};
     }
+    bool empty() const { return left >= right || top >= bottom; }
+};
+
+// What lies in the cells of a patcher, while cords look for their way. A place is looked at when a
+// search first comes there: boxes may be as large as they like.
+struct jpatchline_routedata {
+    void add(obstacle kind, int64_t x, int64_t y, int64_t width, int64_t height) {
+        // Cells left of and above the origin have a cost of their own.
+        const auto first = [](int64_t pixel) { return std::max<int64_t>(pixel, 0) / cell_size; };
+        const auto end = [](int64_t pixel) {
+            return (std::max<int64_t>(pixel, 0) + cell_size - 1) / cell_size;
+        };
+        const area covered{first(x), first(y), end(x + width), end(y + height), kind};
+        if (width > 0 && height > 0 && !covered.empty())
+            areas.push_back(covered);
+    }
+
+    obstacle at(int64_t x, int64_t y) {
+        return cells.at(x, y, [this](obstacle* square, int64_t left, int64_t top) {
+            constexpr int64_t side = CellTable<obstacle>::side;
+            for (const area& each : areasNear(left, top)) {
+                const area covered = each.common(left, top, side);
+                for (int64_t row = covered.top; row < covered.bottom; ++row)
+                    for (int64_t column = covered.left; column < covered.right; ++column) {
+                        obstacle& cell = square[(row - top) * side + column - left];
+                        cell = std::max(cell, each.kind);
+                    }
+            }
+        });
+    }
+
+private:
+    struct region {
+        bool known = false;
+        std::vector<area> areas;
+    };
+    static constexpr int64_t region_size = 64; // cells
+
+    const std::vector<area>& areasNear(int64_t x, int64_t y) {
+        const int64_t column = x / region_size, row = y / region_size;
+        region& here = regions.at(column, row);
+        if (!here.known)
+            for (const area& each : areas)
+                if (!each.common(column * region_size, row * region_size, region_size).empty())
+                    here.areas.push_back(each);
+        here.known = true;
+        return here.areas;
+    }
+
+    std::vector<area> areas;
+    CellTable<region> regions;
+    CellTable<obstacle> cells;
 };
 
 static bool encloses(const _rect& outer, const _rect& inner) {
@@ -39,36 +89,56 @@ static bool encloses(const _rect& outer, const _rect& inner) {
            outer.y + outer.height >= inner.y + inner.height;
 }
 
-// A panel behind one of the two boxes is no obstacle. The two are.
-static bool is_obstacle(const _jpatchline* line, const _jbox* box) {
+// A box in which one of the two boxes lies, such as a panel behind it, is no obstacle. The two are.
+static bool is_behind_end(const _jbox* box, const _jpatchline* line) {
     for (const _jbox* const end : {line->box1, line->box2})
         if (box != end && encloses(box->patching_rect, end->patching_rect))
-            return false;
-    return box->firstin != nullptr;
+            return true;
+    return false;
 }
 
-static void jpatchline_route_init(_jpatchline* line) {
-    line->routedata = new jpatchline_routedata;
-    constexpr double farthest = 100'000; // pixels: nobody draws cords around what lies there
-    for (const linklistelem* e = line->patcher->boxes->head; e; e = e->next) {
-        const auto* const box = (const _jbox*)e->thing;
-        if (!box || !is_obstacle(line, box))
-            continue;
-        const _rect& r = box->patching_rect;
-        if (!(r.width >= 1 && r.height >= 1 && r.x + r.width < farthest &&
-              r.y + r.height < farthest && r.x > -farthest && r.y > -farthest))
-            continue;
-        const auto x = (int64_t)r.x, y = (int64_t)r.y, width = (int64_t)r.width,
-                   height = (int64_t)r.height;
-        line->routedata->add(BOX, x, y, width, height);
-        line->routedata->add(NEAR, x - near_box, y - near_box, width + 2 * near_box,
-                             height + 2 * near_box);
+// Any number, also one that no patcher is as large as.
+static int64_t whole(double pixels) {
+    return (int64_t)std::max(-1e9, std::min(pixels, 1e9));
+}
+
+namespace {
+// Cords with the same boxes behind their ends share what was found out about the patcher.
+class Surroundings {
+public:
+    jpatchline_routedata* of(const _jpatchline* line) {
+        std::vector<const _jbox*> behind;
+        const auto each_box = [line](auto fn) {
+            for (const linklistelem* e = line->patcher->boxes->head; e; e = e->next)
+                if (const auto* const box = (const _jbox*)e->thing; box && box->firstin)
+                    fn(box);
+        };
+        each_box([&](const _jbox* box) {
+            if (is_behind_end(box, line))
+                behind.push_back(box);
+        });
+        const auto [found, isnew] = known.try_emplace({line->patcher, behind});
+        jpatchline_routedata& cells = found->second;
+        if (isnew)
+            each_box([&, next = behind.begin()](const _jbox* box) mutable {
+                if (next != behind.end() && *next == box) {
+                    ++next;
+                    return;
+                }
+                const _rect& r = box->patching_rect;
+                const int64_t x = whole(r.x), y = whole(r.y), width = whole(r.width),
+                              height = whole(r.height);
+                cells.add(BOX, x, y, width, height);
+                cells.add(NEAR, x - near_box, y - near_box, width + 2 * near_box,
+                          height + 2 * near_box);
+            });
+        return &cells;
     }
-}
 
-static void jpatchline_route_uninit(_jpatchline* line) {
-    delete std::exchange(line->routedata, nullptr);
-}
+private:
+    std::map<std::pair<const _jpatcher*, std::vector<const _jbox*>>, jpatchline_routedata> known;
+};
+} // namespace
 
 int64_t jpatchline_movementcost(_jpatchline* line, astar* search, const astarnode* node, int64_t x,
                                 int64_t y, int64_t direction) {
@@ -77,7 +147,7 @@ int64_t jpatchline_movementcost(_jpatchline* line, astar* search, const astarnod
         cost *= 2;
     if (x < 0 || y < 0)
         return 10 * cost;
-    const obstacle kind = line->routedata ? line->routedata->cells.at(x, y) : FREE;
+    const obstacle kind = line->routedata ? line->routedata->at(x, y) : FREE;
     return kind == BOX ? 50 * cost : kind == NEAR ? 2 * cost : cost;
 }
 
@@ -115,31 +185,75 @@ static void set_corners(_jpatchline* line, const std::vector<_pt>& corners) {
     jpatchline_settrail(line, (long)atoms.size(), atoms.data());
 }
 
-long jpatchline_route(_jpatchline* line) {
-    constexpr long longest_search = 1500; // milliseconds
+// None when there is no way, or none was found in time.
+static std::vector<_pt> find_corners(_jpatchline* line, Surroundings& surroundings,
+                                     long milliseconds) {
     _pt start, end;
-    if (!line->box1 || !line->box2 || jpatchline_getstartpoint(line, &start.x, &start.y) ||
-        jpatchline_getendpoint(line, &end.x, &end.y))
-        return -1;
-    jpatchline_route_init(line);
-    astar* const search = astar_new(line, longest_search);
+    jpatchline_getstartpoint(line, &start.x, &start.y);
+    jpatchline_getendpoint(line, &end.x, &end.y);
+    line->routedata = surroundings.of(line);
+    astar* const search = astar_new(line, milliseconds);
     astar_setorthogonal(search, 1);
-    const long result =
-        astar_process(search, (int64_t)start.x / cell_size, (int64_t)start.y / cell_size + 1,
-                      (int64_t)end.x / cell_size, (int64_t)end.y / cell_size - 1);
     long count = 0;
     astarpoint* cells = nullptr;
-    if (!result)
+    if (!astar_process(search, whole(start.x) / cell_size, whole(start.y) / cell_size + 1,
+                       whole(end.x) / cell_size, whole(end.y) / cell_size - 1))
         astar_getpath(search, &count, &cells);
-    if (count > 0) {
-        const std::vector<astarpoint> single(2, cells[0]);
-        set_corners(line, count == 1 ? corners_of(single.data(), 2, start, end)
-                                     : corners_of(cells, count, start, end));
-    } else {
-        jpatchline_lineup(line);
+    astar_free(search);
+    line->routedata = nullptr;
+    std::vector<_pt> corners;
+    if (count == 1) {
+        const astarpoint twice[] = {cells[0], cells[0]};
+        corners = corners_of(twice, 2, start, end);
+    } else if (count) {
+        corners = corners_of(cells, count, start, end);
     }
     sysmem_freeptr(cells);
-    astar_free(search);
-    jpatchline_route_uninit(line);
-    return count > 0 ? 0 : -1;
+    return corners;
+}
+
+long jpatchline_routeall(long count, _jpatchline* const* lines) {
+    using Clock = std::chrono::steady_clock;
+    const auto begin = Clock::now();
+    const auto left = [begin] {
+        return longest_search -
+               std::chrono::duration<double, std::milli>(Clock::now() - begin).count();
+    };
+    struct way {
+        _jpatchline* line;
+        std::vector<_pt> corners;
+    };
+    std::vector<way> ways;
+    for (long i = 0; i < count; ++i)
+        if (lines[i]->box1 && lines[i]->box2)
+            ways.push_back({lines[i], {}});
+    const bool complete = (long)ways.size() == count;
+
+    // Each gets its share of the time. Who needs more tries again with what the others left.
+    Surroundings surroundings;
+    std::vector<way*> waiting;
+    for (way& each : ways)
+        waiting.push_back(&each);
+    while (!waiting.empty() && left() > 0) {
+        std::vector<way*> late;
+        for (size_t i = 0; i < waiting.size(); ++i) {
+            const double share = left() / double(waiting.size() - i);
+            if (share > 0)
+                waiting[i]->corners =
+                    find_corners(waiting[i]->line, surroundings, std::max(1L, (long)share));
+            if (waiting[i]->corners.empty())
+                late.push_back(waiting[i]);
+        }
+        waiting = std::move(late);
+    }
+    for (const way& each : ways)
+        if (each.corners.empty())
+            jpatchline_lineup(each.line);
+        else
+            set_corners(each.line, each.corners);
+    return complete && waiting.empty() ? 0 : -1;
+}
+
+long jpatchline_route(_jpatchline* line) {
+    return jpatchline_routeall(1, &line);
 }

@@ -3,12 +3,15 @@
 #include "files/filetags.h"
 #include "files/preferencefolder.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/attributetable.h"
 #include "patcher/attributevalue.h"
+#include "patcher/defaults/folders.h"
+#include "patcher/defaults/skins.h"
 #include "patcher/patcher.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/jmenu.h"
@@ -589,19 +592,36 @@ static void defaults_dumpclass(void*, symbol* name, symbol* name_space) {
 
 // Skins: sets of defaults that the user keeps under a name.
 
-static t_pathid skin_folder() {
-    static t_pathid folder;
-    if (!folder && nameinpath("default-settings", &folder))
-        folder = 0;
-    return folder;
+// One on the search path, or else the user's own.
+static t_pathid skin_folder(bool create) {
+    t_pathid folder = 0, settings = 0;
+    if (!nameinpath("default-settings", &folder))
+        return folder;
+    return preferences_path(nullptr, create, &settings) ||
+                   preferences_subpath("default-settings", settings, create, &folder)
+               ? (t_pathid)0
+               : folder;
 }
 
 static std::string skin_file(const char* name) {
     return std::string(name) + ".zubdefaults";
 }
 
+std::vector<std::string> defaults_skins() {
+    main_thread_only();
+    std::vector<std::string> names;
+    const std::string suffix = skin_file("");
+    if (const t_pathid folder = skin_folder(false))
+        each_entry(folder, [&](const char* file, uint32_t, t_pathid inner) {
+            const std::string name = file;
+            if (!inner && name.size() > suffix.size() && name.ends_with(suffix))
+                names.push_back(name.substr(0, name.size() - suffix.size()));
+        });
+    return names;
+}
+
 static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
-    const t_pathid folder = argc > 0 && argv->type == ATYPE_SYM ? skin_folder() : 0;
+    const t_pathid folder = argc > 0 && argv->type == ATYPE_SYM ? skin_folder(false) : 0;
     _dictionary *file = nullptr, *values = nullptr;
     if (folder)
         preferences_restore(x, skin_file(argv->value.as_sym->name).c_str(), "defaults"_sym, folder,
@@ -612,7 +632,7 @@ static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
 }
 
 static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
-    const t_pathid folder = skin_folder();
+    const t_pathid folder = skin_folder(true);
     const char* name = nullptr;
     if (folder && jdialog_showtext(str_tr("Settings Filename"), "untitled", 0, &name) == 1 &&
         name && *name) {

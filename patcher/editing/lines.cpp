@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/cords/routing.h"
 #include "patcher/editing/corners.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -172,6 +173,16 @@ long jpatchercontroller_connectobjects(void* controller, void* from, long outlet
     return KERR_NONE;
 }
 
+void pass_watchpoint(void* controller, _jpatchline* to, long id, long flags) {
+    if (!to || !(id || flags))
+        return;
+    atom line, values[2];
+    atom_setobj(&line, to);
+    atom_setlong(values, id);
+    atom_setlong(values + 1, flags);
+    jpatchercontroller_setattr(controller, 1, &line, "wiretap_info"_sym, -1, 2, values);
+}
+
 // --- Corners
 
 // A transaction records all corners that changed in it, so there is nothing to do but to ask for
@@ -203,18 +214,25 @@ private:
     jpatchercontroller* controller;
 };
 
-// "alignlines" and "route": the cords do it, and what comes out is recorded.
-static long reshape(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+// "alignlines" and "route": what comes out is recorded.
+static long alignlines(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, "lineup"_sym);
     const RecordedCorners corners(x, true);
     for (long i = 0; i < count; ++i)
-        if (_jpatchline* const line = line_from(x, atoms + i); line && zgetfn(line, message))
-            object_method(line, message);
+        if (_jpatchline* const line = line_from(x, atoms + i))
+            jpatchline_lineup(line);
     return KERR_NONE;
 }
 
-static long alignlines(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    return reshape(x, "lineup"_sym, count, atoms);
+static long route(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const RecordedCorners corners(x, true);
+    std::vector<_jpatchline*> lines;
+    for (long i = 0; i < count; ++i)
+        if (_jpatchline* const line = line_from(x, atoms + i))
+            lines.push_back(line);
+    jpatchline_routeall((long)lines.size(), lines.data());
+    return KERR_NONE;
 }
 
 long jpatchercontroller_movelines(void* controller, long record, long count, const atom* lines,
@@ -306,6 +324,6 @@ const editmessage line_edits[] = {
     {"removelines", removelines},
     {"completeconnection", completeconnection},
     {"alignlines", alignlines},
-    {"route", reshape},
+    {"route", route},
     {},
 };

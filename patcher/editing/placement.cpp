@@ -112,6 +112,7 @@ static void splice(jpatchercontroller* x, _jbox* made, const atom* cord) {
         return;
     _jbox *const from = line->box1, *const to = line->box2;
     const long outlet = line->outletnum, inlet = line->inletnum;
+    const long watchpoint = line->wiretap_id, flags = line->wiretap_flags;
     _dictionary* const looks = jpatchline_getformatting(line);
     _rect rect = made->patching_rect;
     rect.y = (from->patching_rect.y + to->patching_rect.y) / 2;
@@ -120,6 +121,7 @@ static void splice(jpatchercontroller* x, _jbox* made, const atom* cord) {
     jpatcher_connectobj_withlineformat(x->patcher, from, outlet, made, 0, looks);
     jpatcher_connectobj_withlineformat(x->patcher, made, 0, to, inlet, looks);
     object_free(looks);
+    pass_watchpoint(x, jpatcher_getpatchline(x->patcher, from, outlet, made, 0), watchpoint, flags);
     atom boxes[3];
     atom_setobj(boxes, from);
     atom_setobj(boxes + 1, made);

@@ -109,11 +109,16 @@ void PresetSlots::detach() {
 
 // Content.
 
+// Those don't outlive the call, or the dictionary of a file.
+static bool has_objects(const atom* from, const atom* to) {
+    return std::any_of(from, to, [](const atom& a) { return a.type == ATYPE_OBJ; });
+}
+
 void PresetSlots::add(presetcontent& content, long count, const atom* line) {
     if (count < 3 || line[0].type != ATYPE_OBJ || line[1].type != ATYPE_SYM ||
         line[2].type != ATYPE_SYM || !object_class(line[0].value.as_obj) ||
-        std::any_of(line + 3, line + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
-        return; // other objects don't outlive the call
+        has_objects(line + 3, line + count))
+        return;
     content.messages.push_back({targetOf(line[0].value.as_obj), line[1].value.as_sym,
                                 line[2].value.as_sym, (uint32_t)content.values.size(),
                                 (uint32_t)count - 3});
@@ -126,10 +131,12 @@ void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines
         const long length = lines->type == ATYPE_LONG ? lines->value.as_long : 0;
         if (length < shortest || length > count)
             return;
-        content.messages.push_back({targetNamed(atom_getsym(lines + 1)), atom_getsym(lines + 2),
-                                    atom_getsym(lines + 3), (uint32_t)content.values.size(),
-                                    (uint32_t)(length - shortest)});
-        content.values.insert(content.values.end(), lines + shortest, lines + length);
+        if (!has_objects(lines + shortest, lines + length)) {
+            content.messages.push_back({targetNamed(atom_getsym(lines + 1)), atom_getsym(lines + 2),
+                                        atom_getsym(lines + 3), (uint32_t)content.values.size(),
+                                        (uint32_t)(length - shortest)});
+            content.values.insert(content.values.end(), lines + shortest, lines + length);
+        }
         lines += length;
         count -= length;
     }

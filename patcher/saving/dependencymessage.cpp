@@ -75,10 +75,12 @@ static void dump_one(void* entry) {
 }
 
 extern "C" void* jpatcher_getdependencylist(_jpatcher* x) {
-    if (!x->dependencylist)
-        x->dependencylist = (object*)dependencylist_new(x);
-    else if (jpatcher_getdirty(x))
+    // Edits that were saved since, and scripts, leave no mark in the patcher. Files that stay as
+    // they were aren't read again.
+    if (x->dependencylist)
         dependencylist_refresh(x->dependencylist);
+    else
+        x->dependencylist = (object*)dependencylist_new(x);
     return x->dependencylist;
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -314,12 +315,8 @@ _dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* r
 
 _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot) {
     main_thread_only();
-    _snapshotreader* const reader = snapshot ? snapshotreader_from_dictionary(snapshot) : nullptr;
-    if (!reader)
-        return nullptr;
-    _dictionary* const payload = snapshotlist_readpayload(x, reader);
-    object_free(reader);
-    return payload;
+    const BorrowedSnapshot reader(snapshot);
+    return reader ? snapshotlist_readpayload(x, reader) : nullptr;
 }
 
 static _dictionary* new_list(const _snapshotlist* x) {
@@ -478,12 +475,10 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
     void* saved = nullptr;
     if (dictionary_getdictionary(box, "snapshot"_sym, &saved))
         return;
-    _snapshotreader* const reader = snapshotreader_from_dictionary((_dictionary*)saved);
+    const BorrowedSnapshot reader((_dictionary*)saved);
     if (!reader || !snapshotlist_accepts(x, reader) ||
         !snapshotlist_read(x, reader, -1, &x->current, nullptr))
         x->data->unread = dictionary_clone((_dictionary*)saved);
-    if (reader)
-        object_free(reader);
 }
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,

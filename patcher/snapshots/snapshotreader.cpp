@@ -3,7 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/snapshots/snapshot.h"
+#include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 static constexpr long newest_version = 2;
 static zubclass* s_class;
@@ -73,6 +74,26 @@ static _snapshotreader* new_reader(_dictionary* d) {
 static void snapshotreader_free(_snapshotreader* x) {
     if (x->snapshot)
         object_free(x->snapshot);
+}
+
+static void return_snapshot(_snapshotreader* x) {
+    x->snapshot = nullptr; // its owner frees it
+    object_free(x);
+}
+
+BorrowedSnapshot::BorrowedSnapshot(_dictionary* d)
+    : reader(d ? (_snapshotreader*)object_alloc(s_class) : nullptr) {
+    main_thread_only();
+    if (!reader)
+        return;
+    reader->snapshot = d;
+    if (!parse(reader))
+        return_snapshot(std::exchange(reader, nullptr));
+}
+
+BorrowedSnapshot::~BorrowedSnapshot() {
+    if (reader)
+        return_snapshot(reader);
 }
 
 _snapshotreader* snapshotreader_from_dictionary(_dictionary* d) {
@@ -151,11 +172,8 @@ long snapshotreader_fitstype(_snapshotreader* x, long count, symbol** types, lon
     if (!examine || x->type != "list"_sym)
         return is_among(x->type, count, types);
     return each_entry(x->list, [=](_dictionary* entry, long) {
-        _snapshotreader* const reader = snapshotreader_from_dictionary(entry);
-        const bool fits = !reader || is_among(reader->type, count, types);
-        if (reader)
-            object_free(reader);
-        return fits;
+        const BorrowedSnapshot reader(entry);
+        return !reader || is_among(reader->type, count, types);
     });
 }
 

@@ -4,7 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/snapshots/snapshot.h"
+#include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
@@ -50,10 +50,9 @@ _snapshotwriter* snapshotwriter_fromsnapshot(_dictionary* d) {
     if (!x)
         return nullptr;
     snapshotwriter_copyfileref(x, d);
-    if (_snapshotreader* const reader = snapshotreader_from_dictionary(d)) {
+    if (const BorrowedSnapshot reader(d); reader) {
         snapshotreader_getpayload(reader, &x->payload);
         snapshotreader_getlist(reader, &x->list);
-        object_free(reader);
     }
     return x;
 }

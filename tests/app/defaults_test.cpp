@@ -1,8 +1,10 @@
 // The defaults of object classes: whose values win, and when they are written.
+#include "files/preferencefolder.h"
 #include "files/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/defaults/skins.h"
 #include "tests/app/support/application.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -130,4 +132,15 @@ TEST_F(ObjectDefaults, ComeFromSkins) {
     send("loadskin", "night"_sym);
     EXPECT_EQ(object_attr_getlong(defaults, "torch_size"_sym), 5);
     path_removepath(id("default-settings"));
+
+    // Without such a folder on the search path they are the user's own.
+    t_pathid settings = 0, own = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    ASSERT_EQ(preferences_subpath("default-settings", settings, 1, &own), 0);
+    preferences_savefile(defaults, "defaults"_sym, "dusk.zubdefaults", own, PREFERENCES_SAVE_ALL);
+    EXPECT_EQ(defaults_skins(), std::vector<std::string>{"dusk"});
+    send("defaultdefaults", ""_sym);
+    send("loadskin", "dusk"_sym);
+    EXPECT_EQ(object_attr_getlong(defaults, "torch_size"_sym), 5);
+    path_deletefile("dusk.zubdefaults", own);
 }

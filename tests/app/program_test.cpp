@@ -229,6 +229,65 @@ TEST_F(ProgramTest, FreesItsPatchersWhenItEnds) {
     fs::remove_all(folder);
 }
 
+TEST_F(ProgramTest, SearchesTheFoldersOfEarlierRuns) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_sounds" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    std::ofstream(folder / "ours.zubpat") << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "print found"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    const fs::path file = folder.string() + ".txt", user = folder.string() + ".zubpat";
+    std::ofstream(file) << "zub v2;\nzub setsearchpath 7 " + folder.string() + " Ours;\n";
+    std::ofstream(user) << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "ours"}}]}})";
+    Program first({example("chord"), file});
+    ASSERT_TRUE(first.logs("chord: ")) << first.log;
+    EXPECT_EQ(first.end(SIGTERM), 0);
+    Program next({user}, {"HOME=" + first.folder.string()});
+    EXPECT_TRUE(next.logs("found: bang\n")) << next.log;
+    for (const fs::path& each : {folder, file, user})
+        fs::remove_all(each);
+}
+
+// And tells where they are when it is started again.
+TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_edited" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+        {"box": {"zubclass": "message", "id": "obj-2", "text": "dirty 1"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "thispatcher"}},
+        {"box": {"zubclass": "newobj", "id": "obj-4", "text": "print edited"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}},
+                  {"patchline": {"source": ["obj-2", 0], "destination": ["obj-4", 0]}}]}})";
+    for (const bool lost : {true, false}) {
+        SCOPED_TRACE(lost ? "the display is lost" : "a signal ends it");
+        TestDisplay display;
+        Program zub({file}, {"DISPLAY=" + display.name});
+        ASSERT_TRUE(zub.logs("edited: dirty 1\n")) << zub.log;
+        if (lost)
+            display.end();
+        EXPECT_EQ(zub.end(lost ? 0 : SIGTERM), 0);
+        EXPECT_NE(zub.log.find("Zub is quitting\n"), std::string::npos) << zub.log;
+
+        const fs::path kept = zub.folder / ".config/Velloc/Zub 8/Settings/Recovered Edits";
+        ASSERT_TRUE(fs::is_directory(kept));
+        std::string texts;
+        for (const auto& each : fs::directory_iterator(kept))
+            texts += contents_of(each);
+        const size_t box = texts.find("\"print edited\"");
+        EXPECT_NE(box, std::string::npos);
+        EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
+
+        Program next({example("chord")}, {"HOME=" + zub.folder.string()});
+        EXPECT_TRUE(next.logs("(1 file). Save them elsewhere or delete them: " +
+                              kept.string()))
+            << next.log;
+    }
+    fs::remove(file);
+}
+
 // With Ctrl and the full stop, also when nothing but clocks runs.
 TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     const fs::path file =

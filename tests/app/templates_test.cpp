@@ -83,6 +83,8 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
             sched_dequeue();
         }
     };
+    for (int i = 0; i < 50 && !listed; ++i)
+        settle();
     settle();
     const int shown = listed;
     EXPECT_GT(shown, 0);

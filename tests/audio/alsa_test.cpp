@@ -134,5 +134,24 @@ TEST_F(SoundCards, GoOnAfterAnUnderrunAndWithoutOneThatIsPulledOut) {
 
     std::ofstream(card("phones.pulled")) << "";
     EXPECT_NEAR(frequency(hear("speakers"), 44100), 441, 1);
-    EXPECT_EQ(posted(), "audio device \"Phones\" stopped");
+    EXPECT_EQ(posted(), "audio device \"Phones\" stopped\n"
+                        "audio device \"Phones\" can't be used now: \"default\" plays");
+}
+
+TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {
+    object_attr_setsym(dsp(), "output"_sym, "Phones"_sym);
+    send("out", "1");
+    hear("phones");
+    std::ofstream(card("phones.hangs")) << "";
+    EXPECT_NEAR(frequency(hear("speakers"), 44100), 441, 1);
+    const std::string told = posted();
+    EXPECT_NE(told.find("\"Phones\" stopped"), std::string::npos) << told;
+    EXPECT_NE(told.find("\"Phones\" hangs: it is left alone"), std::string::npos) << told;
+
+    fs::remove(card("phones.hangs"));
+    object_attr_setsym(dsp(), "output"_sym, "Speakers"_sym);
+    hear("speakers");
+    object_attr_setsym(dsp(), "output"_sym, "Phones"_sym);
+    hear("phones");
+    EXPECT_NEAR(frequency(hear("phones"), 48000), 441, 0.01);
 }

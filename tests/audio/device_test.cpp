@@ -3,10 +3,12 @@
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/itm.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/signal.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
@@ -37,6 +39,27 @@ protected:
         return ready();
     }
 };
+
+struct hanging {
+    object ob;
+    signalnode* signal;
+};
+zubclass* s_hanging;
+std::atomic<bool> s_hangs, s_waits;
+
+void* hanging_new(symbol*, long, atom*) {
+    auto* const x = (hanging*)object_alloc(s_hanging);
+    x->signal = signal_new(x, 0, 1);
+    signal_run(
+        x->signal,
+        [](void*, const signal_block* b) {
+            while ((s_waits = s_hangs.load()))
+                std::this_thread::yield();
+            std::fill_n(b->out[0], b->frames, 0.0);
+        },
+        nullptr, nullptr);
+    return x;
+}
 
 } // namespace
 
@@ -102,7 +125,8 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
     devices.names = {"Speakers"};
     devices.pulled = true;
     ASSERT_TRUE(wait([&] { return std::string(devices.playing) == "Speakers"; }));
-    EXPECT_EQ(posted(), "audio device \"Headphones\" stopped");
+    EXPECT_EQ(posted(), "audio device \"Headphones\" stopped\n"
+                        "audio device \"Headphones\" can't be used now: \"Speakers\" plays");
     devices.peak = 0;
     devices.pulled = false;
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
@@ -121,4 +145,36 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
         return told.find("no audio device: nothing is heard") != std::string::npos;
     }));
     object_attr_setlong(dsp(), "audioclock"_sym, 0);
+}
+
+// Whoever performs can still save, at least.
+TEST_F(EngineDevices, WaitForNoObjectThatHangs) {
+    if (!s_hanging) {
+        s_hanging = class_new(
+            "hanging~", (method)hanging_new, (method) + [](hanging* x) { signal_free(x->signal); },
+            sizeof(hanging), nullptr, ATYPE_GIMME, 0);
+        class_addsignal(s_hanging);
+        class_register("box"_sym, s_hanging);
+    }
+    make("osc: cycle~ 441\n"
+         "bad: hanging~\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0\n"
+         "bad 0 -> out 0");
+    send("out", "1");
+    FakeDevices& devices = fake_devices();
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    posted();
+    s_hangs = true;
+    ASSERT_TRUE(wait([] { return s_waits.load(); }));
+    object_attr_setsym(dsp(), "output"_sym, "Headphones"_sym);
+    std::string told;
+    EXPECT_TRUE(wait([&] { return !(told += posted()).empty(); }));
+    send("out", "0");
+    remove("bad");
+    send("out", "1");
+    s_hangs = false;
+    devices.peak = 0;
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f && *devices.playing == 'H'; }));
+    EXPECT_EQ(told + posted(), "the sound stands still: an object or a plug-in hangs");
 }

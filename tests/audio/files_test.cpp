@@ -1,6 +1,7 @@
 // sfplay~ and playlist~.
 #include "files/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/folder.h"
@@ -178,6 +179,16 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     posted();
     send("list", "3");
     EXPECT_EQ(posted(), "there is no file 3");
+}
+
+TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {
+    const std::string a = save("a.wav", 100), b = save("b.wav", 100), c = save("c.wav", 100);
+    make("play: sfplay~ 1 @audiofile " + a + "\nlist: playlist~ @sources " + b + " " + c);
+    render(100);
+    void* const needed = dependencylist_new(p);
+    for (const char* name : {"a.wav", "b.wav", "c.wav"})
+        EXPECT_TRUE(dependencylist_getnamed(needed, gensym(name), nullptr, 0)) << name;
+    object_free(needed);
 }
 
 // The test of the tests: they see what they have to.

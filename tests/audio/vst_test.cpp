@@ -86,7 +86,9 @@ TEST_F(PluginFiles, SoundInPatchers) {
     send("fx", "0 0.5");
     render(4410);
     EXPECT_NEAR(peak(render(4410)), 0.5, 0.01);
-    send("fx", "1"); // the soft program
+    pass_time(1);
+    EXPECT_EQ(::heard(), ""); // no echo
+    send("fx", "1");          // the soft program
     render(4410);
     EXPECT_NEAR(peak(render(4410)), 0.25, 0.01);
 
@@ -283,6 +285,7 @@ TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
         return;
     install("bare");
     make("fx: vst~ bare");
+    listen("fx");
     jpatcher_set_dirty(p, 0);
     send("fx", "0 0.5"); // a patcher that plays itself isn't edited
     EXPECT_FALSE(jpatcher_getdirty(p));
@@ -298,6 +301,10 @@ TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
     level->setValueNotifyingHost(0.7f);
     level->endChangeGesture();
     EXPECT_TRUE(jpatcher_getdirty(p));
+    ::heard();
+    level->setValueNotifyingHost(0.75f);
+    pass_time(1);
+    EXPECT_EQ(::heard(), "fx 2: list 0 0.75"); // also while the sound is off
 }
 
 TEST_F(PluginFiles, ShowTheirOwnEditor) {

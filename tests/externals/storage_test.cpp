@@ -1,7 +1,9 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
 #include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
+#include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -24,6 +26,7 @@
 #include "zub/typedmess.h"
 
 #include <random>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <unordered_map>
@@ -67,13 +70,6 @@ protected:
             send_text(box->firstin, 0, messages.substr(at, end - at));
             at = end + 2;
         }
-    }
-
-    static std::string sent() {
-        std::string all = ::heard();
-        for (size_t at = 0; (at = all.find('\n', at)) != std::string::npos;)
-            all.replace(at, 1, ", ");
-        return all;
     }
 
     // As a saved patcher brings it back.
@@ -142,6 +138,15 @@ TEST_F(Storage, ComesBackFromFiles) {
         EXPECT_EQ(sent(), c.answers);
         object_free(again);
     }
+}
+
+// A record in a file ends when the file has been read.
+TEST_F(Storage, TakesNoRecordsForLists) {
+    _jbox* const box = listen(
+        new_box(patcher, "newobj", R"({"text": "coll", "rows": [1, 1, {"a": 5}, 2, 1, 7]})"));
+    send(box, "1; 2");
+    EXPECT_EQ(sent(), "1: int 2, 0: int 7");
+    object_free(box);
 }
 
 TEST_F(Storage, ReadsAndWritesFiles) {
@@ -250,6 +255,45 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
     send(box, "bang");
     EXPECT_EQ(sent(), "0: five");
+}
+
+// What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
+TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
+    for (const char* name : {"fpic", "umenu"})
+        load_external(name);
+    for (const char* name : {"cover.svg", "kept.svg"})
+        write(name, R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)");
+    for (const char* name : {"notes.txt", "sounds/a.txt", "pictures/b.txt"})
+        write(name, "la\n");
+    for (const char* name : {"words.txt", "known.txt"})
+        write(name, "1, la;\n");
+    write("colors.json", R"({"red": 1})");
+    write("tune.txt", "0 144 60 100;\n");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "fpic", "pic": "cover.svg"}},
+        {"box": {"zubclass": "fpic", "pic": "kept.svg", "embed": 1}},
+        {"box": {"zubclass": "umenu", "prefix": "sounds", "autopopulate": 1}},
+        {"box": {"zubclass": "newobj", "text": "folder pictures"}},
+        {"box": {"zubclass": "newobj", "text": "text notes.txt"}},
+        {"box": {"zubclass": "newobj", "text": "coll words.txt @embed 0"}},
+        {"box": {"zubclass": "newobj", "text": "coll known.txt"}},
+        {"box": {"zubclass": "newobj", "text": "dict colors colors.json"}},
+        {"box": {"zubclass": "newobj", "text": "seq tune.txt"}}]}})");
+    void* const song = fileload("song.zubpat", id());
+    sched_dequeue();
+    EXPECT_EQ(posted(), "reading tune.txt");
+    void* const list = dependencylist_new(song);
+    std::set<std::string> files;
+    for (long i = 0; i < dependencylist_getsize(list); ++i) {
+        void* const entry = dependencylist_getindex(list, i);
+        const std::string name = object_attr_getsym(entry, "name"_sym)->name;
+        if (!name.ends_with(".zbo"))
+            files.insert(object_attr_getlong(entry, "path"_sym) ? name : "no " + name);
+    }
+    EXPECT_EQ(files, (std::set<std::string>{"colors.json", "cover.svg", "notes.txt", "pictures",
+                                            "sounds", "tune.txt", "words.txt"}));
+    object_free(list);
+    object_free(song);
 }
 
 TEST_F(Storage, SharesByName) {

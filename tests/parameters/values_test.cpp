@@ -1,4 +1,7 @@
+#include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
+#include "zub/registry.h"
 #include "zub/timerthread.h"
 
 #include <cmath>
@@ -164,4 +167,82 @@ TEST_F(Values, SetEachOtherFromTwoThreads) {
     EXPECT_EQ(b->value, 17);
     EXPECT_EQ(parameter(a)->liveval, 17);
     EXPECT_EQ(parameter(b)->liveval, 17);
+}
+
+// Runs something when the dial tells that it has changed.
+struct changelistener {
+    object ob;
+    std::function<void()>* react;
+};
+
+TEST_F(Values, ReachAnOwnerThatJustReportsItsOwn) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher);
+    object_attr_setfloat(parameter(x), "parameter_speedlim"_sym, 0);
+    static zubclass* const c = [] {
+        zubclass* made =
+            class_new("changelistener", nullptr, nullptr, sizeof(changelistener), nullptr, 0);
+        class_addmessages(made,
+                          {{"notify", (method) + [](changelistener* l, symbol*, symbol* message) {
+                                if (message == "attr_modified"_sym && l->react)
+                                    (*std::exchange(l->react, nullptr))();
+                            }}});
+        class_register(gensym("nobox"), made);
+        return made;
+    }();
+    auto* const listener = (changelistener*)object_alloc(c);
+    object_attach_byptr(listener, x);
+    for (double value : {40., 10.}) { // also the one that it reports
+        SCOPED_TRACE(value);
+        std::function<void()> other = [&] { std::thread([&] { set(x, value); }).join(); };
+        listener->react = &other;
+        const long before = x->arrived;
+        turn(x, 10);
+        EXPECT_EQ(listener->react, nullptr);
+        EXPECT_EQ(x->value, value);
+        EXPECT_EQ(parameter(x)->liveval, value);
+        EXPECT_EQ(x->arrived, before + 1);
+        set(x, 20);
+    }
+    object_detach_byptr(listener, x);
+    object_free(listener);
+}
+
+// Whoever comes last: the owner, its parameter and what a host reads agree once all is quiet.
+TEST_F(Values, AgreeAfterTwoThreadsHaveSetThem) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.max = 1e9});
+    object_attr_setfloat(parameter(x), "parameter_speedlim"_sym, 0);
+    std::atomic<long> round{0}, done{0};
+    const char* const asked = getenv("PARAMETERS_SECONDS");
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::milliseconds(asked ? atol(asked) * 1000 : 300);
+    std::thread other([&] {
+        for (long i = 1;; ++i) {
+            while (round < i)
+                std::this_thread::yield();
+            if (round > i) // the end
+                return;
+            for (int k = 0; k < i % 3 + 1; ++k)
+                set(x, (double)(4 * i + k));
+            done = i;
+        }
+    });
+    long disagreed = 0, i = 0;
+    while (std::chrono::steady_clock::now() < end && !disagreed) {
+        round = ++i;
+        for (int k = 0; k < i / 3 % 3 + 1; ++k)
+            i % 2 ? turn(x, 5e8 + (double)(4 * i + k)) : (void)set(x, 5e8 + (double)(4 * i + k));
+        while (done < i)
+            std::this_thread::yield();
+        const param_object* const p = parameter(x);
+        if (x->value != p->liveval || p->automation.value != p->liveval)
+            run_queue(); // more went to and fro than one thread may push in a row
+        disagreed += x->value != p->liveval || p->automation.value != p->liveval;
+    }
+    EXPECT_EQ(disagreed, 0) << "in round " << i << ": " << x->value << ", "
+                            << (double)parameter(x)->liveval << " and "
+                            << (double)parameter(x)->automation.value;
+    round = i + 2;
+    other.join();
 }

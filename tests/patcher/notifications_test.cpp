@@ -130,24 +130,25 @@ TEST_F(Notifications, ForgetListenersThatAreFreed) {
 
 TEST_F(Notifications, ReloadAnAbstractionUnlessItHasEdits) {
     _jpatcher* p = new_patcher();
-    _jpatcher* inner = new_subpatcher(p);
+    _jpatcher *inner = new_subpatcher(p), *second = new_subpatcher(p);
     static int updates;
     updates = 0;
-    object_addmethod(
-        inner->box,
-        (method) + [](void*, void*, void*) -> void* {
-            ++updates;
-            return nullptr;
-        },
-        "pupdate", ATYPE_CANT, 0);
+    for (const _jpatcher* each : {inner, second})
+        object_addmethod(
+            each->box,
+            (method) + [](void*, void*, void*) -> void* {
+                ++updates;
+                return nullptr;
+            },
+            "pupdate", ATYPE_CANT, 0);
     jpatcher_filechanged(inner);
     EXPECT_EQ(updates, 1);
     edit(inner);
     jpatcher_filechanged(inner);
     EXPECT_EQ(updates, 1);
-    inner->filename = "verse.zubpat"_sym;
+    inner->filename = second->filename = "verse.zubpat"_sym;
     object_method(p, "classupdate"_sym, "chorus.zubpat"_sym);
     EXPECT_EQ(updates, 1);
     object_method(p, "classupdate"_sym, "verse.zubpat"_sym);
-    EXPECT_EQ(updates, 2);
+    EXPECT_EQ(updates, 3);
 }

@@ -5,6 +5,7 @@
 //     pcm.speakers { type testcard file "/tmp/played" rate 48000 hint { show on } }
 //
 // A file "/tmp/played.pulled" pulls it out; "/tmp/played.stumbles" is removed, with one underrun.
+// As long as there is "/tmp/played.hangs", the driver does, and nobody else gets the card.
 #include <algorithm>
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
@@ -73,6 +74,8 @@ snd_pcm_sframes_t card_pointer(snd_pcm_ioplug_t* io) {
 snd_pcm_sframes_t card_transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* areas,
                                 snd_pcm_uframes_t offset, snd_pcm_uframes_t size) {
     Card& card = card_of(io);
+    while (card.has(".hangs"))
+        usleep(1000);
     const char* const samples =
         (const char*)areas->addr + (areas->first + areas->step * offset) / 8;
     fwrite(samples, sizeof(int32_t) * io->channels, size, card.file);
@@ -146,9 +149,10 @@ SND_PCM_PLUGIN_DEFINE_FUNC(testcard) {
         return -EINVAL;
     auto* const card = new Card;
     card->name = file;
-    if (card->has(".pulled")) {
+    if (card->has(".pulled") || card->has(".hangs")) {
+        const int failed = card->has(".hangs") ? -EBUSY : -ENODEV;
         delete card;
-        return -ENODEV;
+        return failed;
     }
     snd_pcm_ioplug_t& io = card->io;
     io.version = SND_PCM_IOPLUG_VERSION;

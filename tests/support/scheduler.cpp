@@ -41,7 +41,8 @@ void SchedulerTest::SetUp() {
     }();
     (void)started;
     // Late enough for the clocks that other tests left, such as those of watched folders.
-    s_now = std::max(s_now, systimer_gettime()) + 10000;
+    // In whole milliseconds: sums of other numbers depend on the order.
+    s_now = std::ceil(std::max(s_now, systimer_gettime())) + 10000;
     pass_time(0);
     empty_queues();
     posted();

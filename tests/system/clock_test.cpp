@@ -128,7 +128,9 @@ TEST_F(Clocks, SeeTheirOwnTimeUnlessTheyAreTooLate) {
         const double due = now() + 10;
         clock_fset(x.timer, due);
         pass_time(10 + late);
-        EXPECT_EQ(x.seen, late < 25 ? due : due + late);
+        // The machine may have rested, too.
+        EXPECT_GE(now() - due, late);
+        EXPECT_EQ(x.seen, now() - due < 25 ? due : now());
     }
 }
 

@@ -1,6 +1,7 @@
 // What the hands do on an unlocked canvas: each gesture is tried with its undo step.
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/cords/probes.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -66,13 +67,15 @@ protected:
                            .c_str());
     }
 
-    void drag_from(double x, double y, double tox, double toy, int flags = juce::ModifierKeys::leftButtonModifier) {
+    void drag_from(double x, double y, double tox, double toy,
+                   int flags = juce::ModifierKeys::leftButtonModifier) {
         move(view, x, y);
         press(view, x, y, flags);
         drag(view, (x + tox) / 2, (y + toy) / 2);
         drag(view, tox, toy);
     }
-    void drag_all_the_way(double x, double y, double tox, double toy, int flags = juce::ModifierKeys::leftButtonModifier) {
+    void drag_all_the_way(double x, double y, double tox, double toy,
+                          int flags = juce::ModifierKeys::leftButtonModifier) {
         drag_from(x, y, tox, toy, flags);
         release(view, tox, toy);
     }
@@ -112,7 +115,8 @@ protected:
     _pt port(_jbox* box, long index, bool outlet) const {
         _rect r{};
         jbox_ioplacement(box, nullptr, index, &r, nullptr, outlet);
-        return {box->patching_rect.x + r.x + r.width / 2, box->patching_rect.y + r.y + r.height / 2};
+        return {box->patching_rect.x + r.x + r.width / 2,
+                box->patching_rect.y + r.y + r.height / 2};
     }
     // At a time when only a click on a port can be meant for it.
     void pull(_pt from, _pt to) { drag_all_the_way(from.x, from.y, to.x, to.y); }
@@ -222,7 +226,7 @@ TEST_F(Gestures, WorkWhereverBoxesAreShown) {
 
                 click(120, 110);
                 juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
-                drag_all_the_way(100, 120, 80, 150); // bottom left
+                drag_all_the_way(100, 120, 80, 150);                          // bottom left
                 _rect sized{};
                 jbox_get_rect_for_view(jpatcher_getboxfromid(p, "a"_sym), view, &sized);
                 EXPECT_NEAR(sized.x, 80, 1 / zoom); // a pixel
@@ -255,7 +259,11 @@ TEST_F(Gestures, TakeEverythingBackOnEscape) {
         {"move", [&] { drag_from(120, 110, 300, 300); }},
         {"copy", [&] { drag_from(120, 110, 300, 300, ctrl); }},
         {"marquee", [&] { drag_from(60, 60, 205, 205); }},
-        {"cord", [&] { drag_from(port(a, 1, true).x, port(a, 1, true).y, port(c, 0, false).x, port(c, 0, false).y); }},
+        {"cord",
+         [&] {
+             drag_from(port(a, 1, true).x, port(a, 1, true).y, port(c, 0, false).x,
+                       port(c, 0, false).y);
+         }},
         {"segment", [&] { drag_from(160, 150, 160, 190); }},
     };
     for (const auto& each : gestures) {
@@ -347,7 +355,7 @@ TEST_F(Gestures, ConnectTheNearestPortThatFits) {
     EXPECT_EQ(line->box1, a);
     EXPECT_EQ(line->box2, c);
 
-    pull(port(a, 0, true), {500, 400}); // on nothing
+    pull(port(a, 0, true), {500, 400});        // on nothing
     pull(port(a, 0, true), port(a, 0, false)); // on itself
     pull(port(a, 0, true), port(c, 0, false)); // once more
     EXPECT_EQ(cords(), 1);
@@ -358,6 +366,7 @@ TEST_F(Gestures, GiveACordAnotherEnd) {
     _jpatchline* line = connect(a, 0, b, 0);
     const _jrgba red{1, 0, 0, 1};
     jpatchline_setcolor(line, &red);
+    jpatchline_addwiretap(line, 7, 1);
     atom cord;
     atom_setobj(&cord, line);
     view->canvas->setSelectedLines(1, &cord);
@@ -376,13 +385,17 @@ TEST_F(Gestures, GiveACordAnotherEnd) {
     line = jpatcher_getpatchline(p, a, 0, c, 0);
     ASSERT_NE(line, nullptr);
     EXPECT_EQ(line->patchlinecolor.red, 1);
+    EXPECT_NE(line->wiretap, nullptr);
+    EXPECT_EQ(line->wiretap_id, 7);
     EXPECT_EQ(view->canvas->lineselectcount(), 1);
     jpatchercontroller_undo(controller());
     EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, b, 0)->wiretap_id, 7);
     jpatchercontroller_redo(controller());
     line = jpatcher_getpatchline(p, a, 0, c, 0);
     ASSERT_NE(line, nullptr);
     EXPECT_EQ(line->patchlinecolor.red, 1);
+    EXPECT_EQ(line->wiretap_id, 7);
     jpatchercontroller_undo(controller());
 
     // On its own port nothing happened; on nothing it is gone.
@@ -405,7 +418,7 @@ TEST_F(Gestures, SizeABoxAndLeaveTheOtherEdge) {
     start();
     click(120, 110);
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
-    drag_all_the_way(100, 120, 80, 150); // bottom left
+    drag_all_the_way(100, 120, 80, 150);                          // bottom left
     EXPECT_EQ(place_of("a"), "80 100 70 50");
     EXPECT_EQ(undo_name(), "Size Object");
     jpatchercontroller_undo(controller());
@@ -442,8 +455,7 @@ TEST_F(Gestures, NudgeAndDeleteWithKeys) {
 
 TEST_F(Gestures, PutABoxIntoACord) {
     start();
-    _jpatchline* const line = connect(a, 0, b, 0);
-    (void)line;
+    jpatchline_addwiretap(connect(a, 0, b, 0), 3, 1);
     press(view, 350, 103);
     drag(view, 300, 300);
     const _pt from = port(a, 0, true), to = port(b, 0, false);
@@ -453,7 +465,8 @@ TEST_F(Gestures, PutABoxIntoACord) {
     drag(view, x, y);
     release(view, x, y);
     EXPECT_EQ(cords(), 2);
-    EXPECT_NE(jpatcher_getpatchline(p, a, 0, c, 0), nullptr);
+    ASSERT_NE(jpatcher_getpatchline(p, a, 0, c, 0), nullptr);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, c, 0)->wiretap_id, 3);
     EXPECT_NE(jpatcher_getpatchline(p, c, 0, b, 0), nullptr);
     jpatchercontroller_undo(controller());
     EXPECT_NE(jpatcher_getpatchline(p, a, 0, b, 0), nullptr);

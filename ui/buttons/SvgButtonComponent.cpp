@@ -19,6 +19,7 @@ void SvgButtonComponent::setFilename(const symbol* name) {
     filename = name ? name->name : "";
     jsvg_load_drawable(filename.c_str(), &drawable);
     remapper.setDrawable(drawable);
+    drawing = nullptr;
     repaint();
 }
 
@@ -28,6 +29,7 @@ void SvgButtonComponent::reload() {
     jsvg_uncache_drawable(filename.c_str());
     jsvg_load_drawable(filename.c_str(), &drawable);
     remapper.setDrawable(drawable);
+    drawing = nullptr;
     repaint();
 }
 
@@ -61,9 +63,12 @@ void SvgButtonComponent::timerCallback() {
 // --- Looks
 
 void SvgButtonComponent::applyRemap(const svgremap& remap) {
-    for (int i = 0; i < remap.count; ++i)
-        remapper.setMapColor(juce_color_from_jrgba(remap.from[i]),
-                             juce_color_from_jrgba(remap.to[i]));
+    for (int i = 0; i < remap.count; ++i) {
+        const juce::Colour from = juce_color_from_jrgba(remap.from[i]);
+        const juce::Colour to = juce_color_from_jrgba(remap.to[i]);
+        remapper.setMapColor(from, to);
+        colours.insert(colours.end(), {from, to});
+    }
 }
 
 // The first state that holds and has colours of its own.
@@ -77,6 +82,7 @@ void SvgButtonComponent::getAndApplyRemaps() {
             break;
         }
     remapper.clear();
+    colours.clear();
     applyRemap(box->remaps[SVG_GLOBAL]);
     applyRemap(box->remaps[shown]);
 }
@@ -94,7 +100,10 @@ void SvgButtonComponent::paint(juce::Graphics& g) {
         const float side = std::min(target.getWidth(), target.getHeight());
         target.setSize(side, side);
     }
-    const std::unique_ptr<juce::Drawable> drawing = remapper.createRemappedCopy();
+    if (!drawing || drawn != colours) {
+        drawing = remapper.createRemappedCopy();
+        drawn = colours;
+    }
     if (!drawing || source.isEmpty() || target.isEmpty())
         return;
     const juce::AffineTransform fit = juce::RectanglePlacement(juce::RectanglePlacement::centred)

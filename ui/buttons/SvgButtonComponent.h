@@ -5,6 +5,9 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <memory>
+#include <vector>
+
 struct svgcolor;
 struct svgremap;
 
@@ -41,6 +44,8 @@ private:
     std::string filename;
     juce::Drawable* drawable = nullptr; // belongs to the cache
     DrawableRemapper remapper{nullptr};
+    std::vector<juce::Colour> colours, drawn; // of the remaps: as they are, and in `drawing`
+    std::unique_ptr<juce::Drawable> drawing;
     long state = 0;
     bool hovered = false, pressed = false;
     float opacity = 1, pulseStep = 0.05f;

@@ -7,7 +7,7 @@
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
-#include "ui/colour/containedcomponent.h"
+#include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

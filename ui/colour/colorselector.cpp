@@ -5,7 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "ui/colour/JColourSelector.h"
-#include "ui/colour/containedcomponent.h"
+#include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

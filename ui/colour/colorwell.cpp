@@ -7,7 +7,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"
-#include "ui/colour/containedcomponent.h"
+#include "view/givetoview.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

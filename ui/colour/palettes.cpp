@@ -34,6 +34,7 @@ constexpr uint32_t palette_type = 'z' << 24 | 'b' << 16 | 'P' << 8 | 'L';
 static std::vector<_dictionary*> s_palettes;
 static long s_current;
 static _dictionary* s_user; // holds those of the user
+static std::vector<_dictionary*> s_imported; // become the user's
 
 void put_colorinfo(const _jrgba& color, symbol* transform, atom* atoms) {
     jrgba_to_atoms(&color, atoms);
@@ -175,8 +176,24 @@ static void colorpopup_adduserpalettes() {
 void colorpopup_saveuserpalettes() {
     main_thread_only();
     _dictionary* const preferences = simpleprefs_dictionary();
-    if (preferences && s_user)
-        dictionary_appenddictionary(preferences, "userpalettes"_sym, dictionary_clone(s_user));
+    _dictionary* const saved = preferences && s_user ? dictionary_clone(s_user) : nullptr;
+    if (!saved)
+        return;
+    long count = 0;
+    atom* own = nullptr;
+    dictionary_getatoms(s_user, "palettes"_sym, &count, &own);
+    std::vector<atom> all;
+    const auto add = [&all](void* palette) {
+        if (_dictionary* const copy = dictionary_clone((_dictionary*)palette))
+            atom_setobj(&all.emplace_back(), copy);
+    };
+    for (long i = 0; i < count; ++i)
+        if (void* const palette = atom_getobjclass(own + i, "dictionary"_sym))
+            add(palette);
+    for (_dictionary* const palette : s_imported)
+        add(palette);
+    dictionary_appendatoms(saved, "palettes"_sym, (long)all.size(), all.data());
+    dictionary_appenddictionary(preferences, "userpalettes"_sym, saved);
 }
 
 // --- Files
@@ -268,8 +285,12 @@ void colorpopup_importpalette() {
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
-    if (!open_dialog(name, &path, &type, &palette_type, 1))
-        colorpopup_readuserpalette(name, path);
+    if (open_dialog(name, &path, &type, &palette_type, 1))
+        return;
+    if (_dictionary* const palette = colorpopup_readuserpalette(name, path)) {
+        s_imported.push_back(palette);
+        colorpopup_saveuserpalettes();
+    }
 }
 
 void colorpopup_exportpalette() {

@@ -1,5 +1,6 @@
 #include "ui/console/postqueue.h"
 
+#include "kernel/messaging/debugger.h"
 #include "ui/console/postrow.h"
 
 #include <algorithm>
@@ -11,6 +12,10 @@ Postqueue::~Postqueue() {
 
 bool Postqueue::isFull() const {
     return (writePosition + 1) % size == readPosition;
+}
+
+static bool is_tracing() {
+    return g_msg_debug_tracing.load(std::memory_order_relaxed) != 0;
 }
 
 // Others hold it for a moment only: sleeping would take longer.
@@ -35,7 +40,8 @@ void Postqueue::add(Postrow* row) {
             ++errorcount;
         buffer[writePosition] = row;
         writePosition = (writePosition + 1) % size;
-        if (reader && !told.exchange(true))
+        // While messages are traced, what the reader was told before may stand still.
+        if (reader && (!told.exchange(true) || is_tracing()))
             reader->rowsWait();
         return;
     }

@@ -14,6 +14,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <utility>
@@ -48,11 +49,14 @@ void fpviewer_update(fpviewer* x) {
     _jdvsection* const section = jdataview_getnthsection(x->table, 0);
     for (long i = 0, rows = jdataview_getnumrows(x->table); i < rows; ++i)
         before.push_back((long)jdataview_id2row(x->table, section, i));
+    std::sort(before.begin(), before.end()); // the user may have sorted them otherwise
     if (shown != before) {
         const size_t old = before.size();
         jdataview_clear(x->table);
         for (const long slot : shown)
             jdataview_addrow(x->table, row_of(slot));
+        if (jdataview_getsortcolumn(x->table))
+            jdataview_resort(x->table);
         if (shown.size() > old)
             jdataview_showrow(x->table, row_of(shown.back()));
     }

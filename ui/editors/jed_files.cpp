@@ -23,6 +23,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -289,7 +290,8 @@ static bool saved_or_discarded(jed* x) {
     if (!x->dirty || x->scratch)
         return true;
     char prompt[4096];
-    sprintf_tr(prompt, "Save changes to %s before closing?", x->filename->name);
+    snprintf(prompt, sizeof prompt, format_tr("Save changes to %s before closing?"),
+             x->filename->name);
     void* const window = x->window;
     eventcontext_watch(x);
     const long answer = wind_advise(window, "%s", prompt);

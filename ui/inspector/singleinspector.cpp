@@ -7,6 +7,7 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorpatcher.h"
 #include "ui/inspector/tools.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -417,15 +418,6 @@ static void run_command(singleinspector* x, symbol* name, long count, atom* atom
         find_command(name)->run(x, name, count, atoms);
 }
 
-static long updatecommand(singleinspector* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 // --- Life
 
 void* singleinspector_new(void* object) {
@@ -503,7 +495,7 @@ void singleinspector_initclass() {
     fontpanel_clientwindow_initclass(c);
     const messagerow messages[] = {
         {"notify", (method)singleinspector_notify},
-        {"updatecommand", (method)updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
         {"getcommontabname", (method)getcommontabname},

@@ -10,7 +10,9 @@
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "ui/snapshots/snapshotlistview.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -30,6 +32,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -52,16 +55,6 @@ zubclass* s_class;
 bool s_showpatcher = true; // with nothing selected. For all windows
 
 // --- Watching others
-
-void watch(snapshotwindow* x, object*& place, void* next) {
-    if (place == next)
-        return;
-    if (place)
-        object_detach_byptr(x, place);
-    place = (object*)next;
-    if (next)
-        object_attach_byptr_register(x, next, "nobox"_sym);
-}
 
 object* controller_of(const snapshotwindow* x) {
     void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
@@ -87,14 +80,14 @@ void set_title(snapshotwindow* x) {
         strncpy_zero(name, object_classname(x->shown)->name, sizeof(name));
     char title[1024];
     if (x->shown)
-        sprintf_tr(title, "%s snapshots", name);
+        snprintf(title, sizeof(title), format_tr("%s snapshots"), name);
     else
         strncpy_zero(title, str_tr("snapshots"), sizeof(title));
     object_attr_setsym(x->patcher, "title"_sym, gensym(title));
 }
 
 void show(snapshotwindow* x, object* next) {
-    watch(x, x->shown, next);
+    object_follow(x, x->shown, next);
     if (x->list)
         object_attr_setobj(x->list, "refobject"_sym, next);
     set_title(x);
@@ -147,7 +140,7 @@ void follow_window(snapshotwindow* x, object* window) {
     object_method(x->host, "currenttabpatcherview"_sym, &view);
     if (view == x->tracked)
         return;
-    watch(x, x->tracked, view);
+    object_follow(x, x->tracked, view);
     check_selection(x);
 }
 
@@ -333,15 +326,6 @@ void run_command(snapshotwindow* x, symbol* name, long, atom*, atom* result) {
         atom_setlong(result, 1);
 }
 
-long updatecommand(snapshotwindow* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 long toolbarcommandvisible(snapshotwindow* x, symbol* name) {
     return name != "sidebarpatchersnapshots"_sym || !x->shown ||
            object_classname(x->shown) == "jpatcher"_sym;
@@ -362,14 +346,14 @@ void setautosavesnapshotstate(snapshotwindow* x, long on) {
 
 void* makepatcherview(snapshotwindow* x, long embedded) {
     if (object* const former = x->view) {
-        watch(x, x->view, nullptr);
+        object_follow(x, x->view, nullptr);
         object_free(former);
     }
     atom atoms[2];
     atom_setobj(atoms, x->patcher);
     atom_setsym(atoms + 1, ps_); // whoever asked shows it
     void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
-    watch(x, x->view, view);
+    object_follow(x, x->view, view);
     if (view)
         object_attr_setobj(view, "owner"_sym, x);
     return view;
@@ -390,7 +374,7 @@ bool make_patcher(snapshotwindow* x) {
     object_attr_setchar(patcher, "locked"_sym, 1);
     for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
         object_attr_setchar(patcher, bar, 0);
-    watch(x, x->patcher, patcher);
+    object_follow(x, x->patcher, patcher);
     x->list = (snapshotlistview*)newobject_sprintf(
         patcher, "@zubclass snapshotlistview @patching_rect %.2f %.2f %.2f %.2f", place[0],
         place[1], place[2], place[3]);
@@ -417,20 +401,20 @@ void* snapshotwindow_new(object* shown, object* host) {
         object_method(host, "setdocwindowview"_sym, x->view);
         void* view = nullptr;
         object_method(host, "currenttabpatcherview"_sym, &view);
-        watch(x, x->tracked, view);
+        object_follow(x, x->tracked, view);
     } else {
         object_method(x->patcher, "vis"_sym);
     }
-    watch(x, x->application, "zub"_sym->thing);
+    object_follow(x, x->application, "zub"_sym->thing);
     resize(x);
     return x;
 }
 
 void snapshotwindow_free(snapshotwindow* x) {
     for (object** const place : {&x->application, &x->shown, &x->tracked, &x->view})
-        watch(x, *place, nullptr);
+        object_follow(x, *place, nullptr);
     if (object* const patcher = x->patcher) {
-        watch(x, x->patcher, nullptr);
+        object_follow(x, x->patcher, nullptr);
         object_free(patcher);
     }
 }
@@ -503,7 +487,7 @@ void snapshotwindow_initclass() {
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},
         {"setautosavesnapshotstate", (method)setautosavesnapshotstate},
         {"toolbarcommandvisible", (method)toolbarcommandvisible},
-        {"updatecommand", (method)updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"refreshcommands", (method)refreshcommands},
         {"doubleclicked", (method)restore},
         {"deleteselectedsnapshot", (method)delete_selected},

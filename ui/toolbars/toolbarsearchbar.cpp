@@ -174,9 +174,15 @@ void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
         x->component->getField().getEditor().insertTextAtCaret(juce::String::fromUTF8(text));
 }
 
+// Later: the theme's other colours may still be the old ones.
 long set_dummycolor(_toolbarsearchbar* x, void*, long, atom*) {
-    if (x->component)
-        x->component->updateColors();
+    if (!x->component)
+        return 0;
+    juce::MessageManager::callAsync(
+        [shown = juce::Component::SafePointer<ToolbarSearchBarComponent>(x->component)] {
+            if (shown)
+                shown->updateColors();
+        });
     return 0;
 }
 

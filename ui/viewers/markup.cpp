@@ -6,9 +6,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
-#include "ui/colour/containedcomponent.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"
+#include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/binbuf.h"
@@ -31,29 +31,23 @@
 
 #include <cstring>
 #include <utility>
+#include <vector>
 
 struct markup_elements {
     markup_elementtable table;
 };
 
 struct markup_shown {
-    juce::Component::SafePointer<MarkupComponent> component;
+    std::vector<juce::Component::SafePointer<MarkupComponent>> components; // some may be gone
 };
 
 static zubclass* s_class;
 
-static MarkupComponent* component_of(const _markup* x) {
-    return x->shown->component;
-}
-
 // --- Laying the text out
 
-static void lay_out(_markup* x) {
+static markup_error lay_out_in(_markup* x, MarkupComponent* component) {
     static const juce::Justification::Flags justifications[] = {
         juce::Justification::left, juce::Justification::centred, juce::Justification::right};
-    MarkupComponent* const component = component_of(x);
-    if (!component || !x->text)
-        return;
     component->setBackgroundColor(juce_color_from_jrgba(x->bgcolor));
     component->setBorderSize(x->border);
     HypertextComponent& text = component->getLayout();
@@ -69,12 +63,29 @@ static void lay_out(_markup* x) {
                              x->linkunderline != 0};
     const markup_error error = markup_parse(text, x->text, style, x->elements->table);
     component->resized();
+    return error;
+}
+
+static void report(_markup* x, const markup_error& error) {
     if (error.line) {
         object_error(x, "parsing error at line %d: %s", error.line, error.message.c_str());
         object_post(x, "text: <foo>%s</foo>", x->text);
     } else {
         jbox_redraw(&x->box);
     }
+}
+
+// In all views.
+static void lay_out(_markup* x) {
+    markup_error error{};
+    bool shown = false;
+    for (const auto& component : x->shown->components)
+        if (component && x->text) {
+            error = lay_out_in(x, component);
+            shown = true;
+        }
+    if (shown)
+        report(x, error);
 }
 
 // --- The text
@@ -294,8 +305,11 @@ static void newpatcherview(_markup* x, void* view) {
     if (!made)
         return;
     made->setBorderSize(x->border);
-    x->shown->component = made;
-    lay_out(x);
+    auto& components = x->shown->components;
+    std::erase_if(components, [](const auto& each) { return !each; });
+    components.emplace_back(made);
+    if (x->text)
+        report(x, lay_out_in(x, made));
 }
 
 static long set_border(_markup* x, void*, long count, atom* atoms) {
@@ -314,15 +328,16 @@ static void assist(_markup*, void*, long kind, long index, char* text) {
 }
 
 static void test(_markup* x, long, atom*) {
-    MarkupComponent* const component = component_of(x);
-    if (!component)
-        return;
-    HypertextComponent& text = component->getLayout();
-    text.clear();
-    for (const auto& [word, bold] : {std::pair("foo", false), {"bar", true}, {"bas", false}})
-        text.appendText(word, find_font("Arial"_sym, 0, bold, 13, false),
-                        juce_color_from_jrgba(x->textcolor));
-    text.relayout();
+    for (const auto& component : x->shown->components) {
+        if (!component)
+            continue;
+        HypertextComponent& text = component->getLayout();
+        text.clear();
+        for (const auto& [word, bold] : {std::pair("foo", false), {"bar", true}, {"bas", false}})
+            text.appendText(word, find_font("Arial"_sym, 0, bold, 13, false),
+                            juce_color_from_jrgba(x->textcolor));
+        text.relayout();
+    }
     jbox_redraw(&x->box);
 }
 

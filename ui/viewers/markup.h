@@ -10,7 +10,7 @@ struct markup_shown;
 
 struct _markup {
     _jbox box;
-    markup_shown* shown; // the component of the newest view, as long as that is there
+    markup_shown* shown; // its components, one in each view
     void* outlet;
     char* text; // null until it is set
     markup_elements* elements;

@@ -130,9 +130,12 @@ static void wiretap_post(wiretap* x, symbol* selector, long count, const atom* a
 }
 
 static void wiretap_monitor(wiretap* x, symbol* selector, long count, atom* atoms) {
-    if (!__atomic_load_n(&g_msg_debug_tracing, __ATOMIC_RELAXED))
+    if (!g_msg_debug_tracing.load(std::memory_order_relaxed))
         return;
     std::vector<atom> message = message_of(selector, count, atoms);
+    for (atom& each : message)
+        if (each.type == ATYPE_OBJ) // it may be gone when somebody looks
+            atom_setsym(&each, gensym(wiretap_text({each}, 0).c_str()));
     {
         wiretap_record& record = *x->record;
         std::lock_guard hold(record.lock);
@@ -261,6 +264,13 @@ void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* 
     return x;
 }
 
+// Later: a cord that is connected anew, or whose box is replaced, goes with its watchpoint and
+// comes back with it.
+static void stop_tracing(void*) {
+    if (s_wiretaps.empty())
+        trace_enable(0);
+}
+
 static void wiretap_free(wiretap* x) {
     wiretap_remove(x);
     if (x->changed)
@@ -269,8 +279,9 @@ static void wiretap_free(wiretap* x) {
         s_ids.reset((size_t)x->id);
     std::erase(s_wiretaps, x);
     delete x->record;
+    static qelem* const last = qelem_new(nullptr, (method)stop_tracing);
     if (s_wiretaps.empty())
-        trace_enable(0);
+        qelem_set(last);
 }
 
 long wiretap_count() {

@@ -18,6 +18,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstdio>
 #include <string>
 
 constexpr uint32_t four_characters(const char (&text)[5]) {
@@ -174,7 +175,7 @@ static Verdict ask_about_edits(_jwind* x, object* owner) {
             break;
     char shortname[1024], prompt[4096];
     strncpy_zero(shortname, name, sizeof shortname);
-    sprintf_tr(prompt, "Save changes to %s before closing?", shortname);
+    snprintf(prompt, sizeof prompt, format_tr("Save changes to %s before closing?"), shortname);
     jwind_bringtofront(x);
     if (!still_shows(x, owner))
         return Verdict::close_alone;

@@ -4,6 +4,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
@@ -65,8 +66,8 @@ bool MoveBoxes::copy() {
     }
     void* const controller = step.open();
     _dictionary* d = nullptr;
-    if (!controller || jpatchercontroller_copytodictionary(controller, (long)atoms.size(),
-                                                           atoms.data(), &d))
+    if (!controller ||
+        jpatchercontroller_copytodictionary(controller, (long)atoms.size(), atoms.data(), &d))
         return false;
     jpatchercontroller_setpatcherview(controller, canvas->getView());
     const long before = jpatchercontroller_disableoffset(controller, 1);
@@ -107,7 +108,8 @@ void MoveBoxes::begin(const juce::MouseEvent& event) {
     if (std::find(all.begin(), all.end(), box) == all.end())
         return; // Shift took it out of the selection
     moved.emplace(*canvas, all, step);
-    snapping.emplace(*canvas, box, [this](const _jbox* b) { return moved->getFirst(b) != nullptr; });
+    snapping.emplace(*canvas, box,
+                     [this](const _jbox* b) { return moved->getFirst(b) != nullptr; });
     long inlets = 0, outlets = 0;
     jpatcher_getboxconnectioncounts(canvas->getPatcher(), box, &inlets, &outlets);
     free = all.size() == 1 && !canvas->getPresentation() && !inlets && !outlets &&
@@ -222,14 +224,15 @@ void MoveBoxes::spliceIntoCord() {
     _dictionary* const looks = jpatchline_getformatting(cord);
     symbol *const above = cord->box1->id, *const below = cord->box2->id, *const middle = box->id;
     const long outlet = cord->outletnum, inlet = cord->inletnum;
+    const long watchpoint = cord->wiretap_id, flags = cord->wiretap_flags;
     atom a;
     atom_setobj(&a, cord);
     jpatchercontroller_removelines(controller, 1, &a);
     const auto join = [&](symbol* from, long fromport, symbol* to, long toport) {
         if (!step.getController())
             return;
-        _jbox *const start = jpatcher_getboxfromid(patcher, from),
-                    *const end = jpatcher_getboxfromid(patcher, to);
+        _jbox* const start = jpatcher_getboxfromid(patcher, from);
+        _jbox* const end = jpatcher_getboxfromid(patcher, to);
         _jpatchline* const line =
             start && end ? new_loose_cord(start, fromport, true, {}, looks) : nullptr;
         if (line)
@@ -238,4 +241,10 @@ void MoveBoxes::spliceIntoCord() {
     join(above, outlet, middle, 0);
     join(middle, 0, below, inlet);
     object_free(looks);
+    _jbox* const start = step.getController() ? jpatcher_getboxfromid(patcher, above) : nullptr;
+    if (start)
+        pass_watchpoint(controller,
+                        jpatcher_getpatchline(patcher, start, outlet,
+                                              jpatcher_getboxfromid(patcher, middle), 0),
+                        watchpoint, flags);
 }

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
@@ -188,9 +189,13 @@ void PullCord::connect() {
     if (old && step.getController() && linklist_objptr2index(patcher->lines, old) >= 0) {
         const bool wasSelected = canvas && canvas->lineComponentFromLine(old) &&
                                  canvas->lineComponentFromLine(old)->isSelected();
+        const long watchpoint = old->wiretap_id, flags = old->wiretap_flags;
         atom a;
         atom_setobj(&a, old);
         jpatchercontroller_removelines(controller, 1, &a);
+        if (target.box && step.getController() &&
+            linklist_objptr2index(patcher->lines, pulled) >= 0)
+            pass_watchpoint(controller, pulled, watchpoint, flags);
         PatchlineComponent* const component =
             canvas && target.box ? canvas->lineComponentFromLine(pulled) : nullptr;
         if (component && wasSelected)

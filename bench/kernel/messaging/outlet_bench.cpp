@@ -3,6 +3,7 @@
 #include "zub/atom.h"
 #include "zub/bus.h"
 #include "zub/class.h"
+#include "zub/connection.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/symbol.h"
@@ -68,6 +69,20 @@ template <int receivers> void send_bang(benchmark::State& state) {
 
 template <int receivers> void send_int(benchmark::State& state) {
     static outlet* const out = outlet_to("int", receivers);
+    for (auto _ : state)
+        outlet_int(out, 1);
+}
+
+// Its watchpoint is gone, and another cord of the program has one.
+void send_int_unwatched(benchmark::State& state) {
+    static outlet* const out = [] {
+        outlet* const made = outlet_to("int", 1);
+        outlet* const other = outlet_to("int", 1);
+        for (outlet* const each : {made, other})
+            outlet_addmonitor(each, counter_new(), each->connections->target, gensym("monitor"), 1);
+        outlet_removemonitor(made, made->connections->target, gensym("monitor"), 1);
+        return made;
+    }();
     for (auto _ : state)
         outlet_int(out, 1);
 }
@@ -169,6 +184,8 @@ void send_through_cords(benchmark::State& state) {
 
 YARDSTICK("outlet_bang, 1 cord", send_bang<1>, "vector<function>", call_functions<1>, 2.5);
 YARDSTICK("outlet_int, 1 cord", send_int<1>, "vector<function>", call_functions<1>, 2.5);
+YARDSTICK("outlet_int, cord no longer watched", send_int_unwatched, "never watched", send_int<1>,
+          1.05);
 YARDSTICK("outlet_float, 1 cord", send_float<1>, "vector<function>", call_functions<1>, 2.5);
 YARDSTICK("outlet_bang, 10 cords", send_bang<10>, "vector<function>", call_functions<10>, 1.2);
 YARDSTICK("outlet_int, 10 cords", send_int<10>, "vector<function>", call_functions<10>, 1.2);

@@ -21,34 +21,45 @@ static fs::path program() {
            "program/Zub 8.app/Contents/Linux/zub";
 }
 
-// For all programs of this run. The server ends with the tests.
+TestDisplay::TestDisplay() {
+    int numbers[2];
+    if (pipe(numbers))
+        return;
+    server = fork();
+    if (server == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        dup2(open("/dev/null", O_WRONLY), 2);
+        const std::string place = std::to_string(numbers[1]);
+        execlp("Xvfb", "Xvfb", "-displayfd", place.c_str(), "-noreset", "-screen", "0",
+               "1280x800x24", nullptr);
+        _exit(127);
+    }
+    close(numbers[1]);
+    std::string number;
+    for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
+        number += c;
+    close(numbers[0]);
+    // A window manager would have made these, and the program looks for them as it starts.
+    if (Display* const display = XOpenDisplay((":" + number).c_str())) {
+        for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
+            XInternAtom(display, atom, False);
+        XCloseDisplay(display);
+        name = ":" + number;
+    }
+}
+
+void TestDisplay::end() {
+    if (server <= 0)
+        return;
+    kill(server, SIGKILL);
+    waitpid(server, nullptr, 0);
+    server = 0;
+}
+
+// For all programs of this run.
 static const std::string& display() {
-    static const std::string name = [] {
-        int numbers[2];
-        if (pipe(numbers))
-            return std::string();
-        if (fork() == 0) {
-            prctl(PR_SET_PDEATHSIG, SIGTERM);
-            dup2(open("/dev/null", O_WRONLY), 2);
-            const std::string place = std::to_string(numbers[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", place.c_str(), "-noreset", "-screen", "0",
-                   "1280x800x24", nullptr);
-            _exit(127);
-        }
-        close(numbers[1]);
-        std::string number;
-        for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
-            number += c;
-        close(numbers[0]);
-        // A window manager would have made these, and the program looks for them as it starts.
-        if (Display* const server = XOpenDisplay((":" + number).c_str())) {
-            for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
-                XInternAtom(server, atom, False);
-            XCloseDisplay(server);
-        }
-        return ":" + number;
-    }();
-    return name;
+    static const TestDisplay shared;
+    return shared.name;
 }
 
 bool Program::isBuilt() {

@@ -1,9 +1,23 @@
-// The program itself, run on a display that nobody sees.
+// The program itself, run on a display of the tests.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
+
+// A display that nobody sees. It can be taken away from the programs that it shows.
+class TestDisplay {
+public:
+    TestDisplay();
+    ~TestDisplay() { end(); }
+    TestDisplay(const TestDisplay&) = delete;
+    void end();
+
+    std::string name; // empty: it can't be had
+
+private:
+    int server = 0;
+};
 
 class Program {
 public:

@@ -79,3 +79,13 @@ TEST_F(SignedText, SumsAreThoseOfMd5) {
     sysmem_freeptr(text);
     EXPECT_EQ(md5_hash("abc", 0, &text), -1);
 }
+
+TEST_F(SignedText, KeysThatLeadNowhereAreRefused) {
+    for (const char* key : {"", ",", "11", "11,", "11,0", "0,11", "11,1", "11,zz1"}) {
+        char* result = nullptr;
+        long length = 5;
+        EXPECT_EQ(rsakey_apply(key, "abc", 3, &result, &length), -1) << key;
+        EXPECT_EQ(result, nullptr);
+        EXPECT_EQ(length, 0);
+    }
+}

@@ -141,6 +141,7 @@ TEST_F(XmlTree, WritesWhatItRead) {
     } cases[] = {
         {"<a>hello</a>", "<a>\n\thello\n</a>\n"},
         {"<a>  </a>", "<a>\n</a>\n"},
+        {"<a>one <?go?>line</a>", "<?go ?>\n\n<a>\n\tone line\n</a>\n"},
         {"<a/>", "<a />\n"},
         {"<a>  one\n\n   two</a>", "<a>\n\tone\n\ttwo\n</a>\n"},
         {"<a b=\"&lt;&quot;&amp;\">&lt;</a>", "<a b=\"&lt;&quot;&amp;\">\n\t&lt;\n</a>\n"},
@@ -251,14 +252,19 @@ TEST_F(XmlTree, WritesAnyDataReadably) {
     xmltree_node_appendchild(&x->node, e);
     xmltree_node_appendchild(
         e, (xmltree_node*)xmltree_document_createcdatasection(x.get(), "a]]>b]]>"));
+    xmltree_node_appendchild(
+        e, (xmltree_node*)xmltree_document_createcomment(x.get(), "--a --> b-"));
     atom name = symbol_atom((folder / "data.xml").c_str());
     ASSERT_EQ(xmltree_document_write(x.get(), nullptr, 1, &name), 0);
     ASSERT_EQ(xmltree_document_read(x.get(), nullptr, 1, &name), 0);
-    std::string data;
+    std::string data, comments;
     for (const xmltree_node* n = x->node.firstchild->firstchild; n; n = n->nextsibling)
         if (n->nodetype == gensym("cdata"))
             data += ((const xmltree_charnode*)n)->data;
+        else if (n->nodetype == gensym("comment"))
+            comments += ((const xmltree_charnode*)n)->data;
     EXPECT_EQ(data, "a]]>b]]>");
+    EXPECT_EQ(comments, "- -a - -> b- "); // no comment can hold two hyphens in a row
 }
 
 TEST_F(XmlTree, CollectsText) {

@@ -128,6 +128,18 @@ TEST_F(MidiFiles, KeepTracksTemposAndTimes) {
     EXPECT_EQ(read_back("split.mid"), events + ", 4000 145 62 1, 4100 240 1 247, 4100 149 63 1");
 }
 
+// Damaged files have such times.
+TEST_F(MidiFiles, KeepEventsOfTimesThatNoFileHolds) {
+    add(0, {0x90, 60, 1});
+    add(1e15, {0x90, 61, 1});
+    add(1e300, {0x90, 62, 1});
+    ASSERT_EQ(jmidifile_write(x, "late.mid", id(), 0), 0);
+    const double longest_pause = 0x0fffffff / 1.92; // at 960 ticks in half a second
+    EXPECT_EQ(read_back("late.mid"),
+              "0 144 60 1, " + std::to_string(std::lround(longest_pause)) + " 144 61 1, " +
+                  std::to_string(std::lround(2 * longest_pause)) + " 144 62 1");
+}
+
 TEST_F(MidiFiles, KeepTheOldFileWhenTheDiskIsFull) {
     add(0, {0x90, 60, 1});
     write("song.mid", "old");

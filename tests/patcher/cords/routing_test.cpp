@@ -115,3 +115,30 @@ TEST_F(CordRouting, GoesRoundBoxesButNotRoundThePanelBehindThem) {
         EXPECT_TRUE(at(line, i).x == at(line, i - 1).x || at(line, i).y == at(line, i - 1).y) << i;
     EXPECT_EQ(line->routedata, nullptr);
 }
+
+TEST_F(CordRouting, LeadsSeveralCordsAsEachForItselfAlsoBesideVastBoxes) {
+    _jpatcher* const p = new_patcher();
+    put(p, 0, 0, 400, 150);           // a panel behind two of the ends
+    put(p, 320, 160, 90'000, 90'000); // only the last cord ends in there
+    put(p, 40, 200, 200, 40);
+    std::vector<_jpatchline*> lines;
+    for (const int x : {10, 120, 220, 500})
+        lines.push_back(connect(put(p, x, 100), put(p, x + 20, 340)));
+    const auto corners = [&] {
+        std::vector<double> all;
+        for (_jpatchline* const line : lines) {
+            all.push_back((double)line->trail->count);
+            for (int i = 0; i < line->trail->count; ++i)
+                all.insert(all.end(), {at(line, i).x, at(line, i).y});
+        }
+        return all;
+    };
+    for (_jpatchline* const line : lines)
+        EXPECT_EQ(jpatchline_route(line), 0);
+    const std::vector<double> alone = corners();
+    for (_jpatchline* const line : lines)
+        jpatchline_lineup(line);
+    EXPECT_NE(corners(), alone);
+    EXPECT_EQ(jpatchline_routeall((long)lines.size(), lines.data()), 0);
+    EXPECT_EQ(corners(), alone);
+}

@@ -212,12 +212,16 @@ TEST_F(Preset, ReadsDamagedData) {
     add("a");
     for (const char* data :
          {"[5, \"a\", \"keeper\", \"int\"]", "[0]", "[-3, \"a\", \"keeper\", \"int\", 3]", "[4]",
-          "[1e300, 2, 3, 4]", "[5, 1, 2, 3, 4, 999999999, 1, 2, 3]", "[]"}) {
+          "[1e300, 2, 3, 4]", "[5, 1, 2, 3, 4, 999999999, 1, 2, 3]", "[]",
+          "[5, \"a\", \"keeper\", \"int\", {\"a\": 1}]"}) {
         auto* const made = (jpreset*)make(
             "preset", (R"({"preset_data": [{"number": 1, "data": )" + std::string(data) +
                        R"(}, {"number": 70000, "data": [0]}, {"number": -1, "data": [0]}, 3]})")
                           .c_str());
         EXPECT_LE(made->data->slots.count(), 1);
+        if (const presetslot content = made->data->slots.get(1))
+            for (const atom& each : content->values) // the file's objects are gone by now
+                EXPECT_NE(each.type, ATYPE_OBJ);
         object_method_parse(made, ps_int, "1", nullptr);
         object_free(made);
     }

@@ -405,6 +405,43 @@ TEST_F(Times, AreSetOnTwoThreads) {
     object_free(c);
 }
 
+// They wait beside clocks of other schedulers, which another thread takes out meanwhile.
+TEST_F(Times, OfAnotherSchedulerRunOnSettableClocks) {
+    object* const c = make_setclock("base");
+    setclock* const base = setclock_find("base"_sym);
+    scheduler* const own = scheduler_new();
+    struct Counter {
+        object header{};
+        std::atomic<long> count = 0;
+        static void call(Counter* x) { ++x->count; }
+    } counter;
+    struct clock* const set = clock_new_withscheduler(&counter, (method)Counter::call, own);
+    struct clock* const other = clock_new(&counter, (method)Counter::call);
+    std::atomic<bool> done{false};
+    std::thread thread([&] {
+        for (int i = 0; i < 50000; ++i) {
+            setclock_fdelay(base, set, i % 3);
+            if (i % 5 == 0)
+                setclock_unset(base, set);
+        }
+        done = true;
+    });
+    for (double t = 0; !done; t += 1) {
+        setclock_fdelay(base, other, 1);
+        send(c, "float", t);
+    }
+    thread.join();
+    setclock_fdelay(base, set, 0);
+    setclock_fdelay(base, other, 0);
+    counter.count = 0;
+    send(c, "float", 1e9);
+    EXPECT_EQ(counter.count, 2);
+    freeobject(set);
+    freeobject(other);
+    object_free(own);
+    object_free(c);
+}
+
 TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     object* const half = make_setclock("speed mul 2");
     object* const shadow = make_setclock("speed");

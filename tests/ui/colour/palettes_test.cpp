@@ -1,4 +1,6 @@
+#include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
@@ -6,6 +8,9 @@
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
+#include "zub/preferences.h"
+
+#include <cstring>
 
 class Palettes : public ViewTest, public TestFolder {
 protected:
@@ -55,4 +60,44 @@ TEST_F(Palettes, ComeFromPatchersAndFilesInAFolder) {
     EXPECT_EQ(get(swatch, "colorinfo"_sym), "f1 f0 f0 f1 f1 f0 f0 f1 smix with white l0 f0");
     EXPECT_TRUE(colorpopup_storecolorinfo(own, 1, 0, nullptr));
     EXPECT_EQ(get(swatch, "colorinfo"_sym), "(none)");
+}
+
+static t_pathid s_importfolder;
+
+TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
+    if (!simpleprefs_dictionary())
+        simpleprefs_init();
+    colorpopup_initpalettes();
+    const long before = colorpopup_palettecount();
+    write("sea.zubpalette", R"({"label": "Sea", "usercolors": [{}, {}]})");
+    s_importfolder = id();
+    const auto getfile = g_desktop.getfile;
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "sea.zubpalette");
+        *path = s_importfolder;
+        return 0;
+    };
+    colorpopup_importpalette();
+    g_desktop.getfile = getfile;
+    ASSERT_EQ(colorpopup_palettecount(), before + 1);
+    atom info[COLORINFO_SIZE];
+    put_colorinfo({0, 0, 1, 1}, "mix with white"_sym, info);
+    EXPECT_TRUE(
+        colorpopup_storecolorinfo(colorpopup_palette(before), 1, COLORINFO_SIZE, info));
+    colorpopup_saveuserpalettes();
+
+    // What the next start reads.
+    void* saved = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(simpleprefs_dictionary(), "userpalettes"_sym, &saved), 0);
+    long count = 0;
+    atom* palettes = nullptr;
+    dictionary_getatoms((_dictionary*)saved, "palettes"_sym, &count, &palettes);
+    ASSERT_EQ(count, 4);
+    auto* const sea = (_dictionary*)atom_getobj(palettes + 3);
+    EXPECT_EQ(get(sea, "label"_sym), "sSea");
+    atom* swatches = nullptr;
+    dictionary_getatoms(sea, "usercolors"_sym, &count, &swatches);
+    EXPECT_EQ(get((_dictionary*)atom_getobj(swatches + 1), "colorinfo"_sym),
+              "f0 f0 f1 f1 f0 f0 f1 f1 smix with white l0 f0");
 }

@@ -1,4 +1,5 @@
 // How posted lines become rows, from any thread and whatever happens to their posters.
+#include "kernel/messaging/debugger.h"
 #include "kernel/messaging/systemlog.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/obtrusiveerrors.h"
@@ -126,6 +127,16 @@ TEST_F(Poststores, TellWhatHappensInOrder) {
     EXPECT_EQ(listener::take(), "zubwindow_updated0/0 clear/0 ");
     EXPECT_EQ(store().getErrorCount(), 0);
     object_free(x);
+}
+
+// A pause holds the queue that was told of the first line.
+TEST_F(Poststores, ListWhatComesWhileAMessageIsTraced) {
+    post(nullptr, "before");
+    const auto tracing = g_msg_debug_tracing.exchange(1);
+    post(nullptr, "while");
+    sysqelem_dequeue();
+    EXPECT_EQ(store().getRows().size(), 2u);
+    g_msg_debug_tracing = tracing;
 }
 
 TEST_F(Poststores, AnswerTheirMessages) {

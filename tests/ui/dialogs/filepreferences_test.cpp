@@ -90,6 +90,10 @@ protected:
         return nullptr;
     }
 
+    static long first_row(fpviewer* viewer) {
+        return (long)jdataview_id2row(viewer->table, jdataview_getnthsection(viewer->table, 0), 0);
+    }
+
     static bool run(void* preferences, const char* command) {
         atom result;
         const bool enabled = object_commandenabled(preferences, gensym(command));
@@ -140,6 +144,17 @@ TEST_F(FilePreferences, RemoveTheSelectedFoldersOfAnOwner) {
     jdataview_setcellvalue(viewer->table, "name"_sym, (void*)4, 1, &text);
     jdataview_setcellvalue(viewer->table, "name"_sym, (void*)1, 1, &text);
     EXPECT_EQ(names, (std::vector<std::string>{"own", "c", "d", "two words"}));
+
+    // The user's order stays when something is edited.
+    jdataview_sortcolumn(viewer->table, "slot"_sym, 0);
+    handle_messages();
+    EXPECT_EQ(first_row(viewer), 4);
+    atom_setsym(&text, "e"_sym);
+    jdataview_setcellvalue(viewer->table, "name"_sym, (void*)4, 1, &text);
+    EXPECT_EQ(first_row(viewer), 4);
+    EXPECT_TRUE(run(x, "addpath"));
+    handle_messages();
+    EXPECT_EQ(first_row(viewer), 5);
     object_free(x); // with its window
     handle_messages();
     EXPECT_EQ(viewer_of(x), nullptr);
@@ -183,8 +198,19 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_TRUE(searched("sounds"));
     EXPECT_FALSE(searched("sounds/more"));
 
+    // Another slot has one of its folders, too, and keeps it.
+    atom_setlong(&value, 1);
+    jdataview_setcellvalue(viewer->table, "recursive"_sym, row, 1, &value);
+    EXPECT_TRUE(run(x, "addpath"));
+    void* const inside = (void*)pathslot_getprefsize(nullptr);
+    atom_setsym(&value, gensym((std::string(pathname) + "/more").c_str()));
+    jdataview_setcellvalue(viewer->table, "path"_sym, inside, 1, &value);
     jdataview_selectcell(viewer->table, "name"_sym, row);
     EXPECT_TRUE(run(x, "removepath"));
     EXPECT_FALSE(searched("sounds"));
+    EXPECT_TRUE(searched("sounds/more"));
+    jdataview_selectcell(viewer->table, "name"_sym, inside);
+    EXPECT_TRUE(run(x, "removepath"));
+    EXPECT_FALSE(searched("sounds/more"));
     object_free(x);
 }

@@ -151,6 +151,16 @@ TEST_F(Markup, LaysOutWhatStandsBeforeAnError) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Markup, ShowsItsTextInEveryView) {
+    _patcherview* const second = show(patcher);
+    show_text("both");
+    for (_patcherview* const each : {view, second}) {
+        juce::Component* found = nullptr;
+        object_method(each, "getcontainedcomponent"_sym, box, &found);
+        EXPECT_EQ(dynamic_cast<MarkupComponent&>(*found).getLayout().getText(), "both");
+    }
+}
+
 TEST_F(Markup, AlignsTheCellsOfTables) {
     show_text("Keys:<table>\n <tr><td>a</td><td>add</td></tr>\n <tr><td><b>very long</b></td>"
               "<td><a href=\"x\">remove</a></td><td>now</td></tr></table>done");

@@ -10,7 +10,9 @@
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
+#include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -19,8 +21,10 @@
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <chrono>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -104,6 +108,7 @@ TEST_F(Watchpoint, RecordsWhatPasses) {
     EXPECT_EQ(record.count, before);
     watch(line, 0, 0);
     EXPECT_EQ(line->wiretap, nullptr);
+    sched_dequeue();
     EXPECT_FALSE(g_msg_debug_tracing); // it was the last one
 }
 
@@ -169,6 +174,20 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     jpatchline_unplug(restored);
     object_free(from); // which the watchpoint has known
     EXPECT_EQ(wiretap_count(), 0);
+}
+
+TEST_F(Watchpoint, RestsWhileItsCordIsDisabled) {
+    watch(line, 0, WIRETAP_WATCH);
+    object_attr_setlong(line, "disabled"_sym, 1);
+    _jpatchline* const other = connect(from, 0, to, 0);
+    ASSERT_NE(other, nullptr);
+    watch(line, 0, WIRETAP_WATCH | WIRETAP_PRINT);
+    outlet_int(line->outlet, 1);
+    EXPECT_EQ(tap(line)->record->count, 0); // it went through the other cord
+    object_free(other);
+    object_attr_setlong(line, "disabled"_sym, 0);
+    outlet_int(line->outlet, 2);
+    EXPECT_EQ(tap(line)->record->count, 1);
 }
 
 TEST_F(Watchpoint, GoesWithAllOthersInOneStep) {
@@ -245,6 +264,36 @@ TEST_F(Watchpoint, IsReadWhileMessagesPass) {
     }
     sender.join();
     EXPECT_EQ(tap(line)->record->count, messages);
+}
+
+TEST_F(Watchpoint, ChangesAndGoesWhileAnotherThreadSends) {
+    std::atomic<bool> running = true;
+    std::atomic<int> sent = 0;
+    std::thread sender([&] {
+        critical_region* const clocks = scheduler_get_timer_critical(scheduler_getglobal());
+        while (running) {
+            critical_enter(clocks); // as the timer thread does
+            for (int i = 0; i < 20; ++i)
+                outlet_int(line->outlet, i);
+            critical_exit(clocks);
+            ++sent;
+            std::this_thread::sleep_for(std::chrono::microseconds(10)); // others get in
+        }
+    });
+    for (int i = 0; i < 200; ++i) {
+        watch(line, 0, WIRETAP_WATCH);
+        for (const int before = sent; sent < before + 2;)
+            std::this_thread::yield();
+        {
+            std::lock_guard hold(tap(line)->record->lock);
+            EXPECT_GE(tap(line)->record->count, 20);
+        }
+        sysqelem_dequeue();
+        watch(line, 1, WIRETAP_WATCH | WIRETAP_PRINT);
+        watch(line, 0, 0);
+    }
+    running = false;
+    sender.join();
 }
 
 TEST_F(Watchpoint, HasABadgeOnItsCord) {

@@ -1,13 +1,29 @@
 // What runs through the cord under the mouse.
+#include "app/zubobject.h"
+#include "kernel/messaging/debugger.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/probes.h"
+#include "tests/audio/engine.h"
 #include "tests/ui/support/display.h"
-#include "tests/view/support/view.h"
+#include "ui/viewers/wiretap.h"
 #include "view/bubbles/CordProbe.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/preferences.h"
 #include "zub/symbol.h"
 
+#include <cmath>
+
 namespace {
+
+juce::String text() {
+    const MyBubbleMessageComponent* const bubble = CordProbe::getInstance().getBubble();
+    return bubble && bubble->isShowing() ? bubble->getText() : juce::String();
+}
 
 class CordProbes : public ViewTest {
 protected:
@@ -15,9 +31,38 @@ protected:
         g_outlet_cache = 0;
         ViewTest::TearDown();
     }
-    static juce::String text() {
-        const MyBubbleMessageComponent* const bubble = CordProbe::getInstance().getBubble();
-        return bubble && bubble->isShowing() ? bubble->getText() : juce::String();
+};
+
+class SignalProbes : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        m_obj_init(); // which makes "zub"
+    }
+    void TearDown() override {
+        preferences_setchar("probeenable", 0);
+        g_msg_debug_tracing = 0;
+        EngineTest::TearDown();
+    }
+    void add_box(const std::string& name, const std::string& content, int y) {
+        add_record(name, (R"({"zubclass": "newobj", "patching_rect": [10, )" + std::to_string(y) +
+                          ", 60, 22], " + content + "}")
+                             .c_str());
+    }
+    _jpatchline* cord(const std::string& from, const std::string& to, long inlet = 0) {
+        connect(from, 0, to, inlet);
+        return (_jpatchline*)jpatcher_get_firstline(p);
+    }
+    // What a probe tells, or NaN.
+    double look(_jpatchline* line) {
+        jpatchline_startprobe(line, nullptr);
+        render(4000);
+        atom value;
+        atom* place = &value;
+        long count = 1;
+        jpatchline_getprobevalue(line, nullptr, &count, &place);
+        jpatchline_endprobe(line);
+        return count == 1 ? atom_getfloat(&value) : NAN;
     }
 };
 
@@ -60,4 +105,84 @@ TEST_F(CordProbes, ShowTheLastMessageAlsoWhileOnePlays) {
     }
     object_free(line);
     EXPECT_EQ(CordProbe::getInstance().getBubble(), nullptr);
+}
+
+TEST_F(SignalProbes, TellWhatReallyRunsThroughEachCord) {
+    make("osc: cycle~ 441\n"
+         "low: cycle~ 0\n"
+         "out: dac~");
+    add_box("sub", R"("text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "inlet", "id": "in"}}, {"box": {"zubclass": "outlet", "id": "out"}}],
+        "lines": [{"patchline": {"source": ["in", 0], "destination": ["out", 0]}}]})",
+            50);
+    _jpatchline* const wave = cord("osc", "out");
+    _jpatchline* const through = cord("sub", "out", 1);
+    _jpatchline* const steady = cord("low", "sub");
+    paint(show(p));
+    EXPECT_TRUE(jpatchline_issignaltype(through));
+    send("low", "0.75", 1);
+    EXPECT_EQ(look(wave), 0); // it is off
+    send("out", "1");
+    EXPECT_NEAR(look(wave), 1, 0.001);
+    EXPECT_NEAR(look(steady), -1, 0.001);
+    EXPECT_NEAR(look(through), -1, 0.001);
+    EXPECT_NEAR(look((_jpatchline*)jpatcher_get_firstline((*this)["sub"])), -1, 0.001);
+    disconnect("low", 0, "sub", 0);
+    EXPECT_TRUE(std::isnan(look(through)));
+}
+
+TEST_F(SignalProbes, ShowTheValueAndMoveTheDashes) {
+    if (!runs_on_display())
+        return;
+    make("");
+    add_box("osc", R"("text": "cycle~ 441")", 10);
+    add_box("out", R"("text": "dac~")", 90);
+    _jpatchline* const line = cord("osc", "out");
+    _patcherview* const view = show(p);
+    view->canvas->setTopLeftPosition(200, 200);
+    view->canvas->setVisible(true);
+    view->canvas->addToDesktop(0);
+    paint(view);
+    send("out", "1");
+    double x, y;
+    jpatchline_getstartpoint(line, &x, &y);
+    move(view, x, 60);
+    render(4000);
+    EXPECT_EQ(text(), ""); // signals aren't probed
+    preferences_setchar("probeenable", 1);
+    move(view, 300, 200);
+    move(view, x, 60);
+    EXPECT_TRUE(wait_until([&] {
+        render(441);
+        return text().getDoubleValue() > 0.99;
+    })) << text();
+    EXPECT_GT(line->probephase, 0);
+    move(view, 300, 200);
+    EXPECT_EQ(text(), "");
+    EXPECT_EQ(line->probephase, 0);
+    EXPECT_FALSE(line->probing);
+}
+
+// Their sources send no messages.
+TEST_F(SignalProbes, AreThereWhereWatchpointsRecordNothing) {
+    make("osc: cycle~ 441\n"
+         "out: dac~");
+    add_box("number", R"("text": "int")", 50);
+    atom signal, message;
+    atom_setobj(&signal, cord("osc", "out"));
+    atom_setobj(&message, cord("number", "osc"));
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    view->canvas->setSelectedLines(1, &signal);
+    EXPECT_FALSE(object_commandenabled(view, "addwiretap_watch"_sym));
+    view->canvas->setSelectedLines(1, &message);
+    EXPECT_TRUE(object_commandenabled(view, "addwiretap_watch"_sym));
+
+    auto* const line = (_jpatchline*)atom_getobj(&signal); // watched in a file from elsewhere
+    jpatchline_addwiretap(line, 3, WIRETAP_WATCH | WIRETAP_PRINT);
+    g_msg_debug_tracing = 1;
+    send("out", "1");
+    EXPECT_NEAR(peak(render(4000)), 1, 0.001);
+    EXPECT_EQ(((wiretap*)line->wiretap)->record->count, 0);
+    jpatchline_removewiretap(line);
 }

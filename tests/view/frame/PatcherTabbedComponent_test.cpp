@@ -83,10 +83,16 @@ TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
     second->canvas->scrollTo(place.x, place.y, false);
     const _rect seen = second->canvas->getVisibleCanvasRect();
     EXPECT_GT(seen.y, 0);
-    second->canvas->grabKeyboardFocus();
-    settle();
+    // Whatever is focused while the window gets its own focus may lose it again.
+    ASSERT_TRUE(wait_until([&] {
+        second->canvas->grabKeyboardFocus();
+        settle();
+        return second->canvas->hasKeyboardFocus(true);
+    }));
     const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
-    ASSERT_NE(focused, nullptr);
+    const auto is_focused = [focused] {
+        return juce::Component::getCurrentlyFocusedComponent() == focused;
+    };
 
     move_to(inside("a")->box, 5, 20); // now it stands before "b"
     settle();
@@ -94,11 +100,11 @@ TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
     EXPECT_EQ(tabs().getCurrentTabPatcherview(), second);
     EXPECT_TRUE(second->canvas->isShowing());
     EXPECT_EQ(second->canvas->getVisibleCanvasRect().y, seen.y);
-    EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), focused);
+    EXPECT_TRUE(wait_until(is_focused));
 
     tabs().setCurrentTabIndex(0);
     tabs().setCurrentTabIndex(1);
-    EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), focused);
+    EXPECT_TRUE(wait_until(is_focused));
 }
 
 TEST_F(Tabs, GoWhileTheLastOneIsInFront) {

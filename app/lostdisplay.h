@@ -1,0 +1,6 @@
+// What happens when the connection to the display breaks: its server ends, or a network between.
+#pragma once
+
+// From now on the program then keeps unsaved edits and ends as when it is told to. Without this the
+// library of the display ends the process on the spot. Call it when the first window can be opened.
+void lostdisplay_watch();

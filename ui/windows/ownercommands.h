@@ -1,0 +1,7 @@
+// What the owners of windows answer about their commands.
+#pragma once
+
+#include "zub/base.h"
+
+// The method "updatecommand": the view knows the commands that the owner doesn't.
+long owner_updatecommand(void* x, symbol* command, long* handled);
