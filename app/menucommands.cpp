@@ -233,7 +233,7 @@ void trace_enable(long on) {
     }
     if (on)
         zub_lockoverdrive(nullptr, 0);
-    __atomic_store_n(&g_msg_debug_tracing, on != 0, __ATOMIC_RELAXED); // others send
+    g_msg_debug_tracing = on != 0;
     jmenu_command_setstate("traceenable"_sym, on != 0);
     g_upcalls.wiretap_redraw();
     if (!on)

@@ -192,6 +192,8 @@ static long zub_updatecommand(void* x, symbol* command) {
         return msg_debug_canstep();
     } else if (command == "tracepause"_sym) {
         return msg_debug_canpause();
+    } else if (command == "traceenable"_sym) { // the debugger ends it, too
+        jmenu_command_setstate(command, g_msg_debug_tracing != 0);
     } else if (command == "removeallwiretaps"_sym) {
         return wiretap_count() > 0;
     } else if (command == "stopscheduler"_sym) {

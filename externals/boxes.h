@@ -36,6 +36,15 @@ static inline long box_squareargs(_dictionary* d, symbol* name, long argc, atom*
     return 0;
 }
 
+// The same of a box as high as its text: x, y, width.
+static inline long box_widthargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 3) {
+        atom rect[] = {argv[0], argv[1], argv[2], {.type = ATYPE_LONG}};
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
+    }
+    return 0;
+}
+
 // The font follows the patcher's.
 static inline void box_addfontstyle(zubclass* c) {
     class_attr_setstyle(c, "fontname");

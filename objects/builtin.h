@@ -19,6 +19,8 @@ void internals_initclass();
 void c_qnew();
 void* vtable_new(symbol* name, long count, atom* atoms);
 
+void* tabfromhandle(char** numbers, long count); // the table that holds them: none does
+
 // Patchers that wait for their loadbang. They are linked through their "getnextloadbang" and
 // "setnextloadbang" messages; the newest is served first.
 void loadbang_queueobject(void* patcher);

@@ -1,4 +1,5 @@
-// The constructor object "#N": what old patcher files send it makes a box.
+#include "objects/constructors.h"
+
 #include "kernel/checks.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/classic.h"
@@ -12,17 +13,6 @@
 #include "zub/commonsyms.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
-
-extern "C" {
-void* real_new(double value);
-void* unpack_new(symbol* name, long argc, atom* argv);
-void* swap_new(symbol* name, long argc, atom* argv);
-void* fswap_new(symbol* name, long argc, atom* argv);
-void* select_new(symbol* name, long argc, atom* argv);
-void* stripnote_new();
-void* opened_new(symbol* type, symbol* file);
-void* qpicture_new(symbol* name, long argc, atom* argv);
-}
 
 void* vtable_new(symbol*, long count, atom* atoms) {
     main_thread_only();

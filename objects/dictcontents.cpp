@@ -120,6 +120,7 @@ void dictobj_addnameattributes(zubclass* c) {
     class_attr_addattr_parse(c, "quiet", "label", ps_symbol, 0, "Quiet");
     class_attr_addattr_parse(c, "quiet", "category", ps_symbol, 0, "Behavior");
     class_attr_addattr_parse(c, "quiet", "style", ps_symbol, 0, "onoff");
+    class_attr_addattr_parse(c, "quiet", "basic", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "quiet", "introduced", ps_symbol, 0, "7.0.0");
 }
 

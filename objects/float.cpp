@@ -1,5 +1,6 @@
 // float: keeps a number with a fraction.
 #include "kernel/object/classic.h"
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 
 struct float_object {
@@ -57,7 +58,7 @@ static void float_setup() {
     c_addmess((method)stdinletinfo, "inletinfo"_sym, ATYPE_CANT, 0);
 }
 
-extern "C" void* real_new(double value) {
+void* real_new(double value) {
     auto* x = (float_object*)box_obj_new(&s_float_class, float_setup);
     if (!x)
         return nullptr;

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/loader.h"
@@ -72,7 +73,7 @@ static uint32_t type_code(const char* text) {
     return code;
 }
 
-extern "C" void* opened_new(symbol* type, symbol* file) {
+void* opened_new(symbol* type, symbol* file) {
     auto* x = (opened*)box_obj_new(&s_opened_class, opened_setup);
     if (!x)
         return nullptr;

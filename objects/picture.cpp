@@ -1,8 +1,9 @@
 // Pictures of old patchers, whose class a plug-in may bring.
 #include "kernel/object/symbol_literal.h"
+#include "objects/constructors.h"
 #include "zub/object.h"
 
 // Old patchers hold pictures. A plug-in may bring their class.
-extern "C" void* qpicture_new(symbol*, long, atom*) {
+void* qpicture_new(symbol*, long, atom*) {
     return object_new("nobox"_sym, "picture"_sym);
 }

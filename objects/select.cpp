@@ -1,4 +1,5 @@
 // select: a bang for each input that equals one of its arguments.
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -29,7 +30,7 @@ static void select_free(select_object* x) {
     sysmem_freeptr(x->values);
 }
 
-extern "C" void* select_new(symbol*, long argc, atom* argv) {
+void* select_new(symbol*, long argc, atom* argv) {
     auto* x = (select_object*)object_alloc(s_select_class);
     if (!x)
         return nullptr;

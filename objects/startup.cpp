@@ -7,8 +7,6 @@
 #include "objects/startupclasses.h"
 #include "zub/timerthread.h"
 
-extern "C" void* tabfromhandle(char** numbers, long count);
-
 void objects_init() {
     main_thread_only();
     g_upcalls.tabfromhandle = tabfromhandle;

@@ -1,4 +1,5 @@
 // stripnote: lets only notes pass that begin.
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 
 struct stripnote {
@@ -9,7 +10,7 @@ struct stripnote {
 
 static zubclass* s_stripnote_class;
 
-extern "C" void* stripnote_new() {
+void* stripnote_new() {
     auto* x = (stripnote*)object_alloc(s_stripnote_class);
     if (!x)
         return nullptr;

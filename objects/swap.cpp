@@ -1,5 +1,6 @@
 // "swap" and "fswap": two names of one class, which differ in the kind of the left value.
 #include "kernel/object/classic.h"
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 
 struct swap {
@@ -73,10 +74,10 @@ static void* make(const atom& left, long argc, const atom* argv) {
     return x;
 }
 
-extern "C" void* swap_new(symbol*, long argc, atom* argv) {
+void* swap_new(symbol*, long argc, atom* argv) {
     return make(long_value(0), argc, argv);
 }
 
-extern "C" void* fswap_new(symbol*, long argc, atom* argv) {
+void* fswap_new(symbol*, long argc, atom* argv) {
     return make(float_value(0), argc, argv);
 }

@@ -3,6 +3,7 @@
 
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -37,6 +38,6 @@ long table_dirty(symbol* name) {
 }
 
 // Tables of old patchers: no class here holds them.
-extern "C" void* tabfromhandle(char**, long) {
+void* tabfromhandle(char**, long) {
     return nullptr;
 }

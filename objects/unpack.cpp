@@ -1,4 +1,5 @@
 // unpack: a list's elements, each from an outlet of its own.
+#include "objects/constructors.h"
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 
@@ -23,7 +24,7 @@ static void unpack_free(unpack* x) {
     sysmem_freeptr(x->entries);
 }
 
-extern "C" void* unpack_new(symbol*, long argc, atom* argv) {
+void* unpack_new(symbol*, long argc, atom* argv) {
     auto* x = (unpack*)object_alloc(s_unpack_class);
     if (!x)
         return nullptr;

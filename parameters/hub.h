@@ -168,6 +168,7 @@ void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* att
 void param_hub_gather(param_hub* hub, long keep);
 void param_hub_swap_data(param_hub* hub);
 void param_hub_gatherandswap(param_hub* hub);
+void param_hub_gatherfirst(param_hub* hub); // unless something is gathered already
 long param_hub_get_param_index(param_hub* hub, symbol* name);
 void param_hub_getparamarray(param_hub* hub, long* count, param_object*** parameters);
 long param_hub_param_sort_byorder(const param_object* a, const param_object* b);

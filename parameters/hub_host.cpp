@@ -38,7 +38,7 @@ param_object* param_hub_atindex(param_hub* hub, long index) {
     return r && index >= 0 && index < (long)r->indexed.size() ? r->indexed[index] : nullptr;
 }
 
-static void gather_first(param_hub* hub) {
+void param_hub_gatherfirst(param_hub* hub) {
     if (!hub->data->current || hub->data->current->count < 0)
         param_hub_gatherandswap(hub);
 }
@@ -46,7 +46,7 @@ static void gather_first(param_hub* hub) {
 // Questions by number.
 
 static long param_hub_getparamcount(param_hub* hub, long* count) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     *count = hub->data->current ? (long)hub->data->current->indexed.size() : 0;
     return KERR_NONE;
 }
@@ -464,7 +464,7 @@ static void param_hub_enablemapping(param_hub* hub, long on) {
 // Remotes.
 
 static void param_hub_getremotecount(param_hub* hub, long* count) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     *count = hub->data->current ? (long)hub->data->current->remotes.size() : 0;
 }
 
@@ -496,7 +496,7 @@ static void* param_hub_getscheduler(param_hub* hub) {
 // By name.
 
 static param_object* indexed_parameter(param_hub* hub, symbol* name) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     return param_hub_atindex(hub, param_hub_get_param_index(hub, name));
 }
 

@@ -210,10 +210,6 @@ kept_atoms one_value(double value) {
     return kept_atoms(keep_atoms(1, &a));
 }
 
-static bool has_initial(const param_object* p) {
-    return p->initial_enable && p->initial && p->initial->ac > 0;
-}
-
 // Whether the parameter gets its present or initial value back when a restore doesn't name it.
 static bool falls_back(param_hub* hub, const param_object* p) {
     if (param_hub_is_in_Rondo(hub)) {
@@ -505,13 +501,8 @@ static bool is_filereference(const param_object* p) {
            (p->invisible == VISIBLE_HIDDEN || object_parameter_is_in_Rondo(p->owner));
 }
 
-static void gather_first(param_hub* hub) {
-    if (!hub->data->current || hub->data->current->count < 0)
-        param_hub_gatherandswap(hub);
-}
-
 static void param_hub_getfilerefcount(param_hub* hub, long* count) {
-    gather_first(hub);
+    param_hub_gatherfirst(hub);
     *count = hub->data->current ? std::max(hub->data->current->filecount, 0L) : 0;
 }
 

@@ -205,6 +205,10 @@ inline bool is_numeric(const param_object* p) {
     return p->type <= PARAMETER_TYPE_ENUM;
 }
 
+inline bool has_initial(const param_object* p) {
+    return p->initial_enable && p->initial && p->initial->ac > 0;
+}
+
 inline bool is_bogus(const param_object* p) {
     return p->bogus >= BOGUS_FREED;
 }

@@ -336,13 +336,6 @@ object* jpatcher_resolveobj_boxpath(void* patcher, symbol* path) {
     return box ? (object*)jbox_get_object(box) : nullptr;
 }
 
-static _jbox* box_around(void* x) {
-    void* box = nullptr;
-    if (x)
-        object_obex_lookup(x, "#B"_sym, &box);
-    return (_jbox*)box;
-}
-
 symbol* jpatcher_get_boxpath(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     if (!x)
@@ -351,9 +344,9 @@ symbol* jpatcher_get_boxpath(void* patcher) {
         return jbox_get_boxpath(x->box);
     if (!x->owner)
         return ps_;
-    _jbox* box = box_around(x->owner);
+    _jbox* box = jpatcher_getjboxfromobj(nullptr, x->owner);
     if (!box && object_attr_get(x->owner, "owner"_sym))
-        box = box_around(object_attr_getobj(x->owner, "owner"_sym));
+        box = jpatcher_getjboxfromobj(nullptr, object_attr_getobj(x->owner, "owner"_sym));
     if (!box)
         return ps_;
     symbol* path = jbox_get_boxpath(box);

@@ -1,6 +1,7 @@
 #include "system/systhread.h"
 
 #include "kernel/text/wholechars.h"
+#include "zub/outlet.h"
 #include "zub/post.h"
 
 #include <algorithm>
@@ -22,8 +23,6 @@
 #if defined(__x86_64__)
 #include <xmmintrin.h>
 #endif
-
-extern "C" void outlet_thread_destroy(void);
 
 namespace {
 

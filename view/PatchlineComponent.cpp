@@ -138,10 +138,17 @@ void PatchlineComponent::updateTemporaryBadge(bool force) {
         temporaryBadge = std::make_unique<PatchlineInfoBadgeComponent>(*this);
 }
 
+void PatchlineComponent::visibilityChanged() {
+    updateBadge();
+    if (animation)
+        animation->setVisible(isVisible());
+}
+
 void PatchlineComponent::updatePulsation() {
     if (line->pulsating) {
         if (!animation)
             animation = std::make_unique<PatchlineMessageAnimation>(*this);
+        animation->setVisible(isVisible());
         animation->triggerBreakpointAnimation();
     } else if (animation) {
         animation->triggerContinueAnimation();

@@ -76,7 +76,7 @@ public:
     symbol* getType() override;
     void selectionStatusChanged(bool selected) override;
     void resized() override;
-    void visibilityChanged() override { updateBadge(); }
+    void visibilityChanged() override;
     void moved() override { resized(); }
 
 private:

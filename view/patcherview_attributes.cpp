@@ -1,9 +1,11 @@
 #include "view/patcherview_attributes.h"
 
 #include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/tellboxes.h"
 #include "view/windowrect.h"
 #include "zub/linklist.h"
 #include "zub/object_attr.h"
@@ -21,36 +23,7 @@ template <class... Value, long (*function)(_patcherview*, Value...)> struct if_t
     }
 };
 
-// --- Mode
-
-static long set_locked(_patcherview* x, long count, atom* atoms) {
-    const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
-        return 0; // a box is there to be played
-    const Busy busy(x);
-    x->canvas->endEdit();
-    if (!busy.there())
-        return 0;
-    x->locked = locked;
-    patcherview_invalidatetoolbar(x);
-    x->canvas->modeChanged();
-    if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
-        object_attr_touch(x, "bgcolor"_sym);
-    return 0;
-}
-
-static long set_presentation(_patcherview* x, long count, atom* atoms) {
-    const bool on = count > 0 && atom_getlong(atoms);
-    if (on == (x->presentation != 0))
-        return 0;
-    x->presentation = on;
-    const Busy busy(x);
-    patcherview_invalidatetoolbar(x);
-    x->canvas->presentationChanged();
-    if (busy.there())
-        tell_boxes(x, "patcherview_notify_presentation"_sym);
-    return 0;
-}
+// --- Zoom
 
 static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
     const double factor =
@@ -293,11 +266,11 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "locked",
          .type = "char",
          .offset = FIELD(locked),
-         .set = if_there<set_locked>::call},
+         .set = if_there<patcherview_setlocked>::call},
         {.name = "presentation",
          .type = "char",
          .offset = FIELD(presentation),
-         .set = if_there<set_presentation>::call},
+         .set = if_there<patcherview_setpresentation>::call},
         {.name = "active", .type = "char", .flags = fixed, .offset = FIELD(active)},
         {.name = "zoomfactor",
          .type = "float64",

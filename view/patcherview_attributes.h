@@ -7,3 +7,7 @@ void patcherview_addattributes(zubclass* c);
 
 // The setter of "visible", which tells the boxes.
 long patcherview_setvisible(_patcherview* x, void* attribute, long count, atom* atoms);
+
+// While there is a canvas.
+long patcherview_setlocked(_patcherview* x, long count, atom* atoms);
+long patcherview_setpresentation(_patcherview* x, long count, atom* atoms);

@@ -69,24 +69,6 @@ static long has_boxes(_patcherview* x, const ViewCommand&) {
 
 // --- What is seen
 
-static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
-    object_attr_setchar(x, "locked"_sym, !x->locked);
-}
-
-static long can_lock(_patcherview* x, const ViewCommand&) {
-    jmenu_command_setstate("lock"_sym, x->locked);
-    return !x->patcher->noedit;
-}
-
-static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {
-    object_attr_setchar(x, "presentation"_sym, !x->presentation);
-}
-
-static long can_present(_patcherview* x, const ViewCommand&) {
-    jmenu_command_setstate("presentation"_sym, x->presentation);
-    return 1;
-}
-
 static void fill_screen(_patcherview* x, const ViewCommand&, long on) {
     if (x->holder)
         object_method(x->holder, "fullscreen"_sym, on);
@@ -197,8 +179,6 @@ static const ViewCommand s_commands[] = {
     {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},
     {"openexternaleditor", tell_window<"openexternaleditor">, has_file},
-    {"lock", toggle_lock, can_lock},
-    {"presentation", toggle_presentation, can_present},
     {"fullscreen", fill_screen, can_fill_screen},
     {"zoomin", zoom<1>, can_zoom<1>},
     {"zoomout", zoom<-1>, can_zoom<-1>},
@@ -217,8 +197,8 @@ static const ViewCommand& find_command(const symbol* name) {
     static const auto by_name = [] {
         std::unordered_map<const symbol*, const ViewCommand*> table;
         for (const std::span<const ViewCommand> rows :
-             {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-              find_commands(), mapping_commands()})
+             {std::span<const ViewCommand>(s_commands), lock_commands(), edit_commands(),
+              sidebar_commands(), find_commands(), mapping_commands()})
             for (const ViewCommand& each : rows)
                 table[gensym(each.name)] = &each;
         return table;
@@ -253,10 +233,10 @@ static long is_enabled(_patcherview* x, symbol* name) {
     return x->patcher && command.enabled(x, command);
 }
 
-static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
-    if (const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr) {
+long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled) {
+    if (const method update = owner ? zgetfn(owner, "updatecommand"_sym) : nullptr) {
         long answered = 0;
-        const long enabled = (long)update(x->owner, name, &answered);
+        const long enabled = (long)update(owner, name, &answered);
         if (answered) {
             if (handled)
                 *handled = 1;
@@ -264,6 +244,10 @@ static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handl
         }
     }
     return object_commandenabled(x, name);
+}
+
+static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
+    return commandenabled_withowner(x, x->owner, name, handled);
 }
 
 static void patcherview_commandupdate(_patcherview*) {
@@ -283,8 +267,8 @@ static void patcherview_anything(_patcherview* x, symbol* name, long count, atom
 
 void patcherview_addcommands(zubclass* c) {
     for (const std::span<const ViewCommand> rows :
-         {std::span<const ViewCommand>(s_commands), edit_commands(), sidebar_commands(),
-          find_commands(), mapping_commands()})
+         {std::span<const ViewCommand>(s_commands), lock_commands(), edit_commands(),
+          sidebar_commands(), find_commands(), mapping_commands()})
         for (const ViewCommand& each : rows)
             class_addcommand(c, (method)run_command, (method)is_enabled, nullptr, each.name);
     patcherview_addaudiocommands(c);

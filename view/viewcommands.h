@@ -19,7 +19,11 @@ struct ViewCommand {
     int least = 0; // so many boxes, or cords, must be selected
 };
 
+// Whether x can run the command now. The owner is asked first; `handled` tells that it answered.
+long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled);
+
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
+std::span<const ViewCommand> lock_commands(); // and the presentation
 std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();

@@ -107,7 +107,8 @@ static long option_set(void*, void* attribute, long count, atom* atoms) {
     auto* option = static_cast<int8_t*>(value_of(attribute));
     if (!option || count < 1)
         return KERR_GENERIC;
-    *option = static_cast<int8_t>(atom_getlong(atoms));
+    const auto value = static_cast<int8_t>(atom_getlong(atoms));
+    __atomic_store_n(option, value, __ATOMIC_RELAXED); // threads that send read some
     if (void* notifier = object_attr_getobj(attribute, "notifier"_sym))
         ((void (*)(void*, long))notifier)(attribute, *option);
     return KERR_NONE;

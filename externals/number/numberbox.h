@@ -237,15 +237,6 @@ static void numberbox_assist(numberbox* x, void* box, long kind, long index, cha
     strncpy_zero(text, kind == ASSIST_INLET ? "Number Is Shown and Sent" : "Number", 512);
 }
 
-// A line of an old text file: x, y, width.
-static long numberbox_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 3) {
-        atom rect[] = {argv[0], argv[1], argv[2], {.type = ATYPE_LONG}};
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
-    }
-    return 0;
-}
-
 static void* numberbox_new(symbol* name, long argc, atom* argv) {
     numberbox* x = box_create(numberbox_class, boxflag_mousedragdelta, argc, argv);
     if (!x)
@@ -312,7 +303,7 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_preset, "preset", 0);
     class_addmethod(c, (method)numberbox_jsave, "jsave", ATYPE_CANT, 0);
-    class_addmethod(c, (method)numberbox_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_addmethod(c, (method)box_widthargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     parameter_mappable_info range = {
         .flags = decimals ? PARAMETER_STYLE_OWNRANGE : PARAMETER_STYLE_INTRANGE,

@@ -494,15 +494,6 @@ static void umenu_assist(umenu* x, void* box, long kind, long index, char* text)
         text, kind == ASSIST_INLET ? "Number or Text Chooses an Item" : outlets[index != 0], 512);
 }
 
-// A line of an old text file: x, y, width.
-static long umenu_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 3) {
-        atom rect[] = {argv[0], argv[1], argv[2], {.type = ATYPE_LONG}};
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, rect);
-    }
-    return 0;
-}
-
 static void umenu_free(umenu* x) {
     if (x->watcher)
         object_free(x->watcher);
@@ -592,7 +583,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);
-    class_addmethod(c, (method)umenu_stdargs, "stdargs", ATYPE_CANT, 0);
+    class_addmethod(c, (method)box_widthargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     parameter_mappable_info range = {
         .flags = PARAMETER_STYLE_ENUM,

@@ -1,7 +1,7 @@
 // The classic way to define an object class: setup, then one call for each method. The loader turns
 // the result into a class when the bundle's entry point returns.
 //
-// Main thread, and only while a class is being installed.
+// Only while a class is being installed, on the thread that does it: the main thread for plug-ins.
 #pragma once
 
 #include "zub/base.h"

@@ -131,9 +131,16 @@ static bool contains(const xmltree_node* child, const xmltree_node* parent) {
     return parent;
 }
 
+// A node that two lists own would be freed twice.
+static bool has_place(const xmltree_node* x) {
+    const xmltree_node* const parent = x->parentnode;
+    return parent && parent->childnodes &&
+           linklist_objptr2index(parent->childnodes, (void*)x) >= 0;
+}
+
 // A node inside itself could never be freed.
 static bool can_adopt(xmltree_node* parent, xmltree_node* child) {
-    if (!parent || !child || parent == child)
+    if (!parent || !child || parent == child || has_place(child))
         return false;
     int below = 0;
     if (child->firstchild) { // new nodes are quicker
@@ -240,10 +247,14 @@ long xmltree_node_clonenode(xmltree_node*) {
     return 0;
 }
 
+long xmltree_element_symcompare(const xmltree_node* x, const symbol* name) {
+    return name && x->nodename == name;
+}
+
 _linklist* xmltree_element_getelementsbytagname(xmltree_node* root, symbol* tag) {
     _linklist* found = nullptr;
     for (xmltree_node* x = root; x && tag; x = next_in_document(x, root))
-        if (x->nodename == tag && (found || (found = linklist_new())))
+        if (xmltree_element_symcompare(x, tag) && (found || (found = linklist_new())))
             linklist_append(found, x);
     return found;
 }
@@ -374,10 +385,14 @@ long xmltree_node_getnodevalasstring(xmltree_node* x, long* size, char** text) {
 
 // --- The attributes of elements
 
+long xmltree_attr_symcompare(const xmltree_node* x, const symbol* name) {
+    return name && x->nodename == name;
+}
+
 void* xmltree_element_getattributenode(xmltree_node* x, symbol* name) {
-    if (x && name && x->attributes)
+    if (x && x->attributes)
         for (const linklistelem* e = x->attributes->head; e; e = e->next)
-            if (((xmltree_node*)e->thing)->nodename == name)
+            if (xmltree_attr_symcompare((xmltree_node*)e->thing, name))
                 return e->thing;
     return nullptr;
 }

@@ -1,6 +1,12 @@
 // Documents in XML.
 #pragma once
 
+#include "zub/xmltree.h"
+
 extern "C" {
 void xmltree_init();
+
+// For linklist_findfirst: whether a node has this name.
+long xmltree_attr_symcompare(const xmltree_node* x, const symbol* name);
+long xmltree_element_symcompare(const xmltree_node* x, const symbol* name);
 }

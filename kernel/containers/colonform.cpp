@@ -95,23 +95,39 @@ bool is_number(const Token& token) {
     if (text.size() > 1 && text[0] == '-')
         text.remove_prefix(1);
     const size_t point = std::min(text.find('.'), text.size());
-    return only_digits(text.substr(0, point)) &&
+    return text != "." && only_digits(text.substr(0, point)) &&
            (point == text.size() || only_digits(text.substr(point + 1)));
 }
 
 void write_text(std::string& json, std::string_view text) {
     json += '"';
     for (const char c : text) {
+        const char* const blank = strchr("\nn\rr\tt", c);
         if (c == '\\')
-            json += '\\';
-        json += c;
+            json += "\\\\";
+        else if (c && c < ' ' && blank)
+            (json += '\\') += blank[1];
+        else
+            json += c;
     }
     json += '"';
 }
 
+// JSON wants a digit before the point, and no zeros before other digits.
+void write_number(std::string& json, std::string_view text) {
+    if (text[0] == '-') {
+        json += '-';
+        text.remove_prefix(1);
+    }
+    text.remove_prefix(std::min(text.find_first_not_of('0'), text.size()));
+    if (text.empty() || text[0] == '.')
+        json += '0';
+    json += text;
+}
+
 void write_token(std::string& json, const Token& token) {
     if (is_number(token))
-        json += token.text;
+        write_number(json, token.text);
     else
         write_text(json, token.text);
 }
@@ -321,7 +337,8 @@ long dictobj_dictionaryfromatoms_extended(_dictionary** d, void*, long argc, con
         sysmem_handlesize(unpacked) > 1)
         text = *unpacked;
     char message[256];
-    if (*text == '{') {
+    const bool braced = argc > 1 && !strcmp(text, "{"); // a : 1 in braces, atom by atom
+    if (*text == '{' && !braced) {
         dictobj_dictionaryfromstring(d, text, 1, message);
     } else if (argc == 1) {
         dictobj_dictionaryfromstring(d, text, 0, message);

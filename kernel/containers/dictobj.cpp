@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <deque>
@@ -384,8 +385,13 @@ static long parse_key(HeldPath* path, void* owner, _dictionary* d, atom* key, ch
 
     if (const size_t open = rest.rfind('[');
         index && !rest.empty() && rest.back() == ']' && open != rest.npos) {
-        const long number = strtol(std::string(rest.substr(open + 1)).c_str(), nullptr, 0);
-        *index = (int32_t)number;
+        const std::string digits(rest.substr(open + 1));
+        char* end;
+        const long number = strtol(digits.c_str(), &end, 0);
+        // What is no number is no place in a list, as one that is too large.
+        *index = end == digits.c_str() ? -1
+                                       : (int32_t)std::clamp(number, -(long)INT32_MAX,
+                                                             (long)INT32_MAX);
         rest = rest.substr(0, open);
     }
     *found = d;

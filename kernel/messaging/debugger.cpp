@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 int8_t g_msg_debug_intraceloop;
 
@@ -442,9 +443,8 @@ long message_debug_pop_outlet(msg_stack* stack, outlet* x) {
     if (stack->top)
         return 0;
     s_stepping = s_abort = false;
-    if (s_ignorebreaks && g_msg_debug_tracing) {
-        s_ignorebreaks = false;
-        __atomic_store_n(&g_msg_debug_tracing, false, __ATOMIC_RELAXED);
+    if (std::exchange(s_ignorebreaks, false) && g_msg_debug_tracing) {
+        g_msg_debug_tracing = false;
         g_upcalls.wiretap_redraw();
         g_upcalls.zub_unlockoverdrive(nullptr, 0);
     }

@@ -6,6 +6,8 @@
 
 #include "zub/outlet.h"
 
+#include <atomic>
+
 struct dll;
 struct systhread;
 struct systhread_mutex;
@@ -39,7 +41,8 @@ struct msg_stack {
 struct msg_stack_stats;
 
 extern "C" {
-#define g_msg_debug_tracing g_outlet_switches.on.tracing
+// Switched on the main thread, read on every one that sends.
+#define g_msg_debug_tracing std::atomic_ref(g_outlet_switches.on.tracing)
 extern int8_t g_msg_debug_intraceloop; // a sender is paused
 
 void msg_stack_init();

@@ -206,7 +206,7 @@ __attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
 
     SendMark mark(x);
     OwnerSends sends(x->owner);
-    bool traced = g_msg_debug_tracing && message_debug_watches();
+    bool traced = g_msg_debug_tracing.load(std::memory_order_relaxed) && message_debug_watches();
     if (traced) {
         if (message_debug_drops(x->owner, !mark.send.outer))
             return 0;

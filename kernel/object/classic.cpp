@@ -18,7 +18,7 @@
 #include <cstring>
 #include <mutex>
 
-installrecord* s_util_zub_install;
+thread_local constinit installrecord* s_util_zub_install;
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Classes of the kernel itself that are defined the classic way and installed with their first
 // instance, and the install record behind that.
 //
-// Main thread.
+// Any thread: each has install records of its own, and a class is installed once.
 #pragma once
 
 #include "zub/classic.h"
@@ -27,7 +27,7 @@ struct installrecord {
 };
 
 extern "C" {
-extern installrecord* s_util_zub_install;
+extern thread_local constinit installrecord* s_util_zub_install;
 
 // Opens an install record; c_install always closes it.
 void c_setup(messlist* constructor, symbol* name, short path, symbol* filename);

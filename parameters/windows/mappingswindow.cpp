@@ -10,6 +10,7 @@
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"

@@ -180,10 +180,6 @@ static void getcellvalue(tablebox*, symbol* name, param_object* p, long* count, 
         atom_setsym(value, "empty"_sym);
 }
 
-static bool has_initial(const param_object* p) {
-    return p->initial_enable && p->initial && p->initial->ac > 0;
-}
-
 static void toolmenu(const param_object* p, long* count, atom* items, char* enabled) {
     constexpr const char* names[] = {"Reveal in Patcher", "-", "Set to Initial Value",
                                      "Update Initial Value"};

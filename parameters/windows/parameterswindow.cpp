@@ -6,6 +6,7 @@
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -117,23 +117,6 @@ void put_text(const std::string& from, char* text, long size) {
 
 // --- The window
 
-object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar) {
-    _dictionary* const d =
-        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid %s",
-                           place.x, place.y, place.width, place.height, toolbar);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
-    if (!patcher)
-        return nullptr;
-    object_attr_setsym(patcher, "title"_sym, gensym(title.c_str()));
-    object_attr_setchar(patcher, "locked"_sym, 1);
-    object_attr_setchar(patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(patcher, "enablevscroll"_sym, 0);
-    return patcher;
-}
-
 tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect& place) {
     return (tablebox*)newobject_sprintf(
         patcher,
@@ -141,18 +124,4 @@ tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect
         "@rowheight 22.",
         boxclass, place.x, place.y, place.width, place.height,
         preferences_getsystemfontname()->name);
-}
-
-// --- Commands
-
-void toolwindow_nothing(void*) {
-}
-
-long toolwindow_always(void*, symbol*) {
-    return 1;
-}
-
-void toolwindow_refreshcommands(void* patcher) {
-    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
-        object_method(view, "invalidatetoolbar"_sym);
 }

@@ -1,5 +1,5 @@
-// A box that fills a tool window with a table, and the locked patcher around it. The classes of
-// such boxes differ in what they answer the table (see zub/jdataview.h).
+// A box that fills a tool window with a table. The classes of such boxes differ in what they answer
+// the table (see zub/jdataview.h).
 #pragma once
 
 #include "kernel/object/messagerow.h"
@@ -32,20 +32,7 @@ struct tablecolumn {
 _jcolumn* tablebox_addcolumn(tablebox* x, const tablecolumn& column, const char* component,
                              const char* value);
 
-// Without a view. Null when it can't be made.
-object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar);
 tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect& place);
 
 // A column's text for whoever reads it, as getcelltext wants it.
 void put_text(const std::string& from, char* text, long size);
-
-// Commands whose function is act(x).
-template <class Window, void (*act)(Window*)>
-void toolwindow_command(Window* x, symbol*, long, atom*, atom* result) {
-    if (result)
-        atom_setlong(result, 1);
-    act(x);
-}
-void toolwindow_nothing(void* x); // the handler of commands that only show a state
-long toolwindow_always(void* x, symbol* command);
-void toolwindow_refreshcommands(void* patcher);

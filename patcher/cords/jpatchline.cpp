@@ -349,6 +349,8 @@ long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {
     } else if (!on) {
         jpatchline_plugin(line);
     }
+    if (plugged && line->wiretap)
+        jpatchline_addwiretap(line, line->wiretap_id, line->wiretap_flags);
     if (outlet* from = jbox_getoutlet(line->box1, line->outletnum))
         outlet_notify(from);
     tell(line, "linechanged"_sym);

@@ -115,13 +115,18 @@ void jpatchline_eventprobe_cleardata(_jpatchline* line) {
 
 // --- Watchpoints
 
+// A disabled cord has no connection: what lies between its ports is another cord's.
+static struct outlet* watched_outlet(const _jpatchline* line) {
+    return line->disabled ? nullptr : line->outlet;
+}
+
 void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
     main_thread_only();
     line->wiretap_id = line->wiretap ? wiretap_get_id(line->wiretap) : id;
     line->wiretap_flags = flags;
     if (line->wiretap) { // perhaps from a connection before this one
         if (line->outlet && line->box1 && line->box2)
-            wiretap_connect(line->wiretap, line->outlet, jbox_get_object(line->box1),
+            wiretap_connect(line->wiretap, watched_outlet(line), jbox_get_object(line->box1),
                             jbox_get_object(line->box2), line->inlet);
         wiretap_set_flags(line->wiretap, flags);
         tell(line, "linechanged"_sym);
@@ -129,9 +134,9 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
     }
     if (!line->outlet || !line->box1 || !line->box2)
         return;
-    line->wiretap =
-        (object*)wiretap_new(line->outlet, jbox_get_object(line->box1), jbox_get_object(line->box2),
-                             line->inlet, line->patcher, line, id, flags);
+    line->wiretap = (object*)wiretap_new(watched_outlet(line), jbox_get_object(line->box1),
+                                         jbox_get_object(line->box2), line->inlet, line->patcher,
+                                         line, id, flags);
     if (!line->wiretap)
         return;
     line->wiretap_id = wiretap_get_id(line->wiretap);

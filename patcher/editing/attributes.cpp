@@ -26,7 +26,6 @@
 
 // What is recorded: "setattr" name, inheritance, count, values..., object.
 enum { ATTR_NAME, ATTR_INHERIT, ATTR_COUNT, ATTR_VALUES };
-enum { KEEP_INHERITANCE = -1 };
 
 static const atom* object_of(const invocation* x) {
     return x->message == "setattr"_sym && x->count > ATTR_VALUES ? x->atoms + x->count - 1
@@ -151,43 +150,6 @@ long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
     }
     dictionary_freekeys(d, keycount, keys);
     return KERR_NONE;
-}
-
-// Switches.
-
-static long set_switch(jpatchercontroller* x, symbol* message, symbol* attribute, long on,
-                       long count, const atom* boxes) {
-    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    if (step && message == "removefrompresentation"_sym)
-        jpatchercontroller_saveboxrects(x, "presentation_rect"_sym, count, boxes);
-    atom value;
-    atom_setlong(&value, on);
-    return jpatchercontroller_setattr(x, count, boxes, attribute, KEEP_INHERITANCE, 1, &value);
-}
-
-static long hide(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return set_switch(x, message, "hidden"_sym, 1, count, boxes);
-}
-
-static long show(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return set_switch(x, message, "hidden"_sym, 0, count, boxes);
-}
-
-static long ignoreclick(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return set_switch(x, message, "ignoreclick"_sym, 1, count, boxes);
-}
-
-static long respondtoclick(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return set_switch(x, message, "ignoreclick"_sym, 0, count, boxes);
-}
-
-static long addtopresentation(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return set_switch(x, message, "presentation"_sym, 1, count, boxes);
-}
-
-static long removefrompresentation(jpatchercontroller* x, symbol* message, long count,
-                                   atom* boxes) {
-    return set_switch(x, message, "presentation"_sym, 0, count, boxes);
 }
 
 // The patcher's own attributes: "setpatcherattr" name, count, values...
@@ -342,12 +304,6 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
 
 const editmessage attribute_edits[] = {
     {"setattr", setattr, match_attr, attr_key},
-    {"hide", hide},
-    {"show", show},
-    {"ignoreclick", ignoreclick},
-    {"respondtoclick", respondtoclick},
-    {"addtopresentation", addtopresentation},
-    {"removefrompresentation", removefrompresentation},
     {"setpatcherattr", setpatcherattr, match_patcherattr},
     {"setglobalattr", setglobalattr},
     {"setparameterattr", setparameterattr},

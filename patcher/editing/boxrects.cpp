@@ -1,5 +1,4 @@
-// Edits of where boxes are and how large: by hand, by fitting them to their text, and by lining
-// them up.
+// Edits of where boxes are and how large: by hand, and by fitting them to their text.
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
@@ -14,7 +13,6 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -73,8 +71,8 @@ static bool has_place(const _jbox* box, const symbol* name) {
     return box->presentation || name != "presentation_rect"_sym;
 }
 
-static bool read_rect(jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
-                      _rect& rect) {
+bool place_from_atom(const jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
+                     _rect& rect) {
     box = jpatcher_boxfromatom(x->patcher, a);
     return box && has_place(box, name) && !jbox_get_rect_for_sym(box, name, &rect);
 }
@@ -293,7 +291,7 @@ long jpatchercontroller_assignboxposition(void* controller, long count, const at
     _jbox* box;
     _rect rect;
     for (long i = 0; i < count; ++i)
-        if (read_rect((jpatchercontroller*)controller, boxes + i, name, box, rect)) {
+        if (place_from_atom((jpatchercontroller*)controller, boxes + i, name, box, rect)) {
             rect.x = x;
             rect.y = y;
             jbox_set_rect_for_sym(box, name, &rect);
@@ -336,151 +334,10 @@ static long fixwidth(jpatchercontroller* x, symbol* message, long count, atom* a
     return KERR_NONE;
 }
 
-// In rows and columns.
-
-namespace {
-struct placedbox {
-    atom box;
-    _rect rect;
-};
-
-struct extent {
-    double low, high;
-    double middle() const { return (low + high) / 2; }
-};
-} // namespace
-
-static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, long count,
-                                        const atom* boxes) {
-    std::vector<placedbox> places;
-    _jbox* box;
-    _rect rect;
-    for (long i = 0; i < count; ++i)
-        if (read_rect(x, boxes + i, name, box, rect))
-            places.push_back({boxes[i], rect});
-    return places;
-}
-
-// Of the boxes together, from side to side.
-static extent span_of(const std::vector<placedbox>& places, double _rect::*side,
-                      double _rect::*size) {
-    extent span{1e10, -1e10};
-    for (const placedbox& each : places) {
-        span.low = std::min(span.low, each.rect.*side);
-        span.high = std::max(span.high, each.rect.*side + each.rect.*size);
-    }
-    return span;
-}
-
-static void put(jpatchercontroller* x, symbol* name, const std::vector<placedbox>& places) {
-    for (const placedbox& each : places)
-        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &each.box, name, &each.rect);
-}
-
-// Boxes that lie beside each other become a row, at the height of the first; else a column.
-static long alignboxes(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < 3)
-        return KERR_NONE;
-    symbol* const name = atom_getsym(atoms);
-    std::vector<placedbox> places = places_of(x, name, count - 1, atoms + 1);
-    if (places.empty())
-        return KERR_NONE;
-    const auto order_by = [&](double _rect::*side) {
-        return std::minmax_element(
-            places.begin(), places.end(),
-            [side](const placedbox& a, const placedbox& b) { return a.rect.*side < b.rect.*side; });
-    };
-    const auto [left, right] = order_by(&_rect::x);
-    const auto [top, bottom] = order_by(&_rect::y);
-    const bool row = right->rect.x - left->rect.x > bottom->rect.y - top->rect.y;
-    double _rect::*const side = row ? &_rect::y : &_rect::x;
-    const double target = (row ? left : top)->rect.*side;
-    for (placedbox& each : places)
-        each.rect.*side = target;
-    const Transaction step(x, jpatchercontroller_begintransaction_command, "lineup"_sym);
-    put(x, name, places);
-    return KERR_NONE;
-}
-
-static long alignboxes_specific(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < 4)
-        return KERR_NONE;
-    symbol *const name = atom_getsym(atoms), *const how = atom_getsym(atoms + 1);
-    std::vector<placedbox> places = places_of(x, name, count - 2, atoms + 2);
-    const extent across = span_of(places, &_rect::x, &_rect::width);
-    const extent down = span_of(places, &_rect::y, &_rect::height);
-    for (placedbox& each : places) {
-        _rect& rect = each.rect;
-        if (how == "align_left"_sym)
-            rect.x = across.low;
-        else if (how == "align_center"_sym)
-            rect.x = across.middle() - rect.width / 2;
-        else if (how == "align_right"_sym)
-            rect.x = across.high - rect.width;
-        else if (how == "align_top"_sym)
-            rect.y = down.low;
-        else if (how == "align_middle"_sym)
-            rect.y = down.middle() - rect.height / 2;
-        else if (how == "align_bottom"_sym)
-            rect.y = down.high - rect.height;
-        else
-            rect.y = down.high;
-    }
-    const Transaction step(x, jpatchercontroller_begintransaction_submenu_command, "alignmenu"_sym,
-                           how);
-    put(x, name, places);
-    return KERR_NONE;
-}
-
-static long distribute(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < 5)
-        return KERR_NONE;
-    symbol *const name = atom_getsym(atoms), *const direction = atom_getsym(atoms + 1);
-    std::vector<placedbox> places = places_of(x, name, count - 2, atoms + 2);
-    if (places.size() < 2)
-        return KERR_NONE;
-    const bool across = direction == "distribute_horizontally"_sym;
-    double _rect::*const side = across ? &_rect::x : &_rect::y;
-    double _rect::*const size = across ? &_rect::width : &_rect::height;
-    double gap = 0;
-    if (across || direction == "distribute_vertically"_sym) {
-        std::stable_sort(places.begin(), places.end(), [=](const placedbox& a, const placedbox& b) {
-            return a.rect.*side < b.rect.*side;
-        });
-        const extent span = span_of(places, side, size);
-        gap = span.high - span.low;
-        for (const placedbox& each : places)
-            gap -= each.rect.*size;
-        gap = std::max(0.0, gap / double(places.size() - 1)); // boxes that overlap end edge to edge
-    }
-    double next = places[0].rect.*side;
-    for (placedbox& each : places) {
-        each.rect.*side = next;
-        next += each.rect.*size + gap;
-    }
-    const Transaction step(x, jpatchercontroller_begintransaction_submenu_command,
-                           "distributemenu"_sym, direction);
-    put(x, name, places);
-    return KERR_NONE;
-}
-
-long jpatchercontroller_distribute(void* controller, symbol* name, symbol* direction, long count,
-                                   const atom* boxes) {
-    std::vector<atom> atoms(2);
-    atom_setsym(&atoms[0], name);
-    atom_setsym(&atoms[1], direction);
-    atoms.insert(atoms.end(), boxes, boxes + count);
-    return distribute((jpatchercontroller*)controller, "distribute"_sym, long(atoms.size()),
-                      atoms.data());
-}
-
 const editmessage boxrect_edits[] = {
     {"moveboxes", moveboxes},
     {"sizeboxes", sizeboxes},
     {"setboxrect", setboxrect, match_rect, rect_key},
     {"fixwidth", fixwidth},
-    {"alignboxes", alignboxes},
-    {"alignboxes_specific", alignboxes_specific},
-    {"distribute", distribute},
     {},
 };

@@ -14,7 +14,7 @@
 //         return 0;
 //     }
 //
-//     const editmessage visibility_edits[] = {{"hide", hide}, {"show", show}, {}};
+//     const editmessage hiding_edits[] = {{"hide", hide}, {"show", show}, {}};
 #pragma once
 
 #include "patcher/editing/undomanager.h"
@@ -65,12 +65,15 @@ struct editmessage {
 };
 
 extern const editmessage boxrect_edits[];
+extern const editmessage alignment_edits[];
 extern const editmessage line_edits[];
 extern const editmessage corner_edits[];
 extern const editmessage outercord_edits[];
 extern const editmessage box_edits[];
 extern const editmessage typing_edits[];
 extern const editmessage attribute_edits[];
+extern const editmessage hiding_edits[];
+extern const editmessage presentation_edits[];
 extern const editmessage stacking_edits[];
 extern const editmessage copying_edits[];
 extern const editmessage encapsulation_edits[];
@@ -103,6 +106,12 @@ private:
 
 // The box or cord that an atom names as an object, a moniker or (boxes only) an id; or null.
 void* object_from_atom(const jpatchercontroller* x, const atom* a);
+// A box and where it is: `name` says in which layout. False where it has no place there.
+bool place_from_atom(const jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
+                     _rect& rect);
+
+// For jpatchercontroller_setattr: what follows its style goes on to do so.
+enum { KEEP_INHERITANCE = -1 };
 
 // Undo or redo runs: the same messages as in an edit, but nothing is recorded.
 bool is_replaying(const jpatchercontroller* x);

@@ -209,15 +209,18 @@ TEST_F(Preferences, SurviveAFullDisk) {
     const std::string old = read_settings(file);
     preferences_setlong("wiggletime", 78);
     posted();
+    const std::string failure = std::string("error -34 writing ") + file + ": the disk is full";
+    long failures = 0;
     for_each_full_disk([&](const FullDisk& full) {
-        preferences_savenow();
-        if (full.happened()) {
-            EXPECT_EQ(read_settings(file), old);
-            EXPECT_EQ(posted(), std::string("error -34 writing ") + file + ": the disk is full");
-        } else {
-            EXPECT_NE(read_settings(file), old);
-        }
+        preferences_savenow(); // and what others keep beside it, for which the disk may be full,
+                               // too
+        const bool failed = posted().find(failure) != std::string::npos;
+        EXPECT_EQ(read_settings(file) == old, failed);
+        EXPECT_FALSE(failed && !full.happened());
+        failures += failed;
     });
+    EXPECT_GT(failures, 0);
+    EXPECT_NE(read_settings(file).find("78"), std::string::npos);
 }
 
 TEST_F(Preferences, SurviveTheEndOfTheProcessAtAnyMoment) {

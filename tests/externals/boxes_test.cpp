@@ -1,6 +1,7 @@
 // The boxes that come as plug-ins, in patchers, views and files.
 #include "files/pathobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
@@ -58,20 +59,8 @@ protected:
         return box;
     }
 
-    static _dictionary* save(_jbox* box) {
-        _dictionary* const d = dictionary_new();
-        jbox_appendtodictionary(box, d);
-        return d;
-    }
-
     static std::string text_of(_jbox* box) {
         return (const char*)object_method(box->textfield, "getptr"_sym);
-    }
-
-    static void type(_jbox* box, const char* characters) {
-        const auto key = (long (*)(void*, void*, long, long, long))zgetfn(box, "key"_sym);
-        for (; *characters; ++characters)
-            key(box, nullptr, *characters, 0, *characters);
     }
 
     _jpatcher* patcher = nullptr;
@@ -130,14 +119,14 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         _jbox* const box = new_box(c.name, c.json);
         if (*c.message)
             send_text(box, 0, c.message);
-        _dictionary* d = save(box);
+        _dictionary* d = saved_record(box);
         object_free(box);
         dictionary_appendobject_flags(d, "#P"_sym, patcher, KFLAG_REF);
         atom argument;
         atom_setobj(&argument, d);
         auto* const again = (_jbox*)object_new_typed("box"_sym, gensym(c.name), 1, &argument);
         object_free(d);
-        d = save(again);
+        d = saved_record(again);
         atom value;
         ASSERT_EQ(dictionary_getatom(d, gensym(c.key), &value), 0);
         EXPECT_STREQ(value.type == ATYPE_OBJ ? string_getptr((_string*)value.value.as_obj)
@@ -171,7 +160,7 @@ TEST_F(Boxes, FollowTheThemeAndSaveNoneOfIt) {
         object_attr_getjrgba(own, "bgcolor"_sym, &kept);
         EXPECT_LT(dark.green, light.green);
         EXPECT_TRUE(jrgba_compare(&kept, &red));
-        _dictionary* const d = save(box);
+        _dictionary* const d = saved_record(box);
         for (const char* color : {"bgcolor", "textcolor", "elementcolor", "knobcolor", "tricolor"})
             EXPECT_FALSE(dictionary_hasentry(d, gensym(color))) << color;
         object_free(d);
@@ -476,7 +465,7 @@ TEST_F(Boxes, SendABangWhenATextButtonIsReleasedInside) {
     drag(view, 200, 20);
     release(view, 200, 20);
     EXPECT_EQ(sent(), "");
-    _dictionary* const saved = save(box);
+    _dictionary* const saved = saved_record(box);
     symbol* text = nullptr;
     dictionary_getsym(saved, "text"_sym, &text);
     EXPECT_EQ(text, "Save"_sym);

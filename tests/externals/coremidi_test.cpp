@@ -4,15 +4,13 @@
 #include "tests/externals/support/sequencer.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/soon.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
-
-#include <chrono>
-#include <thread>
 
 class MidiDevices : public ObjectTest, public TestFolder {
 protected:
@@ -44,18 +42,6 @@ protected:
         return driver;
     }
 
-    // Its thread takes a moment.
-    template <class Test> bool soon(Test test) {
-        for (int i = 0; i < 5000; ++i) {
-            sched_dequeue();
-            pass_time(0);
-            if (test())
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
-    }
-
     static std::string names(long isinput) {
         std::string all;
         for (long i = 0; symbol* name = sysmidi_indextoname(i, isinput); ++i)
@@ -79,15 +65,16 @@ TEST_F(MidiDevices, ComeAndGoWhileTheProgramRuns) {
     for (int turn = 0; turn < 2; ++turn) { // it is heard again, too
         const int piano = sequencer::add_client("Piano");
         const int keys = sequencer::add_port(piano, "keys", true, false);
-        ASSERT_TRUE(soon([] { return there("Piano keys", 1); }));
+        ASSERT_TRUE(soon(*this, [] { return there("Piano keys", 1); }));
         sequencer::play(piano, keys, {0x90, 60, 100});
         sequencer::play(piano, keys, {0x91, 61, 100});
         std::string heard;
-        ASSERT_TRUE(soon([&] { return (heard += sequencer::received()).size() > 30; })) << posted();
+        ASSERT_TRUE(soon(*this, [&] { return (heard += sequencer::received()).size() > 30; }))
+            << posted();
         std::erase(heard, '\n');
         EXPECT_EQ(heard, "Synth: 144 60 100Synth: 145 61 100");
         sequencer::remove_client(piano); // with both keys held
-        ASSERT_TRUE(soon([] { return !there("Piano keys", 1); }));
+        ASSERT_TRUE(soon(*this, [] { return !there("Piano keys", 1); }));
         EXPECT_EQ(sequencer::received(), "Synth: 144 60 0\nSynth: 145 61 0");
     }
     sequencer::remove_client(synth);

@@ -3,10 +3,12 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
+#include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/typing/TextfieldComponent.h"
@@ -49,21 +51,8 @@ protected:
         return box;
     }
 
-    static std::string sent() {
-        std::string all = ::heard();
-        for (size_t at = 0; (at = all.find('\n', at)) != std::string::npos;)
-            all.replace(at, 1, ", ");
-        return all;
-    }
-
-    static _dictionary* save(_jbox* box) {
-        _dictionary* const d = dictionary_new();
-        jbox_appendtodictionary(box, d);
-        return d;
-    }
-
     static std::string saved(_jbox* box, symbol* key) {
-        _dictionary* const d = save(box);
+        _dictionary* const d = saved_record(box);
         atom value = {};
         const bool there = !dictionary_getatom(d, key, &value);
         const std::string text = !there ? "(none)"
@@ -76,7 +65,7 @@ protected:
 
     // Frees the box and makes it again from what a file would hold.
     _jbox* reload(_jbox* box) {
-        _dictionary* const d = save(box);
+        _dictionary* const d = saved_record(box);
         symbol* const name = object_classname(box);
         object_free(box);
         dictionary_appendobject_flags(d, "#P"_sym, patcher, KFLAG_REF);
@@ -91,15 +80,6 @@ protected:
 
     static juce::Colour colour_at(_patcherview* view, int x, int y) {
         return paint(view).getPixelAt(x, y);
-    }
-
-    // Once the menu is open.
-    static void type(std::initializer_list<int> keys) {
-        juce::MessageManager::callAsync([keys = std::vector<int>(keys)] {
-            for (int key : keys)
-                if (auto* menu = juce::Component::getCurrentlyModalComponent())
-                    menu->keyPressed(juce::KeyPress(key));
-        });
     }
 
     _jpatcher* patcher = nullptr;
@@ -334,14 +314,9 @@ TEST_F(Everyday, ShowAndChangeASettingByHand) {
     release(view, 70, 5);
     EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 25);
 
-    const auto type_in = [](_jbox* box, const char* characters) {
-        const auto key = (long (*)(void*, void*, long, long, long))zgetfn(box, "key"_sym);
-        for (; *characters; ++characters)
-            key(box, nullptr, *characters, 0, *characters);
-    };
-    type_in(size, "4x0\r");
+    type(size, "4x0\r");
     EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 40);
-    type_in(hidden, "two words\r");
+    type(hidden, "two words\r");
     EXPECT_STREQ(jbox_get_hintstring(slider), "two words");
 
     // What it shows follows the object.

@@ -3,6 +3,7 @@
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/saving/patcherfile.h"
+#include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -69,13 +70,6 @@ protected:
             send_text(box->firstin, 0, messages.substr(at, end - at));
             at = end + 2;
         }
-    }
-
-    static std::string sent() {
-        std::string all = ::heard();
-        for (size_t at = 0; (at = all.find('\n', at)) != std::string::npos;)
-            all.replace(at, 1, ", ");
-        return all;
     }
 
     // As a saved patcher brings it back.

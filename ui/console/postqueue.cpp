@@ -15,7 +15,7 @@ bool Postqueue::isFull() const {
 }
 
 static bool is_tracing() {
-    return __atomic_load_n(&g_msg_debug_tracing, __ATOMIC_RELAXED) != 0;
+    return g_msg_debug_tracing.load(std::memory_order_relaxed) != 0;
 }
 
 // Others hold it for a moment only: sleeping would take longer.

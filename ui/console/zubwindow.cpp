@@ -127,7 +127,7 @@ Poststore::~Poststore() {
 
 // The queue elements for the main thread stand still while a traced message is paused.
 void Poststore::rowsWait() {
-    if (__atomic_load_n(&g_msg_debug_tracing, __ATOMIC_RELAXED) && takinglater) {
+    if (g_msg_debug_tracing.load(std::memory_order_relaxed) && takinglater) {
         sysqelem_set(takinglater);
     } else {
         qelem_set(taking);

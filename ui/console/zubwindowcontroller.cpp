@@ -11,6 +11,8 @@
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -357,23 +359,6 @@ static long has_focus(_zubwindowcontroller* x, symbol* command) {
     return 1;
 }
 
-template <void (*act)(_zubwindowcontroller*)>
-static void command(_zubwindowcontroller* x, symbol*, long, atom*, atom* result) {
-    act(x);
-    if (result)
-        atom_setlong(result, 1);
-}
-
-static long zubwindowcontroller_updatecommand(_zubwindowcontroller* x, symbol* name,
-                                              long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0; // the view knows it
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 static void zubwindowcontroller_refreshcommands(_zubwindowcontroller* x) {
     if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
         object_method(view, "commandupdate"_sym);
@@ -491,25 +476,13 @@ static void zubwindowcontroller_resized(_zubwindowcontroller* x) {
 static void make_patcher(_zubwindowcontroller* x, bool sidebar) {
     const ConsolePreferences& preferences = console_preferences();
     const juce::String title = juce::String::fromUTF8(str_tr("Zub Console"));
-    _dictionary* const d = dictionary_new();
-    dictionary_appendtrect(d, "defrect"_sym, &preferences.rect);
-    dictionary_appendsym(d, "title"_sym,
-                         gensym((sidebar ? title.toLowerCase() : title).toRawUTF8()));
-    dictionary_appendlong(d, "presentation"_sym, 0);
-    dictionary_appendlong(d, "noedit"_sym, 1);
-    dictionary_appendsym(d, "toolbarid"_sym,
-                         sidebar ? "sidebarzubwindow"_sym : "standalonezubwindow"_sym);
-    dictionary_appendsym(d, "defaultfocusbox"_sym, "thezubviewer"_sym);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = toolwindow_newpatcher(preferences.rect,
+                                       (sidebar ? title.toLowerCase() : title).toStdString(),
+                                       sidebar ? "sidebarzubwindow" : "standalonezubwindow");
     if (!x->patcher)
         return;
+    object_attr_setsym(x->patcher, "defaultfocusbox"_sym, "thezubviewer"_sym);
     jcolor_linkcolor(x->patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
 
     _dictionary* const box = dictionary_new();
     const _rect rect{0, 0, preferences.rect.width, preferences.rect.height};
@@ -656,24 +629,26 @@ static void add_commands(zubclass* c) {
         action act;
         enabler enabled;
     } commands[] = {
-        {"cut", command<cut>, has_selection},
-        {"copy", command<copy>, has_selection},
-        {"clr", command<delete_selected>, has_selection},
-        {"selectall", command<select_all>, always},
-        {"windsaveas", command<tell_window<"saveas">>, always},
-        {"windsave", command<tell_window<"save">>, always},
-        {"showonlyerrors", command<toggle_onlyerrors>, ticked<&_zubwindowcontroller::onlyerrors>},
-        {"reveal", command<reveal>, can_reveal},
-        {"dialog", command<inspect>, can_inspect},
-        {"zubclearall", command<clear_all>, always},
-        {"closesidebar", command<close_sidebar>, always},
-        {"sidebarpatcherzubwindow", command<toggle_thispatcher>,
+        {"cut", toolwindow_command<_zubwindowcontroller, cut>, has_selection},
+        {"copy", toolwindow_command<_zubwindowcontroller, copy>, has_selection},
+        {"clr", toolwindow_command<_zubwindowcontroller, delete_selected>, has_selection},
+        {"selectall", toolwindow_command<_zubwindowcontroller, select_all>, always},
+        {"windsaveas", toolwindow_command<_zubwindowcontroller, tell_window<"saveas">>, always},
+        {"windsave", toolwindow_command<_zubwindowcontroller, tell_window<"save">>, always},
+        {"showonlyerrors", toolwindow_command<_zubwindowcontroller, toggle_onlyerrors>,
+         ticked<&_zubwindowcontroller::onlyerrors>},
+        {"reveal", toolwindow_command<_zubwindowcontroller, reveal>, can_reveal},
+        {"dialog", toolwindow_command<_zubwindowcontroller, inspect>, can_inspect},
+        {"zubclearall", toolwindow_command<_zubwindowcontroller, clear_all>, always},
+        {"closesidebar", toolwindow_command<_zubwindowcontroller, close_sidebar>, always},
+        {"sidebarpatcherzubwindow", toolwindow_command<_zubwindowcontroller, toggle_thispatcher>,
          ticked<&_zubwindowcontroller::thispatcheronly>},
-        {"sidebarsearchbarenabler", command<do_nothing>, always},
-        {"titleenabler", command<do_nothing>, has_focus},
-        {"addsearchrow", command<add_searchrow>, always},
-        {"now", command<toggle_now>, ticked<&_zubwindowcontroller::now>},
-        {"showtimestamps", command<toggle_timestamps>,
+        {"sidebarsearchbarenabler", toolwindow_command<_zubwindowcontroller, do_nothing>, always},
+        {"titleenabler", toolwindow_command<_zubwindowcontroller, do_nothing>, has_focus},
+        {"addsearchrow", toolwindow_command<_zubwindowcontroller, add_searchrow>, always},
+        {"now", toolwindow_command<_zubwindowcontroller, toggle_now>,
+         ticked<&_zubwindowcontroller::now>},
+        {"showtimestamps", toolwindow_command<_zubwindowcontroller, toggle_timestamps>,
          ticked<&_zubwindowcontroller::showtimestamps>},
     };
     for (const auto& each : commands)
@@ -689,7 +664,7 @@ void zubwindowcontroller_initclass() {
     add_commands(c);
     const messagerow messages[] = {
         {"notify", (method)zubwindowcontroller_notify},
-        {"updatecommand", (method)zubwindowcontroller_updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"saveto", (method)zubwindowcontroller_saveto},
         {"caninspect", method_true},
         {"gettypelist", (method)zubwindowcontroller_gettypelist},

@@ -15,6 +15,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <array>
+#include <optional>
 
 using Browser = juce::FileBrowserComponent;
 
@@ -66,6 +67,36 @@ struct OpenDialog {
         juce::MenuBarModel::setMacSystemMenuMode(on);
     }
 };
+
+// The framework's dialog begins in its list of folders: what is typed at once is meant as the name.
+class BeginInName : juce::FocusChangeListener {
+  public:
+    BeginInName() { juce::Desktop::getInstance().addFocusChangeListener(this); }
+    ~BeginInName() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
+
+  private:
+    void globalFocusChanged(juce::Component* focused) override {
+        if (begun || !focused)
+            return;
+        if (juce::TextEditor* const name = name_in(focused->getTopLevelComponent())) {
+            begun = true;
+            name->grabKeyboardFocus();
+        }
+    }
+
+    static juce::TextEditor* name_in(const juce::Component* parent) {
+        for (juce::Component* const c : parent->getChildren()) {
+            auto* const editor = dynamic_cast<juce::TextEditor*>(c);
+            if (editor && dynamic_cast<const Browser*>(parent))
+                return editor;
+            if (juce::TextEditor* const found = name_in(c))
+                return found;
+        }
+        return nullptr;
+    }
+
+    bool begun = false;
+};
 } // namespace
 
 // Empty when it was cancelled.
@@ -76,6 +107,9 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
     const OpenDialog open;
     juce::FileChooser chooser(given && *given ? readable_text(given) : String_tr(title), start,
                               patterns, false);
+    std::optional<BeginInName> begin;
+    if (flags & Browser::saveMode)
+        begin.emplace();
     return chooser.showDialog(flags, nullptr) ? chooser.getResults() : juce::Array<juce::File>();
 }
 

@@ -6,6 +6,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/fpviewer.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -137,13 +138,6 @@ static long can_reveal(filepreferences* x, symbol*) {
     return !selected_slots(x).empty();
 }
 
-template <void (*act)(filepreferences*)>
-static void command(filepreferences* x, symbol*, long, atom*, atom* result) {
-    act(x);
-    if (result)
-        atom_setlong(result, 1);
-}
-
 static void refreshcommands(filepreferences* x) {
     if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
         object_method(view, "commandupdate"_sym);
@@ -153,19 +147,10 @@ static void refreshcommands(filepreferences* x) {
 
 static void make_patcher(filepreferences* x) {
     constexpr double width = 585, height = 380;
-    _dictionary* const d = dictionary_sprintf(
-        "@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid filepreferenceswindow",
-        200., 100., width, height);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher =
+        toolwindow_newpatcher({200, 100, width, height}, x->title->name, "filepreferenceswindow");
     if (!x->patcher)
         return;
-    object_attr_setsym(x->patcher, "title"_sym, x->title);
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
     fpviewer_initclass();
     x->viewer = (fpviewer*)newobject_sprintf(
@@ -235,11 +220,14 @@ void filepreferences_initclass() {
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);
-    class_addcommand(c, (method)command<addpath>, (method)can_add, nullptr, "addpath");
-    class_addcommand(c, (method)command<removepath>, (method)can_remove, nullptr, "removepath");
-    class_addcommand(c, (method)command<listpaths>, (method)can_list, nullptr, "listpaths");
-    class_addcommand(c, (method)command<revealinfinder>, (method)can_reveal, nullptr,
-                     "revealinfinder");
+    class_addcommand(c, (method)toolwindow_command<filepreferences, addpath>, (method)can_add,
+                     nullptr, "addpath");
+    class_addcommand(c, (method)toolwindow_command<filepreferences, removepath>, (method)can_remove,
+                     nullptr, "removepath");
+    class_addcommand(c, (method)toolwindow_command<filepreferences, listpaths>, (method)can_list,
+                     nullptr, "listpaths");
+    class_addcommand(c, (method)toolwindow_command<filepreferences, revealinfinder>,
+                     (method)can_reveal, nullptr, "revealinfinder");
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -5,6 +5,7 @@
 #include "objects/midi/sysmidi.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/deviceviewer.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -52,19 +53,9 @@ static void midisetup_free(midisetup* x) {
 }
 
 static void make_patcher(midisetup* x) {
-    _dictionary* const d =
-        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid \"\"",
-                           s_rect.x, s_rect.y, s_rect.width, s_rect.height);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = toolwindow_newpatcher(s_rect, str_tr("MIDI Setup"), "");
     if (!x->patcher)
         return;
-    object_attr_setsym(x->patcher, "title"_sym, gensym(str_tr("MIDI Setup")));
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
     if (void* const system = sysmidi_getinstance())
         object_attach_byptr(x, system);

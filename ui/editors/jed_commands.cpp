@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/clipboard.h"
 #include "ui/editors/jed_record.h"
+#include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -205,16 +206,7 @@ static long jed_command(jed* x, symbol* name, long count, atom* atoms, atom* res
 }
 
 static long updatecommand(jed* x, symbol* name, long* handled) {
-    if (const method update = x->owner ? zgetfn(x->owner, "updatecommand"_sym) : nullptr) {
-        long answered = 0;
-        const long enabled = (long)update(x->owner, name, &answered);
-        if (answered) {
-            if (handled)
-                *handled = 1;
-            return enabled;
-        }
-    }
-    return object_commandenabled(x, name);
+    return commandenabled_withowner(x, x->owner, name, handled);
 }
 
 void jed_addcommands(zubclass* c) {

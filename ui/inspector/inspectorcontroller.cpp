@@ -14,8 +14,10 @@
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/tools.h"
 #include "ui/windows/jclue.h"
+#include "ui/windows/ownercommands.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
+#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -833,16 +835,6 @@ static void run_command(inspectorcontroller* x, symbol* name, long, atom*, atom*
         find_command(name)->run(x, shown, shown ? jinspector_getselected(shown) : nullptr);
 }
 
-// The view knows the others.
-static long updatecommand(inspectorcontroller* x, symbol* name, long* handled) {
-    method enabler;
-    if (object_getenabler(x, name, &enabler))
-        return 0;
-    if (handled)
-        *handled = 1;
-    return object_commandenabled(x, name);
-}
-
 // --- Answers
 
 static void patcherview_hidden(inspectorcontroller* x, void* view) {
@@ -922,21 +914,11 @@ static void inspectorcontroller_free(inspectorcontroller* x) {
 }
 
 static long get_rect(void*, void*, long* count, atom** atoms) {
-    const double values[] = {s_rect.x, s_rect.y, s_rect.width, s_rect.height};
-    char allocated;
-    if (atom_alloc_array(4, count, atoms, &allocated))
-        return KERR_OUT_OF_MEMORY;
-    for (int i = 0; i < 4; ++i)
-        atom_setfloat(*atoms + i, values[i]);
-    return KERR_NONE;
+    return give_rect(s_rect, count, atoms);
 }
 
 static long set_rect_preference(void*, void*, long count, atom* atoms) {
-    if (count < 4)
-        return KERR_GENERIC;
-    s_rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-              atom_getfloat(atoms + 3)};
-    return KERR_NONE;
+    return take_rect(count, atoms, &s_rect) ? KERR_NONE : KERR_GENERIC;
 }
 
 template <auto* value> static long get_number(void*, void*, long* count, atom** atoms) {
@@ -982,7 +964,7 @@ void inspectorcontroller_initclass() {
     class_obexoffset_set(c, offsetof(inspectorcontroller, obex));
     const messagerow messages[] = {
         {"notify", (method)inspectorcontroller_notify},
-        {"updatecommand", (method)updatecommand},
+        {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
         {"checkselection", (method)inspectorcontroller_checkselection},

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributevalue.h"
 #include "ui/inspector/inspectorqueries.h"
+#include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -22,23 +23,11 @@
 
 object* inspector_makepatcher(void* controller, const _rect& rect, const char* title,
                               symbol* toolbarid) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendtrect(d, "defrect"_sym, &rect);
-    dictionary_appendsym(d, "title"_sym, gensym(title));
-    dictionary_appendlong(d, "presentation"_sym, 0);
-    dictionary_appendlong(d, "noedit"_sym, 1);
-    dictionary_appendsym(d, "toolbarid"_sym, toolbarid);
-    dictionary_appendsym(d, "defaultfocusbox"_sym, "insp"_sym);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    object* const patcher = toolwindow_newpatcher(rect, title, toolbarid->name);
     if (!patcher)
         return nullptr;
+    object_attr_setsym(patcher, "defaultfocusbox"_sym, "insp"_sym);
     jcolor_linkcolor(patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setlong(patcher, "locked"_sym, 1);
-    object_attr_setlong(patcher, "enablehscroll"_sym, 0);
-    object_attr_setlong(patcher, "enablevscroll"_sym, 0);
     for (symbol* const flag : {"nomenu"_sym, "exec"_sym}) {
         atom a;
         atom_setsym(&a, flag);

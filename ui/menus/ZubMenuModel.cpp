@@ -271,33 +271,6 @@ private:
     std::unique_ptr<KeptIds> shownIds; // while a menu is open
 };
 
-class Shortcuts : public juce::KeyListener {
-public:
-    using juce::KeyListener::keyPressed;
-
-    bool keyPressed(const juce::KeyPress& key, juce::Component* origin) override {
-        return s_current &&
-               s_current->getCommandManager().getKeyMappings()->keyPressed(usual(key), origin);
-    }
-
-private:
-    // The zoom keys, wherever a keyboard has them.
-    static juce::KeyPress usual(const juce::KeyPress& key) {
-        const int code = key.getKeyCode();
-        const juce::ModifierKeys held = key.getModifiers();
-        if (!held.isCommandDown())
-            return key;
-        if (code == '+' || code == juce::KeyPress::numberPadAdd ||
-            (code == '=' && held.isShiftDown()))
-            return {'=', held.withoutFlags(juce::ModifierKeys::shiftModifier), 0};
-        if (code == juce::KeyPress::numberPadSubtract)
-            return {'-', held, 0};
-        if (code == juce::KeyPress::numberPad0)
-            return {'0', held, 0};
-        return key;
-    }
-};
-
 MainMenu& main_menu() {
     static auto& menu = *new MainMenu; // windows may outlive everything else
     return menu;
@@ -309,12 +282,11 @@ juce::MenuBarModel& jm_mainmenu() {
     return main_menu();
 }
 
-juce::KeyListener& jm_shortcuts() {
-    static auto& keys = *new Shortcuts;
-    return keys;
-}
-
 // --- Functions
+
+ZubMenuModel* jm_currentbar() {
+    return s_current;
+}
 
 ZubMenuModel* jm_getzubmenubarmodel() {
     if (!s_current)
@@ -353,19 +325,6 @@ void jm_update() {
 
 juce::ApplicationCommandManager* jm_getcommandmanager() {
     return s_updating || !s_current ? nullptr : &s_current->getCommandManager();
-}
-
-void jm_setshortcut(long, long id, long kind, long key, long modifiers, long function) {
-    if (!s_current)
-        return;
-    const int code = kind == 2                  ? juce::KeyPress::F1Key + (int)function - 1
-                     : key >= 'A' && key <= 'Z' ? (int)key + 'a' - 'A'
-                                                : (int)key;
-    const int held = (modifiers & 1 ? juce::ModifierKeys::shiftModifier : 0) |
-                     (modifiers & 2 ? juce::ModifierKeys::altModifier : 0) |
-                     (modifiers & 4 ? juce::ModifierKeys::ctrlModifier : 0) |
-                     (kind == 1 ? juce::ModifierKeys::commandModifier : 0);
-    s_current->defineKeyPress((int)id, juce::KeyPress(code, held, 0));
 }
 
 void jm_forgetcommand(long id) {

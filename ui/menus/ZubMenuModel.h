@@ -78,6 +78,7 @@ juce::KeyListener& jm_shortcuts();
 juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain);
 
 extern "C" {
+ZubMenuModel* jm_currentbar(); // null without menus
 ZubMenuModel* jm_getzubmenubarmodel();
 ZubMenuModel* jm_getbar();
 void jm_setbar(ZubMenuModel* model); // null: no menus

@@ -1,4 +1,4 @@
-// Commands by name and by id: their shortcuts, check marks and texts.
+// Commands by name and by id: their check marks and texts.
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
@@ -60,31 +60,6 @@ void jcommand_forgetid(long id) {
 void jcommand_each(void (*visit)(const _jcommand* command)) {
     for (const auto& [name, command] : by_name())
         visit(command);
-}
-
-// --- Shortcuts
-
-static MenuShortcut parse_shortcut(const char* text) {
-    MenuShortcut shortcut{};
-    if (!*text)
-        return shortcut;
-    const auto has = [text](const char* word) { return strstr(text, word) != nullptr; };
-    const int modifiers =
-        (has("shift") ? 1 : 0) | (has("alt") || has("opt") ? 2 : 0) | (has("ctrl") ? 4 : 0);
-    const char* const function = strchr(text, 'F');
-    if (function && function[1]) {
-        if (const long number = strtol(function + 1, nullptr, 10))
-            shortcut = {16, 2, (int16_t)number, (int16_t)modifiers, 0};
-    } else if (has("del")) {
-        shortcut = {9, 1, 0, (int16_t)modifiers, 23};
-    } else {
-        shortcut = {(signed char)text[strlen(text) - 1], 1, 0, (int16_t)modifiers, 0};
-    }
-    return shortcut;
-}
-
-void jcommand_setshortcut(_jcommand* command, const char* text) {
-    command->shortcut = parse_shortcut(text ? text : "");
 }
 
 // --- Attributes that move the check mark among a command's items

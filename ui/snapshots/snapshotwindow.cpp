@@ -10,6 +10,7 @@
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
@@ -55,16 +56,6 @@ bool s_showpatcher = true; // with nothing selected. For all windows
 
 // --- Watching others
 
-void watch(snapshotwindow* x, object*& place, void* next) {
-    if (place == next)
-        return;
-    if (place)
-        object_detach_byptr(x, place);
-    place = (object*)next;
-    if (next)
-        object_attach_byptr_register(x, next, "nobox"_sym);
-}
-
 object* controller_of(const snapshotwindow* x) {
     void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
     return patcher ? (object*)jpatcher_get_controller(patcher) : nullptr;
@@ -96,7 +87,7 @@ void set_title(snapshotwindow* x) {
 }
 
 void show(snapshotwindow* x, object* next) {
-    watch(x, x->shown, next);
+    object_follow(x, x->shown, next);
     if (x->list)
         object_attr_setobj(x->list, "refobject"_sym, next);
     set_title(x);
@@ -149,7 +140,7 @@ void follow_window(snapshotwindow* x, object* window) {
     object_method(x->host, "currenttabpatcherview"_sym, &view);
     if (view == x->tracked)
         return;
-    watch(x, x->tracked, view);
+    object_follow(x, x->tracked, view);
     check_selection(x);
 }
 
@@ -355,14 +346,14 @@ void setautosavesnapshotstate(snapshotwindow* x, long on) {
 
 void* makepatcherview(snapshotwindow* x, long embedded) {
     if (object* const former = x->view) {
-        watch(x, x->view, nullptr);
+        object_follow(x, x->view, nullptr);
         object_free(former);
     }
     atom atoms[2];
     atom_setobj(atoms, x->patcher);
     atom_setsym(atoms + 1, ps_); // whoever asked shows it
     void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
-    watch(x, x->view, view);
+    object_follow(x, x->view, view);
     if (view)
         object_attr_setobj(view, "owner"_sym, x);
     return view;
@@ -383,7 +374,7 @@ bool make_patcher(snapshotwindow* x) {
     object_attr_setchar(patcher, "locked"_sym, 1);
     for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
         object_attr_setchar(patcher, bar, 0);
-    watch(x, x->patcher, patcher);
+    object_follow(x, x->patcher, patcher);
     x->list = (snapshotlistview*)newobject_sprintf(
         patcher, "@zubclass snapshotlistview @patching_rect %.2f %.2f %.2f %.2f", place[0],
         place[1], place[2], place[3]);
@@ -410,20 +401,20 @@ void* snapshotwindow_new(object* shown, object* host) {
         object_method(host, "setdocwindowview"_sym, x->view);
         void* view = nullptr;
         object_method(host, "currenttabpatcherview"_sym, &view);
-        watch(x, x->tracked, view);
+        object_follow(x, x->tracked, view);
     } else {
         object_method(x->patcher, "vis"_sym);
     }
-    watch(x, x->application, "zub"_sym->thing);
+    object_follow(x, x->application, "zub"_sym->thing);
     resize(x);
     return x;
 }
 
 void snapshotwindow_free(snapshotwindow* x) {
     for (object** const place : {&x->application, &x->shown, &x->tracked, &x->view})
-        watch(x, *place, nullptr);
+        object_follow(x, *place, nullptr);
     if (object* const patcher = x->patcher) {
-        watch(x, x->patcher, nullptr);
+        object_follow(x, x->patcher, nullptr);
         object_free(patcher);
     }
 }

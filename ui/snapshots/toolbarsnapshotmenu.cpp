@@ -6,6 +6,7 @@
 #include "patcher/attributetable.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "ui/toolbars/BasicMenu.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"
@@ -105,19 +106,19 @@ void freepatcherview(toolbarsnapshotmenu* x, void* view) {
 }
 
 void patcherview_vis(toolbarsnapshotmenu* x, void* view) {
-    toolbarcontrol_follow(x, x->view, view);
+    object_follow(x, x->view, view);
 }
 
 void patcherview_invis(toolbarsnapshotmenu* x, void* view) {
     if (x->view == view)
-        toolbarcontrol_follow(x, x->view, nullptr);
+        object_follow(x, x->view, nullptr);
 }
 
 void* notify(toolbarsnapshotmenu* x, symbol* name, symbol* message, void* sender, void* data) {
     if (message == "free"_sym && sender == x)
         x->component = nullptr; // views drop it at this message
     else if (message == "free"_sym)
-        toolbarcontrol_forget(sender, {&x->view, &x->snapshots});
+        object_forget(sender, {&x->view, &x->snapshots});
     else if (message == "snapshotlistchanged"_sym && sender == x->snapshots && x->component &&
              x->view)
         fill(x);
@@ -134,7 +135,7 @@ long set_visible(toolbarsnapshotmenu* x, void*, long count, atom* atoms) {
 }
 
 long set_snapshots(toolbarsnapshotmenu* x, void*, long count, atom* atoms) {
-    toolbarcontrol_follow(x, x->snapshots, count > 0 ? atom_getobj(atoms) : nullptr);
+    object_follow(x, x->snapshots, count > 0 ? atom_getobj(atoms) : nullptr);
     fill(x);
     return KERR_NONE;
 }
@@ -158,7 +159,7 @@ void* toolbarsnapshotmenu_new(symbol*, long argc, atom* argv) {
 
 void toolbarsnapshotmenu_free(toolbarsnapshotmenu* x) {
     for (object** const place : {&x->view, &x->snapshots})
-        toolbarcontrol_follow(x, *place, nullptr);
+        object_follow(x, *place, nullptr);
     jbox_free(&x->box);
 }
 

@@ -58,22 +58,6 @@ void ToolbarControlComponent::mouseExit(const juce::MouseEvent& event) {
 
 // --- Their objects
 
-void toolbarcontrol_follow(void* x, object*& place, void* next) {
-    if (place == next)
-        return;
-    if (place)
-        object_detach_byptr(x, place);
-    place = (object*)next;
-    if (next)
-        object_attach_byptr_register(x, next, "nobox"_sym);
-}
-
-void toolbarcontrol_forget(void* sender, std::initializer_list<object**> places) {
-    for (object** const place : places)
-        if (*place == sender)
-            *place = nullptr;
-}
-
 bool toolbarcontrol_ischange(symbol* message, void* data, symbol* attribute) {
     return message == "attr_modified"_sym && data &&
            object_method(data, "getname"_sym) == attribute;

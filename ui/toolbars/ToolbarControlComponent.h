@@ -42,9 +42,5 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ToolbarControlComponent)
 };
 
-// For the objects behind controls, which follow what others do: attaches x to the next one instead
-// of the former. Either may be null.
-void toolbarcontrol_follow(void* x, object*& place, void* next);
-void toolbarcontrol_forget(void* sender, std::initializer_list<object**> places); // it is gone
 // Whether x is told that the sender has changed this attribute.
 bool toolbarcontrol_ischange(symbol* message, void* data, symbol* attribute);

@@ -2,6 +2,7 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/following.h"
 #include "ui/toolbars/BasicMenu.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/atom.h"
@@ -74,12 +75,12 @@ void show_target(_krevtargetmenu* x) {
 void take_exporter(_krevtargetmenu* x) {
     object* const owner = owner_of(x);
     const bool exports = owner && object_classname(owner) == "krevpatcher"_sym;
-    toolbarcontrol_follow(x, x->exporter, exports ? owner : nullptr);
+    object_follow(x, x->exporter, exports ? owner : nullptr);
     show_target(x);
 }
 
 void take_view(_krevtargetmenu* x) {
-    toolbarcontrol_follow(x, x->view, x->item->getActivePatcherview());
+    object_follow(x, x->view, x->item->getActivePatcherview());
     take_exporter(x);
 }
 
@@ -125,13 +126,13 @@ void* krevtargetmenu_new(PatcherToolbarItemComponent* item, _jcontrol* control) 
     x->item = item;
     x->control = control;
     take_view(x);
-    toolbarcontrol_follow(x, x->application, "zub"_sym->thing);
+    object_follow(x, x->application, "zub"_sym->thing);
     return x;
 }
 
 void krevtargetmenu_free(_krevtargetmenu* x) {
     for (object** const place : {&x->exporter, &x->view, &x->application})
-        toolbarcontrol_follow(x, *place, nullptr);
+        object_follow(x, *place, nullptr);
     if (x->targets)
         object_free(x->targets);
 }
@@ -142,7 +143,7 @@ void krevtargetmenu_createcomponent(_krevtargetmenu* x, juce::Component** compon
 
 void krevtargetmenu_notify(_krevtargetmenu* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym) {
-        toolbarcontrol_forget(sender, {&x->exporter, &x->view, &x->application});
+        object_forget(sender, {&x->exporter, &x->view, &x->application});
     } else if (sender == x->exporter) {
         if (toolbarcontrol_ischange(message, data, "remotetarget"_sym))
             show_target(x);

@@ -3,6 +3,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/following.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "ui/toolbars/patcheraudio.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
@@ -83,7 +84,7 @@ zubclass* s_class;
 
 void* toolbaraudiopower_getmixerpatcherowner(_toolbaraudiopower* x) {
     if (!x->mixer)
-        toolbarcontrol_follow(x, x->mixer, toolbaritem_getmixerpatcherowner(*x->item));
+        object_follow(x, x->mixer, toolbaritem_getmixerpatcherowner(*x->item));
     return x->mixer;
 }
 
@@ -97,7 +98,7 @@ void* toolbaraudiopower_new(PatcherToolbarItemComponent* item, _jcontrol* contro
 }
 
 void toolbaraudiopower_free(_toolbaraudiopower* x) {
-    toolbarcontrol_follow(x, x->mixer, nullptr);
+    object_follow(x, x->mixer, nullptr);
 }
 
 void toolbaraudiopower_createcomponent(_toolbaraudiopower* x, juce::Component** component) {

@@ -4,6 +4,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/MessageBarComponent.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/following.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/attr.h"
@@ -63,8 +64,7 @@ void update_state(_toolbarautosavesnapshot* x) {
 }
 
 void take_owner(_toolbarautosavesnapshot* x) {
-    toolbarcontrol_follow(x, x->owner,
-                          x->view ? object_attr_getobj(x->view, "owner"_sym) : nullptr);
+    object_follow(x, x->owner, x->view ? object_attr_getobj(x->view, "owner"_sym) : nullptr);
     update_state(x);
 }
 
@@ -79,12 +79,12 @@ void* toolbarautosavesnapshot_new(PatcherToolbarItemComponent* item, _jcontrol* 
 
 void toolbarautosavesnapshot_free(_toolbarautosavesnapshot* x) {
     for (object** const place : {&x->view, &x->owner})
-        toolbarcontrol_follow(x, *place, nullptr);
+        object_follow(x, *place, nullptr);
 }
 
 void createcomponent(_toolbarautosavesnapshot* x, juce::Component** component) {
     *component = x->component = new ToolbarAutosavesnapshotComponent(x->item, x, x->control);
-    toolbarcontrol_follow(x, x->view, x->item->getActivePatcherview());
+    object_follow(x, x->view, x->item->getActivePatcherview());
     take_owner(x);
 }
 
@@ -95,7 +95,7 @@ void change_state(_toolbarautosavesnapshot* x, long on) {
 
 void hear(_toolbarautosavesnapshot* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym)
-        toolbarcontrol_forget(sender, {&x->view, &x->owner});
+        object_forget(sender, {&x->view, &x->owner});
     else if (sender == x->view && toolbarcontrol_ischange(message, data, "owner"_sym))
         take_owner(x);
     else if (sender == x->owner && message == "updateautosavesnapshotstate"_sym)

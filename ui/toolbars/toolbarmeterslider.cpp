@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/following.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "ui/toolbars/patcheraudio.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
@@ -201,7 +202,7 @@ void free_controls(_toolbarmeterslider* x) {
 
 void toolbarmeterslider_setupmixerobjects(_toolbarmeterslider* x) {
     if (!x->mixer)
-        toolbarcontrol_follow(x, x->mixer, toolbaritem_getmixerpatcherowner(*x->item));
+        object_follow(x, x->mixer, toolbaritem_getmixerpatcherowner(*x->item));
     symbol* const name = x->mixer ? object_attr_getsym(x->mixer, "uniquename"_sym) : nullptr;
     if (name && !x->global)
         x->global = (object*)object_new("nobox"_sym, "mixer_global"_sym);
@@ -248,7 +249,7 @@ void* toolbarmeterslider_new(PatcherToolbarItemComponent* item, _jcontrol* contr
 
 void toolbarmeterslider_free(_toolbarmeterslider* x) {
     x->component = nullptr;
-    toolbarcontrol_follow(x, x->mixer, nullptr);
+    object_follow(x, x->mixer, nullptr);
     free_controls(x);
 }
 

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/following.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/attr.h"
@@ -66,13 +67,13 @@ void* toolbartitle_new(PatcherToolbarItemComponent* item, _jcontrol* control) {
 }
 
 void toolbartitle_free(_toolbartitle* x) {
-    toolbarcontrol_follow(x, x->patcher, nullptr);
+    object_follow(x, x->patcher, nullptr);
 }
 
 void toolbartitle_createcomponent(_toolbartitle* x, juce::Component** component) {
     *component = x->component = new ToolbarTitleComponent(x->item, x, x->control);
     if (void* const view = x->item->getActivePatcherview())
-        toolbarcontrol_follow(x, x->patcher, patcherview_get_patcher(view));
+        object_follow(x, x->patcher, patcherview_get_patcher(view));
 }
 
 void toolbartitle_notify(_toolbartitle* x, symbol*, symbol* message, void* sender, void* data) {

@@ -1,6 +1,7 @@
 // The zoom menu of a toolbar, which follows the view in front.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "ui/toolbars/BasicMenu.h"
 #include "ui/toolbars/krevtargetmenu.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
@@ -69,15 +70,15 @@ void* viewzoommenu_new(PatcherToolbarItemComponent* item, _jcontrol* control) {
         return nullptr;
     x->item = item;
     x->control = control;
-    toolbarcontrol_follow(x, x->view, item->getActivePatcherview());
-    toolbarcontrol_follow(x, x->application, "zub"_sym->thing);
+    object_follow(x, x->view, item->getActivePatcherview());
+    object_follow(x, x->application, "zub"_sym->thing);
     show_zoom(x);
     return x;
 }
 
 void viewzoommenu_free(_viewzoommenu* x) {
-    toolbarcontrol_follow(x, x->view, nullptr);
-    toolbarcontrol_follow(x, x->application, nullptr);
+    object_follow(x, x->view, nullptr);
+    object_follow(x, x->application, nullptr);
 }
 
 void viewzoommenu_createcomponent(_viewzoommenu* x, juce::Component** component) {
@@ -87,11 +88,11 @@ void viewzoommenu_createcomponent(_viewzoommenu* x, juce::Component** component)
 
 void viewzoommenu_notify(_viewzoommenu* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym) {
-        toolbarcontrol_forget(sender, {&x->view, &x->application});
+        object_forget(sender, {&x->view, &x->application});
     } else if (sender == x->application &&
                toolbarcontrol_ischange(message, data, "activewindow"_sym) &&
                object_attr_getobj(x->application, "activewindow"_sym)) {
-        toolbarcontrol_follow(x, x->view, x->item->getActivePatcherview());
+        object_follow(x, x->view, x->item->getActivePatcherview());
         show_zoom(x);
     } else if (sender == x->view && toolbarcontrol_ischange(message, data, "zoomfactor"_sym)) {
         show_zoom(x);

@@ -1,6 +1,7 @@
 // dvwindow: a window that shows a dictionary of its own.
 #include "kernel/object/symbol_literal.h"
 #include "ui/viewers/dictionaryview.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -71,19 +72,9 @@ static void* dvwindow_notify(dvwindow* x, symbol*, symbol* message, void* sender
 static void make_window(dvwindow* x) {
     if (x->rect.width <= 0)
         x->rect = {200, 200, 600, 400};
-    _dictionary* const d =
-        dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @toolbarid 0 @noedit 1",
-                           x->rect.x, x->rect.y, x->rect.width, x->rect.height);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = toolwindow_newpatcher(x->rect, str_tr("Dictionary"), "");
     if (!x->patcher)
         return;
-    object_attr_setsym(x->patcher, "title"_sym, gensym(str_tr("Dictionary")));
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
     x->viewer =
         newobject_sprintf(x->patcher, "@zubclass dictionaryview @patching_rect 0 0 100 100");

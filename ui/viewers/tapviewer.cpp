@@ -101,6 +101,8 @@ static void tapviewer_getcellvalue(_tapviewer*, symbol* column, const wiretap* r
         atom_setlong(value, action_of(row->flags));
     else if (column == "number"_sym)
         atom_setlong(value, row->id);
+    else if (column == "count"_sym)
+        atom_setlong(value, std::stol(text_of(row, column)));
     else
         atom_setsym(value, gensym(text_of(row, column).c_str()));
 }
@@ -303,6 +305,7 @@ static void tapviewer_makedataview(_tapviewer* x) {
         jcolumn_setwidth(c, each.width);
         jcolumn_setminwidth(c, each.narrowest);
         jcolumn_sethideable(c, each.hideable);
+        jcolumn_setnumeric(c, each.name == "number"_sym || each.name == "count"_sym);
         if (!each.component)
             continue;
         jcolumn_setrowcomponentmsg(c, each.component);

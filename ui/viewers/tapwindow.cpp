@@ -2,7 +2,8 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
+#include "ui/windows/toolwindow.h"
+#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -46,22 +47,10 @@ void tapcontroller_redraw() {
 // --- The window
 
 static void make_patcher(tapcontroller* x) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendtrect(d, "defrect"_sym, &s_rect);
-    dictionary_appendsym(d, "title"_sym, gensym_tr("Watchpoints"));
-    dictionary_appendlong(d, "noedit"_sym, 1);
-    dictionary_appendlong(d, "presentation"_sym, 0);
-    dictionary_appendsym(d, "toolbarid"_sym, ps_);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = toolwindow_newpatcher(s_rect, str_tr("Watchpoints"), "");
     if (!x->patcher)
         return;
     jcolor_linkcolor(x->patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    object_attr_setchar(x->patcher, "enablehscroll"_sym, 0);
-    object_attr_setchar(x->patcher, "enablevscroll"_sym, 0);
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
 }
 
@@ -150,19 +139,11 @@ static long get_rect(void*, void*, long* ac, atom** av) {
     _rect rect = s_rect;
     if (void* const view = view_of(s_window))
         patcherview_get_rect(view, &rect);
-    return give_atoms(4, ac, av, [&](atom* a) {
-        const double values[] = {rect.x, rect.y, rect.width, rect.height};
-        for (int i = 0; i < 4; ++i)
-            atom_setfloat(a + i, values[i]);
-    });
+    return give_rect(rect, ac, av);
 }
 
 static long set_rect(void*, void*, long count, atom* atoms) {
-    if (count < 4)
-        return KERR_GENERIC;
-    s_rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-              atom_getfloat(atoms + 3)};
-    return KERR_NONE;
+    return take_rect(count, atoms, &s_rect) ? KERR_NONE : KERR_GENERIC;
 }
 
 void tapwindow_initclass() {

@@ -130,9 +130,12 @@ static void wiretap_post(wiretap* x, symbol* selector, long count, const atom* a
 }
 
 static void wiretap_monitor(wiretap* x, symbol* selector, long count, atom* atoms) {
-    if (!__atomic_load_n(&g_msg_debug_tracing, __ATOMIC_RELAXED))
+    if (!g_msg_debug_tracing.load(std::memory_order_relaxed))
         return;
     std::vector<atom> message = message_of(selector, count, atoms);
+    for (atom& each : message)
+        if (each.type == ATYPE_OBJ) // it may be gone when somebody looks
+            atom_setsym(&each, gensym(wiretap_text({each}, 0).c_str()));
     {
         wiretap_record& record = *x->record;
         std::lock_guard hold(record.lock);

@@ -231,9 +231,8 @@ void MoveBoxes::spliceIntoCord() {
     const auto join = [&](symbol* from, long fromport, symbol* to, long toport) {
         if (!step.getController())
             return;
-        _jbox *const start = jpatcher_getboxfromid(patcher, from), *const end =
-                                                                       jpatcher_getboxfromid(
-                                                                           patcher, to);
+        _jbox* const start = jpatcher_getboxfromid(patcher, from);
+        _jbox* const end = jpatcher_getboxfromid(patcher, to);
         _jpatchline* const line =
             start && end ? new_loose_cord(start, fromport, true, {}, looks) : nullptr;
         if (line)

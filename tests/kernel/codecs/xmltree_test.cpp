@@ -65,6 +65,8 @@ TEST_F(XmlTree, KeepsChildrenInOrder) {
     xmltree_node_insertbefore(root, c, d);
     EXPECT_EQ(names(root), "abcd");
     EXPECT_EQ(xmltree_node_appendchild(c, root), -1); // a ring
+    EXPECT_EQ(xmltree_node_appendchild(root, a), -1); // it would be there twice
+    EXPECT_EQ(xmltree_node_appendchild(c, a), -1);
     xmltree_node_removechild(root, b);
     EXPECT_EQ(names(root), "acd");
     xmltree_node_replacechild(root, make("x"), c);

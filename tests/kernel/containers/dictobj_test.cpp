@@ -165,6 +165,7 @@ TEST_F(DictionaryNames, PathsReachAnyDepth) {
         {"a::b::c", 0, "c", -1, "", "{\"c\":7}"},
         {"list[1]::x", 0, "x", -1, "", "{\"x\":2}"},
         {"a::b::c[010]", 0, "c", 8, "", "{\"c\":7}"},
+        {"n[4294967296]", 0, "n", INT32_MAX, "", nullptr}, // not the first one
         {"q::r", 0, nullptr, -1, "q", nullptr},
         {"list[0]::x", 1, nullptr, -1, "list[0]", nullptr}, // not into the list's owner
         {"list[9]::x", 1, nullptr, -1, "list[9]", nullptr},
@@ -255,6 +256,8 @@ TEST_F(DictionaryNames, ReadTheTypedForm) {
         {"{ s : { t : { a : 1 } } }", R"({"s":{"t":{"a":1}}})"},
         {"a : \"\" b : \"\" 1", R"({"a":"","b":["",1]})"},
         {"path : c\\new", R"({"path":"c\\new"})"},
+        {"a : 007 b : .5 c : -.5 d : . e : 0", R"({"a":7,"b":0.5,"c":-0.5,"d":".","e":0})"},
+        {"a : \"two\nlines\"", R"({"a":"two\nlines"})"},
         {"}}} : {{{", "{}"},
     };
     for (const auto& c : cases)
@@ -292,6 +295,8 @@ TEST_F(DictionaryNames, ParseWhatAMessageBrings) {
         {{symbol_atom(*packed)}, R"({"packed":1})"},
         // A key that begins with a digit is no packed text.
         {{symbol_atom("1st"), symbol_atom(":"), long_atom(4)}, R"({"1st":4})"},
+        {{symbol_atom("{"), symbol_atom("a"), symbol_atom(":"), long_atom(4), symbol_atom("}")},
+         R"({"a":4})"},
         {{symbol_atom("{]")}, "(none)"},
     };
     for (const auto& c : cases) {

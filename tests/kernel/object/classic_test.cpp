@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <barrier>
+#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
@@ -175,6 +176,29 @@ TEST_F(Classic, ThreadsInstallAClassOnce) {
             thread.join();
         EXPECT_EQ(defined, 1);
     }
+}
+
+TEST_F(Classic, ABundleKeepsItsAliasesWhileAnotherThreadInstallsAClass) {
+    static messlist* table;
+    static std::binary_semaphore installing(0), goon(0);
+    messlist constructor;
+    load_bundle("patient", "patient", &constructor, [] {
+        std::thread other([] {
+            freeobject(obj_new(&table, [] {
+                installing.release();
+                goon.acquire();
+                c_new(gensym("hasty"), nullptr, sizeof(instance), 0, 0);
+            }));
+        });
+        installing.acquire();
+        class_register(gensym("box"),
+                       class_new("patient", method_a, nullptr, sizeof(instance), nullptr, 0));
+        alias("calm");
+        goon.release();
+        other.join();
+    });
+    EXPECT_NE(class_getifloaded(gensym("box"), gensym("calm")), nullptr);
+    EXPECT_EQ(class_getifloaded(gensym("nobox"), gensym("calm")), nullptr);
 }
 
 TEST_F(Classic, BundlesThatRegisterTheirClassThemselvesGetTheirAliases) {

@@ -2,6 +2,7 @@
 #include "objects/midi/sysmidi.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/soon.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
@@ -10,9 +11,7 @@
 #include "zub/typedmess.h"
 
 #include <alsa/asoundlib.h>
-#include <chrono>
 #include <dlfcn.h>
-#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -78,17 +77,6 @@ protected:
         object_method(driver, gensym("mididriverinfo"));
         object_method(sysmidi_getinstance(), gensym("adddriver"), driver);
     }
-
-    template <class Test> bool soon(Test test) {
-        for (int i = 0; i < 5000; ++i) {
-            sched_dequeue();
-            pass_time(0);
-            if (test())
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
-    }
 };
 
 } // namespace
@@ -105,15 +93,15 @@ TEST_F(SystemSequencer, BringsAndTakesWhatProgramsAndDevicesPlay) {
         const auto there = [] {
             return sysmidi_nametoport(gensym("Test Keys port"), 1) != nullptr;
         };
-        ASSERT_TRUE(soon(there));
+        ASSERT_TRUE(soon(*this, there));
         send_text(net["in"], 0, "port \"Test Keys port\"");
         keys.play(0, 60);
         keys.play(0, 64);
         std::string heard;
-        soon([&] { return (heard += synth.heard()).size() >= 16; });
+        soon(*this, [&] { return (heard += synth.heard()).size() >= 16; });
         EXPECT_EQ(heard, "60 100, 64 100, ");
         keys.quit(); // with both keys held
-        EXPECT_TRUE(soon([&] { return !there(); }));
+        EXPECT_TRUE(soon(*this, [&] { return !there(); }));
         EXPECT_EQ(synth.heard(), "60 0, 64 0, ");
     }
     std::string message = "240";

@@ -3,13 +3,13 @@
 #include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "tests/support/fromjson.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/inlet.h"
 #include "zub/jgraphics.h"
-#include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -205,32 +205,20 @@ void PatcherTest::TearDown() {
 }
 
 _dictionary* PatcherTest::parse(const char* json) {
-    jsonreader* reader = jsonreader_new();
-    atom result;
-    EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
-    object_free(reader);
-    return (_dictionary*)atom_getobj(&result);
+    return parse_record(json);
 }
 
 _jpatcher* PatcherTest::new_patcher(const char* json) {
-    _dictionary* d = parse(json);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    auto* const x = (_jpatcher*)new_from_record("nobox", "jpatcher", parse(json));
     if (x)
         ids.push_back(x->patcherid);
     return x;
 }
 
 _jbox* PatcherTest::new_box(_jpatcher* patcher, const char* json, const char* name) {
-    _dictionary* d = parse(json);
+    _dictionary* const d = parse(json);
     dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* box = (_jbox*)object_new_typed("box"_sym, gensym(name), 1, &argument);
-    object_free(d);
-    return box;
+    return (_jbox*)new_from_record("box", name, d);
 }
 
 void* PatcherTest::show(_jpatcher* patcher) {
@@ -245,15 +233,11 @@ std::string PatcherTest::notified() {
 
 _jpatcher* PatcherTest::new_subpatcher(_jpatcher* around, const char* json, const char* box) {
     auto* holder = (testbox*)new_box(around, box);
-    _dictionary* d = parse(json);
-    atom argument;
-    atom_setobj(&argument, d);
     void* const patcher = std::exchange(common_sym(hash_P)->thing, (void*)around);
     void* const outside = std::exchange(common_sym(hash_B)->thing, (void*)holder);
-    holder->inner = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    holder->inner = (_jpatcher*)new_from_record("nobox", "jpatcher", parse(json));
     common_sym(hash_P)->thing = patcher;
     common_sym(hash_B)->thing = outside;
-    object_free(d);
     jpatcher_imbed(holder->inner, holder);
     return holder->inner;
 }

@@ -132,7 +132,7 @@ TEST_F(Poststores, TellWhatHappensInOrder) {
 // A pause holds the queue that was told of the first line.
 TEST_F(Poststores, ListWhatComesWhileAMessageIsTraced) {
     post(nullptr, "before");
-    const auto tracing = std::exchange(g_msg_debug_tracing, 1);
+    const auto tracing = g_msg_debug_tracing.exchange(1);
     post(nullptr, "while");
     sysqelem_dequeue();
     EXPECT_EQ(store().getRows().size(), 2u);

@@ -1,5 +1,6 @@
 // Menus on a virtual display, where keys choose.
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/menus/popupmenu.h"
@@ -9,15 +10,6 @@
 #include <string>
 
 using PopupMenus = ViewTest;
-
-// Once the menu is open.
-static void type(std::initializer_list<int> keys) {
-    juce::MessageManager::callAsync([keys = std::vector<int>(keys)] {
-        for (int key : keys)
-            if (auto* menu = juce::Component::getCurrentlyModalComponent())
-                menu->keyPressed(juce::KeyPress(key));
-    });
-}
 
 TEST_F(PopupMenus, AnswerTheChosenItem) {
     if (!runs_on_display())

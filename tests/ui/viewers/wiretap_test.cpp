@@ -10,6 +10,7 @@
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
@@ -173,6 +174,20 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     jpatchline_unplug(restored);
     object_free(from); // which the watchpoint has known
     EXPECT_EQ(wiretap_count(), 0);
+}
+
+TEST_F(Watchpoint, RestsWhileItsCordIsDisabled) {
+    watch(line, 0, WIRETAP_WATCH);
+    object_attr_setlong(line, "disabled"_sym, 1);
+    _jpatchline* const other = connect(from, 0, to, 0);
+    ASSERT_NE(other, nullptr);
+    watch(line, 0, WIRETAP_WATCH | WIRETAP_PRINT);
+    outlet_int(line->outlet, 1);
+    EXPECT_EQ(tap(line)->record->count, 0); // it went through the other cord
+    object_free(other);
+    object_attr_setlong(line, "disabled"_sym, 0);
+    outlet_int(line->outlet, 2);
+    EXPECT_EQ(tap(line)->record->count, 1);
 }
 
 TEST_F(Watchpoint, GoesWithAllOthersInOneStep) {

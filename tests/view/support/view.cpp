@@ -4,12 +4,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
+#include "tests/support/fromjson.h"
 #include "view/frame/drawercontroller.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
@@ -126,32 +126,20 @@ void ViewTest::TearDown() {
 }
 
 _dictionary* ViewTest::parse(const char* json) {
-    jsonreader* reader = jsonreader_new();
-    atom result;
-    EXPECT_EQ(jsonreader_parse(reader, json, &result), 0) << json;
-    object_free(reader);
-    return (_dictionary*)atom_getobj(&result);
+    return parse_record(json);
 }
 
 _jpatcher* ViewTest::new_patcher(const char* json) {
-    _dictionary* d = parse(json);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    auto* const x = (_jpatcher*)new_from_record("nobox", "jpatcher", parse(json));
     if (x)
         ids.push_back(x->patcherid);
     return x;
 }
 
 _jbox* ViewTest::new_box(_jpatcher* patcher, const char* classname, const char* json) {
-    _dictionary* d = parse(json);
+    _dictionary* const d = parse(json);
     dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* box = (_jbox*)object_new_typed("box"_sym, gensym(classname), 1, &argument);
-    object_free(d);
-    return box;
+    return (_jbox*)new_from_record("box", classname, d);
 }
 
 _jpatchline* ViewTest::connect(_jbox* from, long outlet, _jbox* to, long inlet) {

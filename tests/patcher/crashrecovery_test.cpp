@@ -1,7 +1,7 @@
 #include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/crashrecovery.h"
 #include "patcher/editing/controller.h"
-#include "patcher/workspace.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"

@@ -1,4 +1,4 @@
-#include "patcher/workspace.h"
+#include "patcher/crashrecovery.h"
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,5 +1,5 @@
-// Commands that show documentation, web pages and guided tours.
-#include "app/documentation.h"
+// Commands that show help: documentation, web pages and guided tours.
+#include "app/help.h"
 
 #include "app/commands.h"
 #include "browser/tour.h"

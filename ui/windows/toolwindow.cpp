@@ -1,0 +1,42 @@
+#include "ui/windows/toolwindow.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar) {
+    _dictionary* const d = dictionary_new();
+    dictionary_appendtrect(d, "defrect"_sym, &place);
+    dictionary_appendlong(d, "presentation"_sym, 0);
+    dictionary_appendlong(d, "noedit"_sym, 1);
+    dictionary_appendsym(d, "toolbarid"_sym, gensym(toolbar));
+    atom argument;
+    atom_setobj(&argument, d);
+    auto* const patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    object_free(d);
+    if (!patcher)
+        return nullptr;
+    object_attr_setsym(patcher, "title"_sym, gensym(title.c_str()));
+    object_attr_setchar(patcher, "locked"_sym, 1);
+    object_attr_setchar(patcher, "enablehscroll"_sym, 0);
+    object_attr_setchar(patcher, "enablevscroll"_sym, 0);
+    return patcher;
+}
+
+void toolwindow_nothing(void*) {
+}
+
+long toolwindow_always(void*, symbol*) {
+    return 1;
+}
+
+void toolwindow_refreshcommands(void* patcher) {
+    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
+        object_method(view, "invalidatetoolbar"_sym);
+}

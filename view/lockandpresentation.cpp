@@ -1,0 +1,69 @@
+// Locks a view, so that its boxes are played, or unlocks it for editing, and switches between the
+// two layouts of its patcher.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
+#include "view/patcherview_attributes.h"
+#include "view/tellboxes.h"
+#include "view/viewcommands.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/menu.h"
+#include "zub/object_attr.h"
+
+long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
+    const bool locked = count > 0 && atom_getlong(atoms);
+    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+        return 0; // a box is there to be played
+    const Busy busy(x);
+    x->canvas->endEdit();
+    if (!busy.there())
+        return 0;
+    x->locked = locked;
+    patcherview_invalidatetoolbar(x);
+    x->canvas->modeChanged();
+    if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
+        object_attr_touch(x, "bgcolor"_sym);
+    return 0;
+}
+
+long patcherview_setpresentation(_patcherview* x, long count, atom* atoms) {
+    const bool on = count > 0 && atom_getlong(atoms);
+    if (on == (x->presentation != 0))
+        return 0;
+    x->presentation = on;
+    const Busy busy(x);
+    patcherview_invalidatetoolbar(x);
+    x->canvas->presentationChanged();
+    if (busy.there())
+        tell_boxes(x, "patcherview_notify_presentation"_sym);
+    return 0;
+}
+
+// --- Commands
+
+static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
+    object_attr_setchar(x, "locked"_sym, !x->locked);
+}
+
+static long can_lock(_patcherview* x, const ViewCommand&) {
+    jmenu_command_setstate("lock"_sym, x->locked);
+    return !x->patcher->noedit;
+}
+
+static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {
+    object_attr_setchar(x, "presentation"_sym, !x->presentation);
+}
+
+static long can_present(_patcherview* x, const ViewCommand&) {
+    jmenu_command_setstate("presentation"_sym, x->presentation);
+    return 1;
+}
+
+std::span<const ViewCommand> lock_commands() {
+    static const ViewCommand rows[] = {
+        {"lock", toggle_lock, can_lock},
+        {"presentation", toggle_presentation, can_present},
+    };
+    return rows;
+}
