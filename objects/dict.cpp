@@ -61,7 +61,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
                 } else {
-                    dictobj_atom_safety_sent(values + i);
+                    dictobj_atom_safety_flags(values + i, 1);
                 }
             }
     }

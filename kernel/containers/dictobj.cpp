@@ -10,7 +10,6 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
-#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/zubstring.h"
@@ -20,9 +19,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <iterator>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -118,43 +115,6 @@ long dictobj_atom_safety_flags(atom* a, long flags) {
     return 1;
 }
 
-// Whoever got a list looks its dictionaries up when it needs them, so they outlive the sending. No
-// one tells when that is over: the oldest go when there are many.
-constexpr size_t most_sent = 1000;
-static std::mutex s_sentlock; // guards the next one
-static auto& s_sent = *new std::deque<_dictionary*>;
-
-// On the main thread's queue: the sender may hold what the freed dictionary asks for.
-static void release_oldest() {
-    while (true) {
-        _dictionary* oldest;
-        {
-            std::lock_guard hold(s_sentlock);
-            if (s_sent.size() <= most_sent)
-                return;
-            oldest = s_sent.front();
-            s_sent.pop_front();
-        }
-        dictobj_release(oldest);
-    }
-}
-
-void dictobj_atom_safety_sent(atom* a) {
-    _dictionary* const d =
-        a->type == ATYPE_OBJ && is_class(a->value.as_obj, common_sym(dictionary))
-            ? (_dictionary*)a->value.as_obj
-            : nullptr;
-    dictobj_atom_safety_flags(a, 1);
-    if (!d || !dictobj_namefromptr(d)) // which isn't kept
-        return;
-    std::unique_lock hold(s_sentlock);
-    s_sent.push_back(d);
-    const bool full = s_sent.size() == most_sent + 1;
-    hold.unlock();
-    if (full)
-        defer_low(nullptr, (method)release_oldest, nullptr, 0, nullptr);
-}
-
 long dictobj_atom_safety(atom* a) {
     return dictobj_atom_safety_flags(a, 0);
 }
@@ -206,10 +166,8 @@ void dictobj_outlet_atoms_prefix(outlet* x, symbol* selector, long argc, atom* a
         return error("out of memory");
     for (long i = 0; i < argc; ++i) {
         copy[i] = argv[i];
-        if (argc > 1)
-            dictobj_atom_safety_sent(copy + i);
-        else
-            dictobj_atom_safety(copy + i);
+        // Receivers of a list look its dictionaries up later: they stay.
+        dictobj_atom_safety_flags(copy + i, argc > 1);
     }
     outlet_atoms_prefix(x, selector, argc, copy);
     atom_dynamic_end(room, copy);

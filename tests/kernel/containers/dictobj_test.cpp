@@ -122,33 +122,7 @@ TEST_F(DictionaryNames, TravelThroughOutlets) {
     object_free(converted[0].value.as_obj);
     object_free(ear);
     object_free(out);
-}
-
-class SentDictionaries : public SchedulerTest {};
-
-TEST_F(SentDictionaries, StayForReceiversButNotForEver) {
-    outlet* const out = outlet_new(nullptr, nullptr);
-    const long sent = 1500;
-    std::vector<symbol*> names;
-    for (long i = 0; i < sent; ++i) {
-        symbol* name = nullptr;
-        _dictionary* const d = dictobj_register(dictionary_new(), &name);
-        atom atoms[] = {typed_atom(ATYPE_OBJ, (long)d), long_atom(i)};
-        dictobj_outlet_atoms(out, 2, atoms);
-        dictobj_release(d); // its owner lets go
-        names.push_back(name);
-    }
-    sched_dequeue();
-    const auto there = [](symbol* name) {
-        _dictionary* const found = dictobj_findregistered_retain(name);
-        if (found)
-            dictobj_release(found);
-        return found != nullptr;
-    };
-    EXPECT_FALSE(there(names.front()));
-    EXPECT_TRUE(there(names[sent - 900]));
-    EXPECT_TRUE(there(names.back()));
-    object_free(out);
+    dictobj_release(inner); // what the list kept
 }
 
 TEST_F(DictionaryNames, PathsReachAnyDepth) {
