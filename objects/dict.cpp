@@ -29,9 +29,13 @@ static void dictobj_bang(dictobj* x) {
 static void dictobj_dict(dictobj* x, symbol* name) {
     const bool sends = !proxy_getinlet(x);
     Sender x_lives(x);
+    const bool itself = name == __atomic_load_n(&x->name, __ATOMIC_RELAXED);
     dictobj_clone(x, name);
-    if (sends && x_lives)
-        dictobj_bang(x);
+    if (!sends || itself || !x_lives)
+        return;
+    dictobj_bang(x);
+    if (x_lives)
+        dictobj_modify(x, nullptr);
 }
 
 // --- Answers

@@ -78,6 +78,9 @@ TEST_F(Dict, SharesItsContentsByName) {
     EXPECT_EQ(heard(), "other 0: dictionary elsewhere\nother 1: a 1"); // a copy
     net.send("other", "clone elsewhere");
     EXPECT_EQ(posted(), "cannot clone dictionary 'elsewhere' to itself.");
+    net.send("other", "dictionary elsewhere");
+    EXPECT_EQ(posted(), "cannot clone dictionary 'elsewhere' to itself.");
+    EXPECT_EQ(heard(), "");
 
     // A new name lets go of the old one.
     net.send("other", "name shared");
