@@ -26,9 +26,16 @@ static void join(symbol* path, long flags) {
 
 // A slot no longer has this folder. Others may have it, too, or one that lies inside it.
 static void leave(symbol* path) {
-    if (path != none())
-        path_removenamed(0, path->name);
-    for (long slot = 1, size = path_getprefsize(searched); slot <= size; ++slot)
+    const long size = path_getprefsize(searched);
+    const auto remove = [](const symbol* folder) {
+        if (folder != none())
+            path_removenamed(0, folder->name);
+    };
+    remove(path);
+    // All of them, as folders inside one that is known already aren't looked for.
+    for (long slot = 1; slot <= size; ++slot)
+        remove(pathslot_getpath(nullptr, slot));
+    for (long slot = 1; slot <= size; ++slot)
         join(pathslot_getpath(nullptr, slot), pathslot_getflags(nullptr, slot));
 }
 

@@ -41,6 +41,11 @@ namespace {
 constexpr uint32_t FOLDER = filetype("fold"), EXTERNAL = filetype("iLaX"),
                    PACKAGE = filetype("pkg@");
 
+// Reading this patcher file brought the entry, on behalf of this source.
+struct FoundIn {
+    const symbol *file, *source;
+};
+
 struct dependency {
     object header;
     symbol* name;
@@ -49,6 +54,7 @@ struct dependency {
     long path;                     // of its folder; 0: not found
     uint64_t date;                 // when it was changed; 0 for folders
     std::vector<symbol*>* sources; // the files that need it
+    std::vector<FoundIn>* foundin;
 };
 
 struct dependencylist {
@@ -57,6 +63,7 @@ struct dependencylist {
     _linklist* entries;
     _linklist* previous; // while the list is made anew: what it held
     symbol* source;      // on whose behalf entries come
+    symbol* file;        // the patcher file that is being read for what it needs, or null
     bool infolder;       // while those of a folder come
 };
 
@@ -115,11 +122,13 @@ dependency* new_entry(symbol* name, uint32_t type) {
     x->name = name;
     x->type = type;
     x->sources = new std::vector<symbol*>;
+    x->foundin = new std::vector<FoundIn>;
     return x;
 }
 
 void dependency_free(dependency* x) {
     delete x->sources;
+    delete x->foundin;
 }
 
 bool has_source(const dependency* x, const symbol* source) {
@@ -202,6 +211,8 @@ dependency* add(dependencylist* x, symbol* name, long path, const Types& types, 
     if (!x->infolder)
         entry->flags &= ~DEPENDENCY_FLAG_FROMONLYFOLDER;
     add_source(entry, source);
+    if (x->file)
+        entry->foundin->push_back({x->file, source});
     return entry;
 }
 
@@ -313,24 +324,23 @@ void investigate_folder(dependencylist* x, const dependency* entry) {
 }
 
 // What an unchanged patcher needed the last time. Files that have changed since are read again.
-void reuse(dependencylist* x, const symbol* source) {
-    const std::vector<dependency*> known = [=] {
-        std::vector<dependency*> all;
-        for (const linklistelem* e = x->previous->head; e; e = e->next)
-            if (has_source((dependency*)e->thing, source))
-                all.push_back((dependency*)e->thing);
-        return all;
-    }();
-    for (const dependency* each : known) {
+void reuse(dependencylist* x, symbol* file) {
+    const Now now(x->file, file);
+    for (const linklistelem* e = x->previous->head; e; e = e->next) {
+        const auto* const each = (const dependency*)e->thing;
         const auto type = (uint32_t)each->type;
         const Types types = type ? Types{type} : Types{};
         const long flags = each->flags & (DEPENDENCY_FLAG_USAGEFLAG1 | DEPENDENCY_FLAG_USAGEFLAG4 |
                                           DEPENDENCY_FLAG_FOLDER | DEPENDENCY_FLAG_FOLDEROPTION);
-        const bool same = each->date && each->date == date_of(each->name, each->path);
-        const bool there = find_in(x->entries, each->name, types.types, types.count);
-        add(x, each->name, each->path, types, flags, (symbol*)source, !same);
-        if (same && !there && type == filetype("JSON"))
-            reuse(x, each->name);
+        for (const FoundIn& found : *each->foundin) {
+            if (found.file != file)
+                continue;
+            const bool same = each->date && each->date == date_of(each->name, each->path);
+            const bool there = find_in(x->entries, each->name, types.types, types.count);
+            add(x, each->name, each->path, types, flags, (symbol*)found.source, !same);
+            if (same && !there)
+                reuse(x, each->name);
+        }
     }
 }
 
@@ -341,6 +351,7 @@ void investigate_patcher(dependencylist* x, const dependency* entry) {
     const dependency* const before = find_in(x->previous, source, &type, 1);
     if (before && before->date && before->date == entry->date)
         return reuse(x, source);
+    const Now now(x->file, source);
     const SameDefaultPath kept;
     loadbang_suspend();
     void* const loaded = primload(source->name, (short)entry->path);

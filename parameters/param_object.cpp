@@ -107,7 +107,7 @@ static void hear_value(param_object* p) {
     } else if (is_numeric(p) && object_class(p->owner)->flags & CLASS_FLAG_PARAMETER) {
         // Another thread may hand it a value after this one has read it: look again.
         double told = 0, real = 0;
-        for (int turn = 0; turn < 3 && alive.x && p->owner && param_object_ownervalue(p, &real) &&
+        for (int turn = 0; turn < 20 && alive.x && p->owner && param_object_ownervalue(p, &real) &&
                            (turn == 0 || (real != told && p->modmode == MODULATION_NONE));
              ++turn) {
             double normalised = 0;

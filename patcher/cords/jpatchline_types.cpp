@@ -28,18 +28,19 @@ static long index_of(const outlet* x) {
     return index;
 }
 
-static outlet* find_source(outlet* x, std::vector<outlet*>& visited) {
+// Calls fn for each outlet whose messages or signals leave x, until it answers true.
+template <class Function>
+static bool any_source(outlet* x, std::vector<outlet*>& visited, const Function& fn) {
     if (!x->chained)
-        return x;
+        return fn(x);
     // A subpatcher may feed its own inlet.
     if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
-        return nullptr;
+        return false;
     visited.push_back(x);
     for (const dll* c = x->chained->back_connections; c; c = c->next)
-        if (outlet* source = next_source(c))
-            if (outlet* found = find_source(source, visited))
-                return found;
-    return nullptr;
+        if (outlet* const source = next_source(c); source && any_source(source, visited, fn))
+            return true;
+    return false;
 }
 
 symbol* outlet_gets2(outlet* x, object** owner, long* index) {
@@ -47,7 +48,8 @@ symbol* outlet_gets2(outlet* x, object** owner, long* index) {
     if (!x)
         return nullptr;
     std::vector<outlet*> visited;
-    const outlet* source = find_source(x, visited);
+    const outlet* source = nullptr;
+    any_source(x, visited, [&](const outlet* found) { return source = found, true; });
     if (!source)
         return nullptr;
     if (owner)
@@ -82,19 +84,12 @@ void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* in
         *index = index_of(x);
 }
 
-// Calls fn(type, sender, outlet) for each outlet whose messages or signals reach the cord, until it
-// answers true. The type may be null.
-template <class Function> static bool any_source(_jpatchline* line, Function fn) {
-    for (long n = 0;; ++n) {
-        object* sender = nullptr;
-        symbol* type = nullptr;
-        long index = 0;
-        outlet_gets2_nth(line->outlet, n, &sender, &type, &index, 0);
-        if (!sender)
-            return false;
-        if (fn(type, sender, index))
-            return true;
-    }
+// Calls fn(type, sender, outlet) for each source of the cord. The type may be null.
+template <class Function> static bool any_source(const _jpatchline* line, Function fn) {
+    std::vector<outlet*> visited;
+    return line->outlet && any_source(line->outlet, visited, [&](const outlet* source) {
+               return fn(source->type, source->owner, index_of(source));
+           });
 }
 
 static symbol* inlet_type(const _jpatchline* line) {

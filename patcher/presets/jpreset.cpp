@@ -61,7 +61,6 @@ static void read_usedslots(presetdata& d) {
 
 // The storage, when the box names one that exists. The main thread looks for it.
 object* jpreset_getstorage(jpreset* x) {
-    main_thread_only();
     presetdata& d = *x->data;
     if (d.storagename == ps_ || d.storage || !systhread_ismainthread())
         return d.storage;

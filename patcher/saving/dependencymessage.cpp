@@ -7,6 +7,7 @@
 #include "patcher/attributevalue.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/filedialog.h"
@@ -102,6 +103,7 @@ static void build(_jpatcher* x) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->name ? x->name->name : "", sizeof(name));
     t_pathid folder = 0;
+    const WalkedPatcher walked(x); // which may be closed while the dialog is open
     const uint32_t types[] = {filetype("zb@c"), filetype("APPL")};
     uint32_t type = types[0];
     void* collective = nullptr;
@@ -116,7 +118,8 @@ static void build(_jpatcher* x) {
             object_free(collective);
         }
         if (failed)
-            object_error((object*)x, "can't build the collective \"%s\"", name);
+            object_error(walked.there() ? (object*)x : nullptr,
+                         "can't build the collective \"%s\"", name);
     }
     object_free(list);
 }

@@ -1,6 +1,5 @@
 // Turns patchers into dictionaries.
 
-#include "browser/snippets.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
@@ -257,7 +256,6 @@ static void append_settings(_jpatcher* x, _dictionary* d) {
 static void append_snippetinfo(_jpatcher* x, _dictionary* d) {
     if (!x->snippetinfo)
         return;
-    jpatcher_getsnippetinfo(x, nullptr, x->snippetinfo, 0, nullptr);
     for (symbol* name : {"tags"_sym, "description"_sym}) {
         const char *own = nullptr, *text = nullptr;
         if ((dictionary_getstring(d, name, &own) || !own || !*own) &&

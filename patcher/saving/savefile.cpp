@@ -1,5 +1,6 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
+#include "browser/snippets.h"
 #include "files/pathfiles.h"
 #include "files/replacetext.h"
 #include "kernel/object/symbol_literal.h"
@@ -151,6 +152,8 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
     jsonwriter* const writer = jsonwriter_new();
     sysmem_handle output = nullptr;
     long result = KERR_OUT_OF_MEMORY;
+    if (x->snippetinfo)
+        jpatcher_getsnippetinfo(x, nullptr, x->snippetinfo, 0, nullptr);
     if (d && writer && !jpatcher_appendtodictionary(x, d)) {
         jsonwriter_writedictionary(writer, d); // substitutes what JSON has no form for
         result = jsonwriter_getoutput(writer, &output);

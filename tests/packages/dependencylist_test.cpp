@@ -39,11 +39,18 @@ protected:
         for (const char* each : {"", "parts"})
             path_build(&s_pathlist_search, id(each), 1);
         song = (_jpatcher*)fileload("song.zubpat", id());
+        const auto report = [](void*, void* collector) {
+            if (s_report)
+                s_report(collector);
+        };
+        testbox = object_class(jpatcher_getboxfromid(song, "t"_sym));
+        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
         posted();
         banged();
     }
     void TearDown() override {
         s_report = nullptr;
+        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
         object_free(song);
         for (const char* each : {"parts", ""})
             path_removepath(id(each));
@@ -88,6 +95,7 @@ protected:
     }
 
     _jpatcher* song = nullptr;
+    zubclass* testbox = nullptr;
 };
 
 TEST_F(Dependencies, AreFoundInPatchersFoldersAndReports) {
@@ -127,6 +135,22 @@ TEST_F(Dependencies, AreReadAgainOnlyWhenTheyChanged) {
     object_free(list);
 }
 
+TEST_F(Dependencies, KeepWhatObjectsReportedInUnchangedFiles) {
+    s_report = [this](void* collector) {
+        fileusage_addfile(collector, 0, "notes.txt", id("parts"));
+    };
+    jpatcher_adddependency(song, "other.zubpat"_sym, "JSON"_sym);
+    for (const char* file : {"parts/other.zubpat", "deep.zubpat"})
+        age(file, 5);
+    void* const list = dependencylist_new(song);
+    const std::string before = text_of(list);
+    EXPECT_NE(before.find("notes.txt"), std::string::npos) << before;
+    s_report = nullptr; // unless it is read again, nobody tells
+    dependencylist_refresh(list);
+    EXPECT_EQ(text_of(list), before);
+    object_free(list);
+}
+
 // Two files that need each other come to an end.
 TEST_F(Dependencies, MayGoInCircles) {
     for (const char* name : {"one", "two"}) {
@@ -148,12 +172,6 @@ TEST_F(Dependencies, MayGoInCircles) {
 }
 
 TEST_F(Dependencies, AreReportedByObjects) {
-    const auto report = [](void*, void* collector) {
-        if (s_report)
-            s_report(collector);
-    };
-    zubclass* const c = object_class(jpatcher_getboxfromid(song, "t"_sym));
-    class_replacemethod(c, (method) + report, "fileusage", ATYPE_CANT, 0);
     s_report = [this](void* collector) {
         fileusage_addfile(collector, 1, "some/where/notes.txt", id("parts"));
         fileusage_addfile(collector, 0, "lost.zubpat", 0);
@@ -172,5 +190,4 @@ TEST_F(Dependencies, AreReportedByObjects) {
     EXPECT_EQ(text_of(list).find("notes.txt"), std::string::npos) << text_of(list);
     EXPECT_NE(text_of(list).find("other.zubpat JSON 0: testbox"), text.npos) << text_of(list);
     object_free(list);
-    class_replacemethod(c, nullptr, "fileusage", ATYPE_CANT, 0);
 }

@@ -77,6 +77,7 @@ public:
     juce::Rectangle<int> getBoundsForContentComponentBounds(juce::Rectangle<int> content) const;
 
     int getDesktopWindowStyleFlags() const override;
+    void updateNativeLimits(); // after the constrainer has changed
     void recreateDesktopWindow() override;
     void setName(const juce::String& text) override;
     void closeButtonPressed() override;
@@ -98,7 +99,6 @@ private:
     void leaveCascade();
     void comeBack();
     void comeWithinDisplays();
-    void updateNativeLimits();
     void appearHere(); // the window manager's moves follow
     bool isBeingPlaced() const;
     void takeFirstPlace();

@@ -105,6 +105,7 @@ template <bool ofcontent> static void jw_constrain(_jwind* x, void*, long count,
     constrainer->setSizeLimits(
         applied(0, frame.getLeftAndRight()), applied(1, frame.getTopAndBottom()),
         applied(2, frame.getLeftAndRight()), applied(3, frame.getTopAndBottom()));
+    x->component->updateNativeLimits();
 }
 
 // --- Applying it

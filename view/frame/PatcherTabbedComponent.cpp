@@ -254,8 +254,6 @@ void PatcherTabbedComponent::showCurrentTab() {
     if (next == shown && next && next->getParentComponent() == this)
         return;
     const SafePointer<PatcherTabbedComponent> alive(this);
-    _patcherview* const before =
-        shown ? dynamic_cast<PatcherComponent&>(*shown).getView() : nullptr;
     const SafePointer<juce::Component> former(std::exchange(shown, next));
     if (next)
         addAndMakeVisible(next);
@@ -264,6 +262,8 @@ void PatcherTabbedComponent::showCurrentTab() {
         next->grabKeyboardFocus();
     if (!alive)
         return;
+    _patcherview* const before =
+        former ? dynamic_cast<PatcherComponent&>(*former).getView() : nullptr;
     if (former && former != next)
         removeChildComponent(former);
     resized();
