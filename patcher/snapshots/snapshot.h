@@ -50,6 +50,8 @@ struct _snapshotwriter {
 
 extern "C" {
 void snapshot_initclass(); // readers, writers and lists
+void snapshotreader_initclass();
+void snapshotwriter_initclass();
 
 // --- What a snapshot says of itself
 

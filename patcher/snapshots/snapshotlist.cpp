@@ -520,9 +520,6 @@ static void snapshotlist_free(_snapshotlist* x) {
     delete x->data;
 }
 
-void snapshotreader_initclass();
-void snapshotwriter_initclass();
-
 void snapshot_initclass() {
     main_thread_only();
     snapshotreader_initclass();
