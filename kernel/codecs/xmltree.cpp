@@ -752,6 +752,11 @@ long xmltree_charnode_addinterface(zubclass* c) {
     return 0;
 }
 
+static long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
+    x->filename = count > 0 ? atom_getsym(atoms) : common_sym(empty);
+    return KERR_NONE;
+}
+
 static long splittext(void*) {
     return 0;
 }
@@ -790,7 +795,9 @@ void xmltree_init() {
          {"createattribute", (method)xmltree_document_createattribute},
          {"getelementsbytagname", (method)xmltree_document_getelementsbytagname},
          {"readbuffer", (method)xmltree_document_read_frombuffer}});
-    add_field(s_document, "filename", "symbol", offsetof(xmltree_document, filename));
+    class_addattr(s_document, attr_offset_new("filename", gensym("symbol"), 0, nullptr,
+                                              (method)xmltree_document_filename,
+                                              offsetof(xmltree_document, filename)));
     class_addmessages(s_element,
                       {{"getattribute", (method)xmltree_element_getattribute},
                        {"setattribute", (method)xmltree_element_setattribute},

@@ -4,6 +4,7 @@
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -112,6 +113,16 @@ TEST_F(XmlTree, ConvertsValuesBothWays) {
     EXPECT_EQ(linklist_getsize(e->attributes), 1);
     EXPECT_EQ(xmltree_element_removeattribute(e, name), 0);
     EXPECT_EQ(xmltree_element_removeattribute(e, name), -1);
+}
+
+TEST_F(XmlTree, ForgetsItsFileWhenToldNone) {
+    const Document x = make_document();
+    atom name;
+    atom_setsym(&name, gensym("a.xml"));
+    object_attr_setvalueof(x.get(), gensym("filename"), 1, &name);
+    EXPECT_EQ(x->filename, gensym("a.xml"));
+    object_attr_setvalueof(x.get(), gensym("filename"), 0, nullptr);
+    EXPECT_EQ(x->filename, common_sym(empty));
 }
 
 TEST_F(XmlTree, EditsCharacterData) {
