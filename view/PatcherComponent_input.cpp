@@ -513,8 +513,12 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     }
     const Target target = targetAt(event);
     PointerHints::getInstance().showSizer(target.kind == HIT_SIZER);
+    // What the mouse leaves clears its clue, before the next one writes its own.
+    if (target.kind != HIT_CORD)
+        setNearLine(nullptr);
     setHotPort(target);
-    setNearLine(target.kind == HIT_CORD ? target.cord : nullptr);
+    if (target.kind == HIT_CORD)
+        setNearLine(target.cord);
     // In a locked patcher cords are there for the probe alone.
     const bool plays = getLocked() && !target.kind && CordProbe::isOn();
     CordProbe::getInstance().show(

@@ -115,8 +115,11 @@ int scan(juce::AudioPluginFormat& format, const juce::File& cache, const juce::F
         return 1;
     plugincache_change(cache, [&](juce::KnownPluginList& known) {
         known.removeFromBlacklist(file);
-        for (const juce::PluginDescription* const each : found)
-            known.addType(*each);
+        for (const juce::PluginDescription& old : known.getTypes())
+            if (old.fileOrIdentifier == file)
+                known.removeType(old);
+        for (int i = found.size(); --i >= 0;) // each comes in front of the others
+            known.addType(*found[i]);
     });
     write_notes(folder, file, found);
     return 0;

@@ -25,8 +25,16 @@ juce::String plugincache_filename(const juce::String& format) {
 }
 
 void plugincache_read(const juce::File& file, juce::KnownPluginList& list) {
-    if (const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(file))
-        list.recreateFromXml(*xml);
+    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(file);
+    if (!xml)
+        return;
+    // A list puts what it reads in front: backwards, the plug-ins of a file keep their order.
+    juce::XmlElement backwards(xml->getTagName());
+    while (juce::XmlElement* const each = xml->getFirstChildElement()) {
+        xml->removeChildElement(each, false);
+        backwards.prependChildElement(each);
+    }
+    list.recreateFromXml(backwards);
 }
 
 void plugincache_change(const juce::File& file,
@@ -71,6 +79,8 @@ jpluginwrapper_getdescriptionfromxmlfile(juce::AudioPluginFormat* format, const 
             if (each.fileOrIdentifier.startsWith(audiounit) && each.fileOrIdentifier.endsWith(end))
                 return std::make_unique<juce::PluginDescription>(each);
     }
+    if (found && format->pluginNeedsRescanning(*found)) // it has been updated since
+        return nullptr;
     return found;
 }
 

@@ -129,15 +129,16 @@ static Sequence in_ticks(const Sequence& track, const TempoMap& tempos) {
     // What a file can hold: those of others may have times beyond it, or none.
     constexpr double latest = INT32_MAX, longest_pause = 0x0fffffff;
     Sequence result(track);
+    const int last = result.getNumEvents() - 1;
+    if (last >= 0 && result.getEventPointer(last)->message.isEndOfTrackMetaEvent())
+        result.deleteEvent(last, false);
+    result.sort(); // a delayed first event may lie behind others
     double before = 0;
     for (auto* each : result) {
         const double ticks = tempos.ticksAt(each->message.getTimeStamp());
         before = ticks > 0 ? std::min({ticks, latest, before + longest_pause}) : 0;
         each->message.setTimeStamp(before);
     }
-    const int last = result.getNumEvents() - 1;
-    if (last >= 0 && result.getEventPointer(last)->message.isEndOfTrackMetaEvent())
-        result.deleteEvent(last, false);
     return result;
 }
 

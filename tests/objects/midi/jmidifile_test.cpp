@@ -120,6 +120,11 @@ TEST_F(MidiFiles, KeepTracksTemposAndTimes) {
     ASSERT_EQ(jmidifile_setinitialdelay(x, 500), 0);
     ASSERT_EQ(jmidifile_write(x, "first.mid", id(), 1), 0);
     EXPECT_EQ(read_back("first.mid"), events_of(x));
+    ASSERT_EQ(jmidifile_read(x, "two.mid", id()), 0);
+    ASSERT_EQ(jmidifile_setinitialdelay(x, 2000), 0); // behind the second
+    ASSERT_EQ(jmidifile_write(x, "behind.mid", id(), 1), 0);
+    EXPECT_EQ(read_back("behind.mid"),
+              "1500 144 60 0, 2000 144 60 64, 2500 145 61 64, 3500 129 61 0");
 
     // A file of one track, too, is split by channel, and nothing is lost.
     ASSERT_EQ(jmidifile_read(x, "one.mid", id()), 0);
