@@ -25,6 +25,7 @@ typedef struct _jpatchline _jpatchline;
 class BoxComponent;
 class BoxScalingComponent;
 class BoxSizingComponent;
+class EmptyMessage;
 class Gesture;
 class InspectorButtonComponent;
 class OfferedPorts;
@@ -239,6 +240,7 @@ private:
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
+    void inviteWhenEmpty();
     void handleAsyncUpdate() override { contentBoundsChanged(true); } // after boxes went
     Target targetAt(const juce::Component& c, juce::Point<float> position);
     Target targetAt(const juce::MouseEvent& event) {
@@ -306,6 +308,7 @@ private:
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
+    std::unique_ptr<EmptyMessage> invitation;         // while nothing else is on the canvas
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
