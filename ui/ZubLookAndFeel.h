@@ -113,6 +113,10 @@ public:
 
     // What floats.
     static juce::DropShadow getShadow();
+    // A dialog paints its own shadow, in a window that is larger by this on all sides. 0 without a
+    // compositing desktop: then it has none, and square corners.
+    static int getRoomForShadow();
+    static void paintFloating(juce::Graphics& g, juce::Rectangle<int> area, juce::Colour fill);
     std::unique_ptr<juce::DropShadower> createDropShadowerForComponent(juce::Component&) override;
     juce::Rectangle<int> getTooltipBounds(const juce::String& text, juce::Point<int> place,
                                           juce::Rectangle<int> area) override;
@@ -126,8 +130,7 @@ public:
     }
     void drawAlertBox(juce::Graphics& g, juce::AlertWindow& window,
                       const juce::Rectangle<int>& area, juce::TextLayout& text) override;
-    juce::AttributedString createFileChooserHeaderText(const juce::String& title,
-                                                       const juce::String& instructions) override;
+    void drawCornerResizer(juce::Graphics&, int, int, bool, bool) override {} // the mouse shows it
     juce::Font getAlertWindowTitleFont() override;
     juce::Font getAlertWindowMessageFont() override;
     juce::Font getAlertWindowFont() override;

@@ -48,7 +48,7 @@ private:
     void collectCommands(const _jm* menu);
 
     juce::Array<int> commandIds;
-    std::vector<_jm*> menus;
+    std::vector<_jm*> menus, shown; // as the bar has them
     _jm* applicationMenu = nullptr;
     _jm* itemBeingAdded = nullptr;
     std::unordered_map<int, juce::KeyPress> keyPresses;

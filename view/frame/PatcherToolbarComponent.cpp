@@ -1,5 +1,6 @@
 #include "view/frame/PatcherToolbarComponent.h"
 
+#include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "ui/DrawableRemapper.h"
@@ -62,6 +63,16 @@ static bool suits_owner(const _patcherview* view, symbol* name) {
     return !ask || ask(view->owner, name);
 }
 
+// A menu as long as one of its entries is; controls have their own class.
+static bool is_answered(const _jtoolbaritem* item) {
+    const auto answers = [](const t_jmenuitem* entry) {
+        return entry->command && interface_isanswered(entry->command);
+    };
+    if (item->menu && !(item->menu->flags & MENU_RUNS_DEFAULT))
+        return std::any_of(item->menu->items->begin(), item->menu->items->end(), answers);
+    return !item->command || interface_isanswered(item->command);
+}
+
 PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameComponent,
                                                  Side whichSide, jtoolbar* definition)
     : frame(frameComponent), side(whichSide), bar(definition),
@@ -72,7 +83,8 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
     for (_jtoolbaritem* const item : *bar->items) {
         if (item->name == "-"_sym || item->name == "--"_sym) {
             slots.push_back({nullptr, item->name == "--"_sym});
-        } else if (isShown(item->name) && suits_owner(frame.getActivePatcherview(), item->name)) {
+        } else if (isShown(item->name) && is_answered(item) &&
+                   suits_owner(frame.getActivePatcherview(), item->name)) {
             auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
             if (component->showsNothing())
                 continue;
@@ -284,8 +296,8 @@ void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
     for (size_t i = 0; i < bar->items->size(); ++i) {
         _jtoolbaritem* const item = (*bar->items)[i];
         const bool exists =
-            item->command || item->menu ||
-            (item->control && class_getifloaded("nobox"_sym, item->control->classname));
+            item->control ? class_getifloaded("nobox"_sym, item->control->classname) != nullptr
+                          : (item->command || item->menu) && is_answered(item);
         if (exists && is_for_patcher(frame.getActivePatcherview()->patcher, item->name))
             jpopupmenu_additem(menu, (int)i + 1, label_of(item).toRawUTF8(), nullptr,
                                isShown(item->name), 0, nullptr);
