@@ -16,6 +16,9 @@ juce::Colour touched_color(juce::Colour fill, bool over, bool down);
 // The interface's own face. Heights are those of lines.
 juce::Font interface_font(float height, const char* style = "Regular");
 
+// "ctrl + shift + Z" as people write it: "Ctrl+Shift+Z".
+juce::String shortcut_text(const juce::String& description);
+
 class ZubLookAndFeel : public juce::LookAndFeel_V4 {
 public:
     ZubLookAndFeel();

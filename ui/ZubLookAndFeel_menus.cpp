@@ -44,8 +44,7 @@ static void stroke(juce::Graphics& g, const juce::Path& path) {
                                             juce::PathStrokeType::rounded));
 }
 
-// "ctrl + shift + Z" as people write it: "Ctrl+Shift+Z".
-static juce::String shortcut_text(const juce::String& description) {
+juce::String shortcut_text(const juce::String& description) {
     juce::String text;
     for (const juce::juce_wchar c : description.replace(" + ", "+"))
         text +=

@@ -15,6 +15,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
@@ -516,7 +517,7 @@ static void add_tab(parameter_map_window* x) {
                                          "@zubclass rondo.line @patching_rect 0. 29. 600. 2.");
     x->tab = (object*)newobject_sprintf(
         x->patcher,
-        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 15. @tabs \"%s\" "
+        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 11.6 @fontface 1 @tabs \"%s\" "
         "\"%s\"",
         preferences_getsystemfontname()->name, str_tr(tab_of("midi"_sym)),
         str_tr(tab_of("key"_sym)));
@@ -526,6 +527,7 @@ static void add_tab(parameter_map_window* x) {
     }
     if (!x->tab)
         return;
+    jbox_bringtofront((_jbox*)x->tab); // its own line lies over the long one
     object_attr_setsym(x->tab, "annotation_name"_sym, gensym(str_tr("View Selector")));
     object_attr_setsym(x->tab, "annotation"_sym,
                        gensym(str_tr("Use this tab to filter the mappings you are viewing")));

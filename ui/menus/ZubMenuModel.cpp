@@ -3,6 +3,7 @@
 #include "app/menustate.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "zub/eventcontext.h"
@@ -352,6 +353,12 @@ void jm_update() {
 
 juce::ApplicationCommandManager* jm_getcommandmanager() {
     return s_updating || !s_current ? nullptr : &s_current->getCommandManager();
+}
+
+juce::String jcommand_keytext(const _jcommand* command) {
+    const juce::KeyPress* const key =
+        s_current && command ? s_current->findKeyPress((int)command->id) : nullptr;
+    return key ? shortcut_text(key->getTextDescription()) : juce::String();
 }
 
 void jm_forgetcommand(long id) {

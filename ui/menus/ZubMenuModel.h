@@ -57,6 +57,9 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubMenuModel)
 };
 
+// The keys of a command as menus show them, or nothing.
+juce::String jcommand_keytext(const struct _jcommand* command);
+
 // While one lives, commands whose state changes tell nobody: who asks for it would hear that it has
 // to ask again.
 class QuietMenus {

@@ -6,6 +6,7 @@
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -264,12 +265,14 @@ void PatcherToolbarComponent::paint(juce::Graphics& g) {
 // --- Captions
 
 void PatcherToolbarComponent::showCaption(PatcherToolbarItemComponent& item) {
-    const juce::String text = item.getCaption();
-    if (text.isNotEmpty() && !item.isControl())
-        frame.showCaption(text, item.getScreenBounds(), side);
+    const juce::String text = item.getCaption(), keys = jcommand_keytext(item.getItem()->command);
+    item.showClue();
+    if (text.isNotEmpty())
+        frame.showCaption(keys.isEmpty() ? text : text + "  " + keys, item.getScreenBounds(), side);
 }
 
 void PatcherToolbarComponent::hideCaption() {
+    jclue_clear();
     frame.hideCaption();
 }
 
