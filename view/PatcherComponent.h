@@ -229,6 +229,15 @@ private:
         const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
+    // What the clue window tells of. Never used as a pointer.
+    struct ClueTopic {
+        const void* object = nullptr;
+        int kind = -1;
+        long index = 0;
+        bool locked = false;
+        bool operator==(const ClueTopic&) const = default;
+    };
+
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
     void remakeBox(_jbox* box); // it shows its patcher now, or no longer
@@ -250,6 +259,8 @@ private:
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
+    void writeClue(const Target& target);
+    void clearClue();
     void setNearLine(PatchlineComponent* line);
     void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
                 bool more);
@@ -296,6 +307,7 @@ private:
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
     _jbox* hot = nullptr;        // the mouse is over one of its ports
+    ClueTopic clueTopic;
     _jbox* individual = nullptr; // selected without its group
     PatchlineComponent* nearLine = nullptr;
     std::shared_ptr<Gesture> gesture; // in progress, or null

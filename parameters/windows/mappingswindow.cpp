@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/tables/jdataview.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
@@ -314,6 +315,9 @@ static void* windata_new(symbol*, long count, atom* atoms) {
     for (const tablecolumn& each : s_columns)
         tablebox_addcolumn(x, each, "map_rowcomponent", "map_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
+    jdataview_setcluegroup(x->table, "mappingswindow");
+    jdataview_setemptytext(x->table,
+                           str_tr("Switch on Map MIDI, click a control and move a knob."));
     return x;
 }
 
