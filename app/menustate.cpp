@@ -18,6 +18,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/preferences.h"

@@ -5,6 +5,7 @@
 #include "patcher/defaults/folders.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
 #include "zub/object.h"

@@ -69,8 +69,11 @@ static bool is_answered(const _jtoolbaritem* item) {
     const auto answers = [](const t_jmenuitem* entry) {
         return entry->command && interface_isanswered(entry->command);
     };
-    if (item->menu && !(item->menu->flags & MENU_RUNS_DEFAULT))
-        return std::any_of(item->menu->items->begin(), item->menu->items->end(), answers);
+    if (const t_jmenu* const menu = item->menu; menu && !(menu->flags & MENU_RUNS_DEFAULT)) {
+        const auto lists = [](const ListPlace& each) { return interface_isanswered(each.command); };
+        return std::any_of(menu->items->begin(), menu->items->end(), answers) ||
+               std::any_of(menu->lists->begin(), menu->lists->end(), lists);
+    }
     return !item->command || interface_isanswered(item->command);
 }
 

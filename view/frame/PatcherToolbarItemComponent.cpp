@@ -101,9 +101,9 @@ void PatcherToolbarItemComponent::resized() {
 
 // --- State
 
-// A menu is worth opening when one of its entries acts.
+// A menu is worth opening when one of its entries acts. Lists are filled as it opens.
 static bool has_enabled_entry(const t_jmenu* menu, void* target) {
-    return std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
+    return !menu->lists->empty() || std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
         if (!entry->command || entry->kind == ITEM_SEPARATOR)
             return entry->submenu != nullptr;
         const long answer = jcommand_getenable(entry->command, target);
