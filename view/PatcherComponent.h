@@ -258,6 +258,7 @@ private:
     void* getDragReceiver(_jdrag* drag, juce::Point<int> point) override;
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
+    short getHomeFolder() override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
     void writeClue(const Target& target);
     void clearClue();
