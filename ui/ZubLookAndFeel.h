@@ -83,6 +83,7 @@ public:
     int getTabButtonOverlap(int) override { return 0; }
     void drawTabButton(juce::TabBarButton& button, juce::Graphics& g, bool isMouseOver,
                        bool isMouseDown) override;
+    juce::Button* createTabBarExtrasButton() override;
     void drawTabbedButtonBarBackground(juce::TabbedButtonBar& bar, juce::Graphics& g) override;
     void drawTabAreaBehindFrontButton(juce::TabbedButtonBar&, juce::Graphics&, int, int) override {}
 

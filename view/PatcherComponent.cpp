@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/EmptyMessage.h"
+#include "ui/frameclue.h"
 #include "view/BoxComponent.h"
 #include "view/BoxGroupComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -56,6 +57,9 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     }
     zoomController.ZoomTo(view->zoomfactor);
     viewport.setScrollBarThickness(10);
+    for (juce::ScrollBar* const bar :
+         {&viewport.getVerticalScrollBar(), &viewport.getHorizontalScrollBar()})
+        set_frameclue(*bar, "scrollbar");
     scrollBarsChanged();
     viewport.setViewedComponent(content.get(), false);
     addAndMakeVisible(viewport);

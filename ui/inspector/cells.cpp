@@ -1,4 +1,5 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
+#include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"

@@ -217,8 +217,8 @@ static clue clue_of_group(const _jdataview* x, symbol* column) {
         return c;
     std::string name = column->name;
     name.resize(name.find_last_not_of("0123456789") + 1);
-    c.title = x->cluegroup->name;
-    c.text = gensym(name.c_str())->name;
+    c.title = (char*)x->cluegroup->name;
+    c.text = (char*)gensym(name.c_str())->name;
     c.ismessage = 1;
     return c;
 }

@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
@@ -98,6 +99,7 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
         }
     }
     foldButton->addMouseListener(this, true);
+    set_frameclue(*this, "toolbar");
     updateStatus();
 }
 
