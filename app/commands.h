@@ -28,6 +28,9 @@ template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void
     defer(x, (method)act, name, 0, nullptr);
 }
 
+// The method of messages that do nothing. The menus leave them out.
+void ignore_command(void*);
+
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name
 std::span<const command> desktop_commands();   // the mouse, the menu bar and the web

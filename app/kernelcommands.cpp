@@ -18,14 +18,14 @@ std::span<const command> kernel_commands() {
     return rows;
 }
 
-static void ignore(void*) {
+void ignore_command(void*) {
 }
 
 // Old patchers and start-up files send these, with arguments that are still checked.
 std::span<const command> ignored_commands() {
 #define IGNORED(selector, ...)                                                                     \
     {                                                                                              \
-        selector, (method)ignore, {                                                                \
+        selector, (method)ignore_command, {                                                                \
             __VA_ARGS__                                                                            \
         }                                                                                          \
     }

@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/objectcategories.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/windows/windows.h"
@@ -38,6 +39,14 @@ symbol* g_labelledcommand;
 extern "C" {
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
+}
+void objdata_init() {
+}
+const char* objdata_getdigest(symbol*) {
+    return nullptr;
+}
+long objdata_islisted(symbol*) {
+    return 1;
 }
 void* popup_new() {
     return nullptr;

@@ -8,6 +8,12 @@
 
 constexpr int usual_margin = 5; // of the text, to the left
 
+void FieldEditor::paintOverChildren(juce::Graphics& g) {
+    if (isEmpty() && !hasKeyboardFocus(false))
+        g.setOrigin(getBorder().getLeft(), getBorder().getTop());
+    juce::TextEditor::paintOverChildren(g);
+}
+
 UnfocusedTextEditor::UnfocusedTextEditor() {
     setWantsKeyboardFocus(false);
 }
@@ -27,7 +33,7 @@ void UnfocusedTextEditor::focusLost(FocusChangeType cause) {
 
 ClearableTextEditor::ClearableTextEditor(bool unfocused)
     : editor(unfocused ? std::make_unique<UnfocusedTextEditor>()
-                       : std::make_unique<juce::TextEditor>()),
+                       : std::make_unique<FieldEditor>()),
       background(juce::Colours::white), glass(juce::Colours::transparentBlack),
       emptyTextColour(juce::Colours::black.brighter(0.75f)) {
     editor->setColour(juce::TextEditor::backgroundColourId, juce::Colours::transparentBlack);
@@ -123,8 +129,10 @@ void ClearableTextEditor::paintEmptyField(juce::Graphics& g, int width, int heig
     paint_glass(g, height, glass);
     g.setColour(textColour);
     g.setFont(interface_font(14));
-    g.drawText(text, side + usual_margin, topMargin, width - 2 * side - usual_margin,
-               height - topMargin, juce::Justification::topLeft, true);
+    constexpr int border = 1; // of the editor that will stand here
+    g.drawText(text, side + usual_margin + border, topMargin + border,
+               width - 2 * side - usual_margin, height - topMargin, juce::Justification::topLeft,
+               true);
 }
 
 void ClearableTextEditor::paint(juce::Graphics& g) {

@@ -1,6 +1,5 @@
 // The file browser: its database, snippets, and what is known about objects.
 #include "browser/filedatabase.h"
-#include "browser/objectcategories.h"
 #include "browser/refpages.h"
 #include "browser/searchserver.h"
 #include "patcher/startupclasses.h"
@@ -36,12 +35,6 @@ void unibrowser_initclass() {
 void unibrowser_search_initclass() {
 }
 void unibrowser_communicator_initclass() {
-}
-void objdata_init() {
-}
-void objdata_addobjecttocategory(symbol*, symbol*) {
-}
-void objdata_setcategorybadge(symbol*, symbol*) {
 }
 void querykind_initclass() {
 }

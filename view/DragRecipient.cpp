@@ -205,8 +205,8 @@ void DragRecipient::fileDragExit(const juce::StringArray& files) {
     leave(drag_of(files), nullptr);
 }
 
-// A file that the search path finds is known by its name alone.
-static void shorten_names(_jdrag* drag) {
+// A file that lies beside the receiver's, or that the search path finds, is known by its name alone.
+static void shorten_names(_jdrag* drag, t_pathid home) {
     for (const dragitem& item : *drag->items) {
         const method getname = zgetfn(item.object, "getname"_sym);
         char name[FILE_NAME_SIZE], found[FILE_NAME_SIZE];
@@ -216,6 +216,10 @@ static void shorten_names(_jdrag* drag) {
             !*name)
             continue;
         strcpy(found, name);
+        if (home && folder == home) {
+            send(item.object, "setname"_sym, gensym(name));
+            continue;
+        }
         if (!locatefile_extended_flags(found, &place, &type, nullptr, 0,
                                        LOCATE_NO_COLLECTIVES | LOCATE_NO_DEFAULT) &&
             place == folder)
@@ -225,7 +229,7 @@ static void shorten_names(_jdrag* drag) {
 
 void DragRecipient::filesDropped(const juce::StringArray& files, int x, int y) {
     _jdrag* const drag = drag_of(files);
-    shorten_names(drag);
+    shorten_names(drag, getHomeFolder());
     if (drop(drag, nullptr, {x, y}) && entered)
         leave(drag, nullptr);
 }

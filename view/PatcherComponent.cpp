@@ -5,6 +5,8 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "ui/EmptyMessage.h"
+#include "ui/frameclue.h"
 #include "view/BoxComponent.h"
 #include "view/BoxGroupComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -27,8 +29,10 @@
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -53,6 +57,9 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     }
     zoomController.ZoomTo(view->zoomfactor);
     viewport.setScrollBarThickness(10);
+    for (juce::ScrollBar* const bar :
+         {&viewport.getVerticalScrollBar(), &viewport.getHorizontalScrollBar()})
+        set_frameclue(*bar, "scrollbar");
     scrollBarsChanged();
     viewport.setViewedComponent(content.get(), false);
     addAndMakeVisible(viewport);
@@ -347,7 +354,29 @@ static void choose_scrollbars(const _patcherview* view, juce::Viewport& viewport
                                 view->enablevscroll && onlyCovered, false);
 }
 
+// What one can do on a canvas that shows nothing; only where the user builds.
+void PatcherComponent::inviteWhenEmpty() {
+    const _jpatcher* const patcher = view->patcher;
+    const bool presented = getPresentation() && !boxes.empty();
+    const bool empty =
+        !view->box && !patcher->noedit && !(getLocked() && !presented) &&
+        std::none_of(boxes.begin(), boxes.end(), [](auto& b) { return b.second->isVisible(); });
+    if (!empty) {
+        invitation = nullptr;
+        return;
+    }
+    if (!invitation) {
+        invitation = std::make_unique<EmptyMessage>();
+        addAndMakeVisible(*invitation);
+    }
+    invitation->setText(juce::String::fromUTF8(
+        str_tr(presented ? "Nothing is in the presentation yet. Select objects and add them to it."
+                         : "Double-click anywhere to add an object.")));
+    invitation->setBounds(getLocalBounds());
+}
+
 void PatcherComponent::contentBoundsChanged(bool staying) {
+    inviteWhenEmpty();
     juce::Rectangle<int> wanted = contentArea();
     const juce::Rectangle<int> needed = wanted;
     if (staying && !viewport.getViewArea().isEmpty())
@@ -447,6 +476,8 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     component->setVisible(isShown(box));
     component->updateComponentBounds();
     component->textfieldChanged();
+    if (component->isVisible())
+        invitation = nullptr;
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {

@@ -78,11 +78,11 @@ public:
     void mouseDoubleClick(const juce::MouseEvent& e) override { canvas.doubleClick(e); }
     void mouseMove(const juce::MouseEvent& e) override { canvas.hover(e); }
     void mouseExit(const juce::MouseEvent& e) override {
-        PointerHints::getInstance().showSizer(false);
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
         CordProbe::getInstance().show(nullptr);
         PointerHints::getInstance().showBox(nullptr);
+        canvas.clearClue();
         canvas.moveMouseTo(nullptr, e);
     }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
@@ -512,7 +512,6 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
             return;
     }
     const Target target = targetAt(event);
-    PointerHints::getInstance().showSizer(target.kind == HIT_SIZER);
     // What the mouse leaves clears its clue, before the next one writes its own.
     if (target.kind != HIT_CORD)
         setNearLine(nullptr);
@@ -530,6 +529,7 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
     if (!getLocked())
         content->setMouseCursor(cursorFor(target));
+    writeClue(target);
     moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, event);
 }
 

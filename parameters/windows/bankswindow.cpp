@@ -5,6 +5,7 @@
 #include "parameters/windows/tablebox.h"
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
+#include "ui/tables/jdataview.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
@@ -239,6 +240,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
                            "banks_rowcomponent", "banks_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setcluegroup(x->table, "parameterbankswindow");
     return x;
 }
 

@@ -9,12 +9,14 @@
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/tables/jdataview.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
@@ -313,6 +315,9 @@ static void* windata_new(symbol*, long count, atom* atoms) {
     for (const tablecolumn& each : s_columns)
         tablebox_addcolumn(x, each, "map_rowcomponent", "map_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
+    jdataview_setcluegroup(x->table, "mappingswindow");
+    jdataview_setemptytext(x->table,
+                           str_tr("Switch on Map MIDI, click a control and move a knob."));
     return x;
 }
 
@@ -516,7 +521,7 @@ static void add_tab(parameter_map_window* x) {
                                          "@zubclass rondo.line @patching_rect 0. 29. 600. 2.");
     x->tab = (object*)newobject_sprintf(
         x->patcher,
-        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 15. @tabs \"%s\" "
+        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 11.6 @fontface 1 @tabs \"%s\" "
         "\"%s\"",
         preferences_getsystemfontname()->name, str_tr(tab_of("midi"_sym)),
         str_tr(tab_of("key"_sym)));
@@ -526,6 +531,7 @@ static void add_tab(parameter_map_window* x) {
     }
     if (!x->tab)
         return;
+    jbox_bringtofront((_jbox*)x->tab); // its own line lies over the long one
     object_attr_setsym(x->tab, "annotation_name"_sym, gensym(str_tr("View Selector")));
     object_attr_setsym(x->tab, "annotation"_sym,
                        gensym(str_tr("Use this tab to filter the mappings you are viewing")));

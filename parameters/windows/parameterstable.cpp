@@ -6,6 +6,7 @@
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
+#include "ui/tables/jdataview.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "view/themecolor.h"
@@ -559,6 +560,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
     jdataview_setcolumnheadercluemsg(x->table, "columnclue"_sym);
     jdataview_setshowcolumnheadercaptions(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setemptytext(x->table, str_tr("Objects in parameter mode are listed here."));
     return x;
 }
 

@@ -4,7 +4,7 @@
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
-#include "ui/dialogs/QuestionWindow.h"
+#include "ui/dialogs/FileDialogWindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "zub/fileformat.h"
 #include "zub/linklist.h"
@@ -105,12 +105,12 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
     if (!has_display())
         return {};
     const OpenDialog open;
-    juce::FileChooser chooser(given && *given ? readable_text(given) : String_tr(title), start,
-                              patterns, false);
+    FileDialogWindow window(given && *given ? readable_text(given) : String_tr(title), flags, start,
+                            patterns);
     std::optional<BeginInName> begin;
     if (flags & Browser::saveMode)
         begin.emplace();
-    return chooser.showDialog(flags, nullptr) ? chooser.getResults() : juce::Array<juce::File>();
+    return window.run();
 }
 
 long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
@@ -125,15 +125,6 @@ long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* ty
     return 0;
 }
 
-static bool may_replace(const juce::File& file) {
-    const OpenDialog open;
-    QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
-    window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
-    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
-    window.layOut();
-    return window.runModalLoop() != 0;
-}
-
 long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char* proposed, const char* prompt, const char*,
                      long autosuffix) {
@@ -144,7 +135,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     // A title may hold what would lead to another folder.
     const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
     const auto answer =
-        ask(Browser::saveMode | Browser::canSelectFiles | Browser::warnAboutOverwriting, prompt,
+        ask(Browser::saveMode | Browser::canSelectFiles, prompt,
             "Save As", folder.getChildFile(name_in_folder), patterns_of(types, count));
     if (answer.isEmpty())
         return -1;
@@ -162,6 +153,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     fileformat_type(file.getFileName().toRawUTF8(), &other);
     if (autosuffix && !known && !other) // also for "take 1.2"
         if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty()) {
+            const OpenDialog open;
             file = juce::File(file.getFullPathName() + suffixes[0]);
             if (file.exists() && !may_replace(file))
                 return -1;

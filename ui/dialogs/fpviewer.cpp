@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -238,6 +239,7 @@ static void* fpviewer_new(symbol*, long count, atom* atoms) {
     x->box.firstin = &x->box.header;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
+    jdataview_setemptytext(x->table, str_tr("Add folders in which Zub looks for files."));
     attr_dictionary_process(x, d);
     jbox_ready(&x->box);
     return x;

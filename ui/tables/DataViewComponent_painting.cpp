@@ -1,6 +1,8 @@
 // How rows and cells look, and what appears while the mouse rests on them.
 #include "graphics/context.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
@@ -48,6 +50,8 @@ void DataViewComponent::paint(juce::Graphics& g) {
 void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height) {
     if (!listBox || !model)
         return;
+    const bool empty = model->emptytext && !jdataview_getnumrows(model);
+    const juce::String sentence = empty ? readable_text(model->emptytext->name) : juce::String();
     const int step = std::max(1, juce::roundToInt(rowHeight));
     int row = SectionedRows<HierarchicalTableListBoxModel>(*this).count();
     const SafePointer<DataViewComponent> there(this);
@@ -66,6 +70,8 @@ void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height
         if (!there || !model)
             return;
     }
+    if (empty)
+        EmptyMessage::draw(g, {width, height}, sentence);
 }
 
 void DataViewComponent::fillGradient(juce::Graphics& g, int height) {

@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
@@ -166,6 +167,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     if (cascades)
         ++s_cascade[cascadeSlot];
     addToDesktop();
+    showProgramIcon();
     ready = true;
     updateTitle();
     updateDirty();
@@ -176,6 +178,22 @@ ZubTopLevelWindow::~ZubTopLevelWindow() {
     ready = false;
     makeInvisible();
     removeFromDesktop();
+}
+
+// In title and task bars.
+void ZubTopLevelWindow::showProgramIcon() {
+    static const juce::Image icon = [] {
+        juce::Image picture(juce::Image::ARGB, 64, 64, true);
+        juce::Graphics g(picture);
+        juce::Drawable* drawing = nullptr;
+        jsvg_load_drawable("zub.svg", &drawing);
+        if (drawing)
+            drawing->drawWithin(g, picture.getBounds().toFloat(), juce::RectanglePlacement::centred,
+                                1);
+        return picture;
+    }();
+    if (juce::ComponentPeer* const peer = getPeer())
+        peer->setIcon(icon);
 }
 
 // Picks the place where the fewest new windows stand.
@@ -461,6 +479,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
     updateMenuBar();
     addToDesktop();
+    showProgramIcon();
 
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
         getPeer()->setFullScreen(true);

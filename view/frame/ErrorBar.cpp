@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/obtrusiveerrors.h"
+#include "ui/frameclue.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
@@ -15,6 +16,7 @@
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
     addListener(this);
+    set_frameclue(*this, "errorbar");
 }
 
 static juce::String text_of(const char* text) {

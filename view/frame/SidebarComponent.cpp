@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/attr.h"
@@ -14,6 +15,7 @@ class SidebarComponent::Divider : public juce::Component {
 public:
     explicit Divider(SidebarComponent& sidebarComponent) : sidebar(sidebarComponent) {
         setMouseCursor(juce::MouseCursor::LeftRightResizeCursor);
+        set_frameclue(*this, "sidebaredge");
     }
 
     void paint(juce::Graphics& g) override {
