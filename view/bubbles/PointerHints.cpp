@@ -104,17 +104,19 @@ void PointerHints::timerCallback() {
 
 namespace {
 // Stays until a click, or for as long as it takes to read.
-class Explanation : public MyBubbleMessageComponent, private juce::Timer {
+class Explanation : public MyBubbleMessageComponent {
 public:
     explicit Explanation(const juce::String& shown) {
         juce::Desktop::getInstance().addGlobalMouseListener(this);
-        startTimer(3000 + 80 * shown.length());
+        setDuration(3000 + 80 * shown.length());
     }
     ~Explanation() override { juce::Desktop::getInstance().removeGlobalMouseListener(this); }
 
 private:
-    void mouseDown(const juce::MouseEvent&) override { startTimer(1); } // others hear it, too
-    void timerCallback() override { delete this; }
+    void mouseDown(const juce::MouseEvent&) override { // others hear it, too
+        juce::MessageManager::callAsync(
+            [self = SafePointer<juce::Component>(this)] { delete self.getComponent(); });
+    }
 };
 } // namespace
 
@@ -125,5 +127,5 @@ void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {
     explanation->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                               juce::ComponentPeer::windowIgnoresKeyPresses |
                               juce::ComponentPeer::windowIgnoresMouseClicks);
-    explanation->showAt(forBox.getScreenBounds().reduced(forBox.getMarginForScreen()), text);
+    explanation->showAt(&forBox, text);
 }
