@@ -3,7 +3,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "ui/windows/jclue.h"
+#include "zub/class.h"
 #include "zub/filekind.h"
+#include "zub/jpatcher.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
@@ -165,8 +169,7 @@ static symbol* digest_of(const juce::StringArray& files) {
     };
     if (!digest || !std::equal(files.begin(), files.end(), last.begin(), last.end(), same)) {
         last = files;
-        digest = gensym(
-            juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString().toRawUTF8());
+        digest = gensym(juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString().toRawUTF8());
     }
     return digest;
 }
@@ -205,7 +208,17 @@ void DragRecipient::fileDragExit(const juce::StringArray& files) {
     leave(drag_of(files), nullptr);
 }
 
-// A file that lies beside the receiver's, or that the search path finds, is known by its name alone.
+// Where the patcher in a view has its file; 0: nowhere. It finds the files beside it by their
+// names.
+static t_pathid home_of(void* view) {
+    if (!view || object_classname(view) != "patcherview"_sym)
+        return 0;
+    void* const patcher = jpatcher_get_toppatcher(patcherview_get_patcher(view));
+    return patcher ? (t_pathid)object_attr_getlong(patcher, "vol"_sym) : (t_pathid)0;
+}
+
+// A file that lies beside the receiver's, or that the search path finds, is known by its name
+// alone.
 static void shorten_names(_jdrag* drag, t_pathid home) {
     for (const dragitem& item : *drag->items) {
         const method getname = zgetfn(item.object, "getname"_sym);
@@ -229,7 +242,7 @@ static void shorten_names(_jdrag* drag, t_pathid home) {
 
 void DragRecipient::filesDropped(const juce::StringArray& files, int x, int y) {
     _jdrag* const drag = drag_of(files);
-    shorten_names(drag, getHomeFolder());
+    shorten_names(drag, home_of(getDragReference()));
     if (drop(drag, nullptr, {x, y}) && entered)
         leave(drag, nullptr);
 }

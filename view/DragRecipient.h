@@ -44,8 +44,6 @@ protected:
     virtual void* getDragReference() = 0;
     // The point as the receiver gets it.
     virtual juce::Point<int> getDragPoint(juce::Point<int> point) { return point; }
-    // Where the receiver's own file lies; 0: nowhere. It finds the files beside it by their names.
-    virtual short getHomeFolder() { return 0; }
     void receiverIsGone(const void* gone);
 
 private:

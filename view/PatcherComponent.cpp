@@ -86,7 +86,16 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     setRecipientComponent(this);
 }
 
+// What one can do on a canvas that shows nothing. It lies over the canvas, and belongs to it.
+static EmptyMessage* invitation_on(const juce::Component& canvas) {
+    for (juce::Component* const child : canvas.getChildren())
+        if (auto* const invitation = dynamic_cast<EmptyMessage*>(child))
+            return invitation;
+    return nullptr;
+}
+
 PatcherComponent::~PatcherComponent() {
+    delete invitation_on(*this);
     cancelGesture();
     mapping.reset();
     laterHandles.reset();
@@ -354,29 +363,24 @@ static void choose_scrollbars(const _patcherview* view, juce::Viewport& viewport
                                 view->enablevscroll && onlyCovered, false);
 }
 
-// What one can do on a canvas that shows nothing; only where the user builds.
-void PatcherComponent::inviteWhenEmpty() {
-    const _jpatcher* const patcher = view->patcher;
-    const bool presented = getPresentation() && !boxes.empty();
-    const bool empty =
-        !view->box && !patcher->noedit && !(getLocked() && !presented) &&
-        std::none_of(boxes.begin(), boxes.end(), [](auto& b) { return b.second->isVisible(); });
-    if (!empty) {
-        invitation = nullptr;
-        return;
-    }
-    if (!invitation) {
-        invitation = std::make_unique<EmptyMessage>();
-        addAndMakeVisible(*invitation);
-    }
-    invitation->setText(juce::String::fromUTF8(
-        str_tr(presented ? "Nothing is in the presentation yet. Select objects and add them to it."
-                         : "Double-click anywhere to add an object.")));
-    invitation->setBounds(getLocalBounds());
+static void invite(juce::Component& canvas, const char* text) {
+    EmptyMessage* invitation = invitation_on(canvas);
+    if (!invitation)
+        canvas.addAndMakeVisible(invitation = new EmptyMessage);
+    invitation->setText(juce::String::fromUTF8(str_tr(text)));
+    invitation->setBounds(canvas.getLocalBounds());
 }
 
 void PatcherComponent::contentBoundsChanged(bool staying) {
-    inviteWhenEmpty();
+    // Only where the user builds.
+    const bool presented = getPresentation() && !boxes.empty();
+    if (view->box || view->patcher->noedit || (getLocked() && !presented) ||
+        std::any_of(boxes.begin(), boxes.end(), [](auto& b) { return b.second->isVisible(); }))
+        delete invitation_on(*this);
+    else
+        invite(*this, presented
+                          ? "Nothing is in the presentation yet. Select objects and add them to it."
+                          : "Double-click anywhere to add an object.");
     juce::Rectangle<int> wanted = contentArea();
     const juce::Rectangle<int> needed = wanted;
     if (staying && !viewport.getViewArea().isEmpty())
@@ -477,7 +481,7 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     component->updateComponentBounds();
     component->textfieldChanged();
     if (component->isVisible())
-        invitation = nullptr;
+        delete invitation_on(*this);
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {

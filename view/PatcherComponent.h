@@ -25,7 +25,6 @@ typedef struct _jpatchline _jpatchline;
 class BoxComponent;
 class BoxScalingComponent;
 class BoxSizingComponent;
-class EmptyMessage;
 class Gesture;
 class InspectorButtonComponent;
 class OfferedPorts;
@@ -229,15 +228,6 @@ private:
         const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
-    // What the clue window tells of. Never used as a pointer.
-    struct ClueTopic {
-        const void* object = nullptr;
-        int kind = -1;
-        long index = 0;
-        bool locked = false;
-        bool operator==(const ClueTopic&) const = default;
-    };
-
     void addBox(_jbox* box, int position);
     void removeBox(_jbox* box);
     void remakeBox(_jbox* box); // it shows its patcher now, or no longer
@@ -249,7 +239,6 @@ private:
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
-    void inviteWhenEmpty();
     void handleAsyncUpdate() override { contentBoundsChanged(true); } // after boxes went
     Target targetAt(const juce::Component& c, juce::Point<float> position);
     Target targetAt(const juce::MouseEvent& event) {
@@ -258,10 +247,7 @@ private:
     void* getDragReceiver(_jdrag* drag, juce::Point<int> point) override;
     void* getDragReference() override;
     juce::Point<int> getDragPoint(juce::Point<int> point) override;
-    short getHomeFolder() override;
     _pt pointInBox(_jbox* box, const juce::MouseEvent& event, juce::Point<float> beyond = {}) const;
-    void writeClue(const Target& target);
-    void clearClue();
     void setNearLine(PatchlineComponent* line);
     void select(SelectedComponentSet& selection, const std::vector<SelectableComponent*>& all,
                 bool more);
@@ -308,7 +294,6 @@ private:
     _jbox* hovered = nullptr;
     _jbox* focused = nullptr;
     _jbox* hot = nullptr;        // the mouse is over one of its ports
-    ClueTopic clueTopic;
     _jbox* individual = nullptr; // selected without its group
     PatchlineComponent* nearLine = nullptr;
     std::shared_ptr<Gesture> gesture; // in progress, or null
@@ -321,7 +306,6 @@ private:
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
-    std::unique_ptr<EmptyMessage> invitation;         // while nothing else is on the canvas
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
     std::unique_ptr<BoxScalingComponent> scaling; // or null
     std::vector<BoxScalingComponent*> groupOutlines; // the groups own them

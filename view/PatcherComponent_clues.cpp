@@ -14,7 +14,7 @@
 #include "zub/jpatcher.h"
 #include "zub/translation.h"
 
-#include <string>
+#include <utility>
 
 // --- Objects
 
@@ -74,14 +74,27 @@ static void write_boxclue(_jbox* box) {
         jclue_writetext(0, jbox_getdescription(box)->name, digest.toRawUTF8());
 }
 
+namespace {
+// Never used as pointers. There is one mouse.
+struct Topic {
+    const void *view = nullptr, *object = nullptr;
+    int kind = -1;
+    long index = 0;
+    bool locked = false;
+    bool operator==(const Topic&) const = default;
+};
+} // namespace
+
+static Topic s_topic;
+
 // Ports tell by themselves (PointerHints.h), also while a cord is pulled to them.
-void PatcherComponent::writeClue(const Target& target) {
-    const ClueTopic topic{target.getObject(), target.kind, target.index, getLocked()};
-    if (topic == clueTopic)
+void write_canvasclue(_patcherview* view, int kind, _jbox* box, _jpatchline* cord, long index) {
+    const Topic topic{view, cord ? (const void*)cord : box, kind, index, view->locked != 0};
+    if (topic == s_topic)
         return;
-    clueTopic = topic;
-    const char* item = getLocked() ? "locked" : "unlocked";
-    switch (target.kind) {
+    s_topic = topic;
+    const char* item = view->locked ? "locked" : "unlocked";
+    switch (kind) {
     case HIT_INLET:
     case HIT_OUTLET:
         return;
@@ -98,12 +111,11 @@ void PatcherComponent::writeClue(const Target& target) {
         item = "cordend";
         break;
     case HIT_CORD:
-        item = jpatchline_issignaltype((_jpatchline*)target.cord->getObject()) ? "cord_signal"
-                                                                                : "cord";
+        item = jpatchline_issignaltype(cord) ? "cord_signal" : "cord";
         break;
     default:
-        if (target.box)
-            return write_boxclue(target.box);
+        if (box)
+            return write_boxclue(box);
         if (view->box || view->patcher->noedit) { // no canvas on which one builds
             jclue_clear();
             return;
@@ -112,7 +124,7 @@ void PatcherComponent::writeClue(const Target& target) {
     jclue_writemessage("jpatcher", item);
 }
 
-void PatcherComponent::clearClue() {
-    if (std::exchange(clueTopic, {}) != ClueTopic())
+void clear_canvasclue() {
+    if (std::exchange(s_topic, {}) != Topic())
         jclue_clear();
 }

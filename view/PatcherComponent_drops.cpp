@@ -22,11 +22,6 @@ void* PatcherComponent::getDragReceiver(_jdrag* drag, juce::Point<int> point) {
     return taken ? (void*)box : view->patcher;
 }
 
-short PatcherComponent::getHomeFolder() {
-    const _jpatcher* const top = jpatcher_get_toppatcher(view->patcher);
-    return top ? (short)top->path : (short)0;
-}
-
 void* PatcherComponent::getDragReference() {
     return view;
 }

@@ -21,6 +21,7 @@
 #include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
+#include "view/objectclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/themecolor.h"
@@ -82,7 +83,7 @@ public:
         canvas.setNearLine(nullptr);
         CordProbe::getInstance().show(nullptr);
         PointerHints::getInstance().showBox(nullptr);
-        canvas.clearClue();
+        clear_canvasclue();
         canvas.moveMouseTo(nullptr, e);
     }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
@@ -529,7 +530,8 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
     if (!getLocked())
         content->setMouseCursor(cursorFor(target));
-    writeClue(target);
+    write_canvasclue(view, target.kind, target.box,
+                     target.cord ? (_jpatchline*)target.cord->getObject() : nullptr, target.index);
     moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, event);
 }
 
