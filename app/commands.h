@@ -28,9 +28,6 @@ template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void
     defer(x, (method)act, name, 0, nullptr);
 }
 
-// The method of messages that do nothing. The menus leave them out.
-void ignore_command(void*);
-
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name
 std::span<const command> desktop_commands();   // the mouse, the menu bar and the web
@@ -44,4 +41,4 @@ std::span<const command> key_commands();       // single keys
 std::span<const command> documentation_commands();
 std::span<const command> appearance_commands(); // colours and themes
 std::span<const command> audio_commands();
-std::span<const command> ignored_commands();    // retired ones: they do nothing, and post nothing
+std::span<const command> ignored_commands(); // retired ones: they do nothing, and post nothing

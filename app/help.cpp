@@ -2,6 +2,7 @@
 #include "app/help.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "browser/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"

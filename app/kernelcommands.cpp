@@ -1,5 +1,6 @@
 // Messages to the application that look into the kernel, and those that are retired.
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/symobject.h"
@@ -25,7 +26,7 @@ void ignore_command(void*) {
 std::span<const command> ignored_commands() {
 #define IGNORED(selector, ...)                                                                     \
     {                                                                                              \
-        selector, (method)ignore_command, {                                                                \
+        selector, (method)ignore_command, {                                                        \
             __VA_ARGS__                                                                            \
         }                                                                                          \
     }

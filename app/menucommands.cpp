@@ -2,6 +2,7 @@
 #include "app/menucommands.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "app/interface.h"
 #include "app/menustate.h"
 #include "app/overdrive.h"

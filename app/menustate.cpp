@@ -1,6 +1,7 @@
 #include "app/menustate.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
 #include "app/waitingcommands.h"
 #include "kernel/messaging/debugger.h"
@@ -111,7 +112,8 @@ long interface_processkey(long id, void* window) {
 
 static bool acts(zubclass* c, symbol* name) {
     const messlist* const message = class_fastmess(c, name);
-    return message ? message->function != (method)ignore_command : class_attr_get(c, name) != nullptr;
+    return message ? message->function != (method)ignore_command
+                   : class_attr_get(c, name) != nullptr;
 }
 
 // The classes whose instances own windows, and run the commands of menus and toolbars.

@@ -8,11 +8,22 @@
 
 constexpr int usual_margin = 5; // of the text, to the left
 
-void FieldEditor::paintOverChildren(juce::Graphics& g) {
-    if (isEmpty() && !hasKeyboardFocus(false))
-        g.setOrigin(getBorder().getLeft(), getBorder().getTop());
-    juce::TextEditor::paintOverChildren(g);
+namespace {
+// What stands in it while it is empty lies where a text will.
+template <class Editor> class FieldEditor : public Editor {
+    void paintOverChildren(juce::Graphics& g) override {
+        if (this->isEmpty() && !this->hasKeyboardFocus(false))
+            g.setOrigin(this->getBorder().getLeft(), this->getBorder().getTop());
+        Editor::paintOverChildren(g);
+    }
+};
+
+std::unique_ptr<juce::TextEditor> new_editor(bool unfocused) {
+    if (unfocused)
+        return std::make_unique<FieldEditor<UnfocusedTextEditor>>();
+    return std::make_unique<FieldEditor<juce::TextEditor>>();
 }
+} // namespace
 
 UnfocusedTextEditor::UnfocusedTextEditor() {
     setWantsKeyboardFocus(false);
@@ -32,9 +43,8 @@ void UnfocusedTextEditor::focusLost(FocusChangeType cause) {
 }
 
 ClearableTextEditor::ClearableTextEditor(bool unfocused)
-    : editor(unfocused ? std::make_unique<UnfocusedTextEditor>()
-                       : std::make_unique<FieldEditor>()),
-      background(juce::Colours::white), glass(juce::Colours::transparentBlack),
+    : editor(new_editor(unfocused)), background(juce::Colours::white),
+      glass(juce::Colours::transparentBlack),
       emptyTextColour(juce::Colours::black.brighter(0.75f)) {
     editor->setColour(juce::TextEditor::backgroundColourId, juce::Colours::transparentBlack);
     editor->setColour(juce::TextEditor::outlineColourId, juce::Colours::transparentBlack);

@@ -13,14 +13,8 @@ public:
     virtual void searchMenuItemChosen(ClearableTextEditor*, int) {}
 };
 
-// What stands in it while it is empty lies where a text will.
-class FieldEditor : public juce::TextEditor {
-public:
-    void paintOverChildren(juce::Graphics& g) override;
-};
-
 // Takes the keyboard focus only by a click, not when its window comes to the front.
-class UnfocusedTextEditor : public FieldEditor {
+class UnfocusedTextEditor : public juce::TextEditor {
 public:
     UnfocusedTextEditor();
 

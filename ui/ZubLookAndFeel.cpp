@@ -259,28 +259,6 @@ void ZubLookAndFeel::drawTabbedButtonBarBackground(juce::TabbedButtonBar& bar, j
                                 : area.withTop(area.getBottom() - 1));
 }
 
-namespace {
-// Opens the list of tabs that have no room.
-class MoreTabsButton : public juce::Button {
-public:
-    MoreTabsButton() : Button("...") {}
-    void paintButton(juce::Graphics& g, bool isMouseOver, bool isMouseDown) override {
-        const juce::Colour below = touched_color(interface_color("patcher_inactive_tab"_sym),
-                                                 isMouseOver, isMouseDown);
-        g.setColour(below);
-        g.fillRoundedRectangle(getLocalBounds().toFloat(), 4);
-        juce::Drawable* drawing = nullptr;
-        jsvg_load_drawable("more.svg", &drawing);
-        draw_icon(g, drawing, getLocalBounds().toFloat(),
-                  interface_color("toolbar_enabled_off"_sym), below);
-    }
-};
-} // namespace
-
-juce::Button* ZubLookAndFeel::createTabBarExtrasButton() {
-    return new MoreTabsButton;
-}
-
 void ZubLookAndFeel::drawTabButton(juce::TabBarButton& button, juce::Graphics& g, bool isMouseOver,
                                    bool isMouseDown) {
     const juce::Rectangle<int> area = button.getActiveArea();

@@ -16,9 +16,6 @@ juce::Colour touched_color(juce::Colour fill, bool over, bool down);
 // The interface's own face. Heights are those of lines.
 juce::Font interface_font(float height, const char* style = "Regular");
 
-// "ctrl + shift + Z" as people write it: "Ctrl+Shift+Z".
-juce::String shortcut_text(const juce::String& description);
-
 class ZubLookAndFeel : public juce::LookAndFeel_V4 {
 public:
     ZubLookAndFeel();
@@ -83,7 +80,6 @@ public:
     int getTabButtonOverlap(int) override { return 0; }
     void drawTabButton(juce::TabBarButton& button, juce::Graphics& g, bool isMouseOver,
                        bool isMouseDown) override;
-    juce::Button* createTabBarExtrasButton() override;
     void drawTabbedButtonBarBackground(juce::TabbedButtonBar& bar, juce::Graphics& g) override;
     void drawTabAreaBehindFrontButton(juce::TabbedButtonBar&, juce::Graphics&, int, int) override {}
 
@@ -117,10 +113,6 @@ public:
 
     // What floats.
     static juce::DropShadow getShadow();
-    // A dialog paints its own shadow, in a window that is larger by this on all sides. 0 without a
-    // compositing desktop: then it has none, and square corners.
-    static int getRoomForShadow();
-    static void paintFloating(juce::Graphics& g, juce::Rectangle<int> area, juce::Colour fill);
     std::unique_ptr<juce::DropShadower> createDropShadowerForComponent(juce::Component&) override;
     juce::Rectangle<int> getTooltipBounds(const juce::String& text, juce::Point<int> place,
                                           juce::Rectangle<int> area) override;
@@ -134,7 +126,8 @@ public:
     }
     void drawAlertBox(juce::Graphics& g, juce::AlertWindow& window,
                       const juce::Rectangle<int>& area, juce::TextLayout& text) override;
-    void drawCornerResizer(juce::Graphics&, int, int, bool, bool) override {} // the mouse shows it
+    juce::AttributedString createFileChooserHeaderText(const juce::String& title,
+                                                       const juce::String& instructions) override;
     juce::Font getAlertWindowTitleFont() override;
     juce::Font getAlertWindowMessageFont() override;
     juce::Font getAlertWindowFont() override;

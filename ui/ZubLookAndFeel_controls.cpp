@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
 
 using Area = juce::Rectangle<float>;
 
@@ -213,23 +214,22 @@ juce::DropShadow ZubLookAndFeel::getShadow() {
     return {color, 28, {0, 10}};
 }
 
-int ZubLookAndFeel::getRoomForShadow() {
-    const juce::DropShadow shadow = getShadow();
+int get_roomforshadow() {
+    const juce::DropShadow shadow = ZubLookAndFeel::getShadow();
     return juce::Desktop::canUseSemiTransparentWindows() ? shadow.radius + shadow.offset.y : 0;
 }
 
-void ZubLookAndFeel::paintFloating(juce::Graphics& g, juce::Rectangle<int> area,
-                                   juce::Colour fill) {
+void paint_floating(juce::Graphics& g, juce::Rectangle<int> area, juce::Colour fill) {
     fill = fill.withAlpha(1.0f);
     const juce::Colour line = interface_color("inspector_headerline"_sym);
-    if (!getRoomForShadow()) { // corners would show anything
+    if (!get_roomforshadow()) { // corners would show anything
         g.fillAll(fill);
         g.setColour(line);
         g.drawRect(area, 1);
         return;
     }
     if (!area.contains(g.getClipBounds()))
-        getShadow().drawForRectangle(g, area);
+        ZubLookAndFeel::getShadow().drawForRectangle(g, area);
     g.setColour(fill);
     g.fillRoundedRectangle(area.toFloat(), 8);
     g.setColour(line);
@@ -275,6 +275,15 @@ void ZubLookAndFeel::drawTooltip(juce::Graphics& g, const juce::String& text, in
 
 // The framework draws it 6 from the corner: a blank line and a wide space bring it above the
 // fields.
+juce::AttributedString ZubLookAndFeel::createFileChooserHeaderText(const juce::String& title,
+                                                                   const juce::String&) {
+    juce::AttributedString text;
+    const juce::Colour color = findColour(juce::FileChooserDialogBox::titleTextColourId);
+    text.append("\n", interface_font(10), color);
+    text.append(juce::String::charToString(0x2003) + title, interface_font(15, "Bold"), color);
+    return text;
+}
+
 juce::Font ZubLookAndFeel::getAlertWindowTitleFont() {
     return interface_font(15, "Bold");
 }

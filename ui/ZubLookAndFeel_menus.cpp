@@ -2,6 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
+#include "ui/menus/keytext.h"
 #include "ui/menus/menushadow.h"
 
 using Options = juce::PopupMenu::Options;
@@ -32,7 +34,7 @@ void ZubLookAndFeel::getIdealPopupMenuItemSizeWithOptions(const juce::String& te
 
 void ZubLookAndFeel::drawPopupMenuBackgroundWithOptions(juce::Graphics& g, int width, int height,
                                                         const Options&) {
-    paintFloating(g, {width, height}, findColour(juce::PopupMenu::backgroundColourId));
+    paint_floating(g, {width, height}, findColour(juce::PopupMenu::backgroundColourId));
 }
 
 void ZubLookAndFeel::preparePopupMenuWindow(juce::Component& menu) {

@@ -6,6 +6,7 @@
 #include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"

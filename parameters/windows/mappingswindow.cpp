@@ -10,6 +10,7 @@
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/themecolor.h"
@@ -519,12 +520,12 @@ static void window_notify(parameter_map_window* x, symbol*, symbol* message, voi
 static void add_tab(parameter_map_window* x) {
     x->line = (object*)newobject_sprintf(x->patcher,
                                          "@zubclass rondo.line @patching_rect 0. 29. 600. 2.");
-    x->tab = (object*)newobject_sprintf(
-        x->patcher,
-        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 11.6 @fontface 1 @tabs \"%s\" "
-        "\"%s\"",
-        preferences_getsystemfontname()->name, str_tr(tab_of("midi"_sym)),
-        str_tr(tab_of("key"_sym)));
+    x->tab = (object*)newobject_sprintf(x->patcher,
+                                        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname "
+                                        "\"%s\" @fontsize 11.6 @fontface 1 @tabs \"%s\" "
+                                        "\"%s\"",
+                                        preferences_getsystemfontname()->name,
+                                        str_tr(tab_of("midi"_sym)), str_tr(tab_of("key"_sym)));
     if (x->line) {
         jcolor_linkcolor(x->line, "inspector_headerline"_sym, "linecolor"_sym);
         object_attach_byptr_register(x, x->line, "nobox"_sym);

@@ -7,6 +7,7 @@
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "view/themecolor.h"

@@ -1,6 +1,7 @@
 #include "ui/dialogs/QuestionWindow.h"
 
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +12,7 @@ QuestionWindow::QuestionWindow(const juce::String& question, const juce::String&
                                juce::Component* windowBelow)
     : AlertWindow(question, explanationText, juce::MessageBoxIconType::NoIcon, windowBelow),
       explanation(explanationText), below(windowBelow) {
-    setOpaque(!ZubLookAndFeel::getRoomForShadow());
+    setOpaque(!get_roomforshadow());
 }
 
 void QuestionWindow::addContent(juce::Component& content) {
@@ -32,15 +33,23 @@ juce::TextLayout QuestionWindow::textInWidth(float widthOfText) const {
 }
 
 juce::Rectangle<int> QuestionWindow::getPanel() const {
-    return getLocalBounds().reduced(ZubLookAndFeel::getRoomForShadow());
+    return getLocalBounds().reduced(get_roomforshadow());
 }
 
 int QuestionWindow::getTextHeight() const {
     return (int)std::ceil(textInWidth((float)contentWidth).getHeight());
 }
 
+namespace {
+class QuietCorner : public juce::ResizableCornerComponent {
+public:
+    using ResizableCornerComponent::ResizableCornerComponent;
+    void paint(juce::Graphics&) override {} // the mouse shows it
+};
+} // namespace
+
 void QuestionWindow::setGrowing() {
-    corner = std::make_unique<juce::ResizableCornerComponent>(this, &limits);
+    corner = std::make_unique<QuietCorner>(this, &limits);
     addAndMakeVisible(*corner);
 }
 
@@ -60,7 +69,7 @@ void QuestionWindow::layOut() {
     int height = 3 * margin + getTextHeight() + getLookAndFeel().getAlertWindowButtonHeight();
     for (const juce::Component* const content : contents)
         height += between + content->getHeight();
-    const int around = 2 * ZubLookAndFeel::getRoomForShadow();
+    const int around = 2 * get_roomforshadow();
     const int width = std::max(contentWidth, needed) + 2 * margin;
     limits.setMinimumSize(width + around, height + around);
     centreAroundComponent(below, width + around, height + around);
@@ -68,14 +77,16 @@ void QuestionWindow::layOut() {
 }
 
 void QuestionWindow::resized() {
-    juce::Rectangle<int> panel = getPanel(); const juce::Rectangle<int> inside = panel.reduced(margin);
+    juce::Rectangle<int> panel = getPanel();
+    const juce::Rectangle<int> inside = panel.reduced(margin);
     const int buttonHeight = getLookAndFeel().getAlertWindowButtonHeight();
     int top = inside.getY() + getTextHeight(), order = 0;
     for (juce::Component* const content : contents) {
         const int rest = inside.getBottom() - buttonHeight - margin - top - between;
         const bool grows = corner && content == contents.back();
         content->setExplicitFocusOrder(++order);
-        content->setBounds(inside.withY(top + between).withHeight(grows ? rest : content->getHeight()));
+        content->setBounds(
+            inside.withY(top + between).withHeight(grows ? rest : content->getHeight()));
         top = content->getBottom();
     }
     int right = inside.getRight();
@@ -94,7 +105,7 @@ void QuestionWindow::lookAndFeelChanged() {
 }
 
 void QuestionWindow::paint(juce::Graphics& g) {
-    ZubLookAndFeel::paintFloating(g, getPanel(), findColour(backgroundColourId));
+    paint_floating(g, getPanel(), findColour(backgroundColourId));
     const auto area = getPanel().toFloat().reduced(margin);
     textInWidth(area.getWidth()).draw(g, area);
 }

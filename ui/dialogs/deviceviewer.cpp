@@ -5,6 +5,7 @@
 #include "objects/midi/sysmidi.h"
 #include "patcher/attributetable.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/object.h"

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
+#include "ui/menus/keytext.h"
 #include "ui/userinterface.h"
 #include "zub/eventcontext.h"
 #include "zub/post.h"
@@ -179,23 +180,29 @@ static bool has_entries(const _jm* menu) {
     });
 }
 
-juce::StringArray ZubMenuModel::getMenuBarNames() {
-    shown.clear();
-    juce::StringArray names;
+// A menu without entries isn't shown.
+static std::vector<_jm*> shown_menus(const std::vector<_jm*>& menus) {
+    std::vector<_jm*> shown;
     for (_jm* const menu : menus) {
         if (!has_entries(menu)) { // its lists are filled when it opens
             const QuietMenus quiet;
             refresh(menu);
-            if (!has_entries(menu))
-                continue;
         }
-        shown.push_back(menu);
-        names.add(readable_text(menu->title->name));
+        if (has_entries(menu))
+            shown.push_back(menu);
     }
+    return shown;
+}
+
+juce::StringArray ZubMenuModel::getMenuBarNames() {
+    juce::StringArray names;
+    for (const _jm* const menu : shown_menus(menus))
+        names.add(readable_text(menu->title->name));
     return names;
 }
 
 juce::PopupMenu ZubMenuModel::getMenuForIndex(int index, const juce::String&) {
+    const std::vector<_jm*> shown = shown_menus(menus);
     if (!juce::isPositiveAndBelow(index, (int)shown.size()))
         return {};
     _jm* const menu = shown[(size_t)index];

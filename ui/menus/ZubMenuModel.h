@@ -48,7 +48,7 @@ private:
     void collectCommands(const _jm* menu);
 
     juce::Array<int> commandIds;
-    std::vector<_jm*> menus, shown; // as the bar has them
+    std::vector<_jm*> menus;
     _jm* applicationMenu = nullptr;
     _jm* itemBeingAdded = nullptr;
     std::unordered_map<int, juce::KeyPress> keyPresses;
@@ -56,9 +56,6 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubMenuModel)
 };
-
-// The keys of a command as menus show them, or nothing.
-juce::String jcommand_keytext(const struct _jcommand* command);
 
 // While one lives, commands whose state changes tell nobody: who asks for it would hear that it has
 // to ask again.

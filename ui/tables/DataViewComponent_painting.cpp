@@ -7,6 +7,7 @@
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
+#include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"
 
 #include <algorithm>
@@ -50,8 +51,8 @@ void DataViewComponent::paint(juce::Graphics& g) {
 void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height) {
     if (!listBox || !model)
         return;
-    const bool empty = model->emptytext && !jdataview_getnumrows(model);
-    const juce::String sentence = empty ? readable_text(model->emptytext->name) : juce::String();
+    const juce::String sentence =
+        jdataview_getnumrows(model) ? juce::String() : readable_text(jdataview_getemptytext(model));
     const int step = std::max(1, juce::roundToInt(rowHeight));
     int row = SectionedRows<HierarchicalTableListBoxModel>(*this).count();
     const SafePointer<DataViewComponent> there(this);
@@ -70,7 +71,7 @@ void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height
         if (!there || !model)
             return;
     }
-    if (empty)
+    if (sentence.isNotEmpty())
         EmptyMessage::draw(g, {width, height}, sentence);
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/jclue.h"
 #include "view/themecolor.h"
 #include "zub/attr.h"
@@ -213,11 +214,12 @@ struct clue {
 
 static clue clue_of_group(const _jdataview* x, symbol* column) {
     clue c;
-    if (!x->cluegroup)
+    const char* const group = jdataview_getcluegroup(x);
+    if (!group)
         return c;
     std::string name = column->name;
     name.resize(name.find_last_not_of("0123456789") + 1);
-    c.title = (char*)x->cluegroup->name;
+    c.title = (char*)group;
     c.text = (char*)gensym(name.c_str())->name;
     c.ismessage = 1;
     return c;

@@ -91,8 +91,6 @@ struct _jdataview {
     double fontsize;
     symbol* fontname;
     symbol* columnheadercluemsg;
-    symbol* cluegroup; // whose texts explain the columns, when the client doesn't; or null
-    symbol* emptytext; // stands in the middle while there are no rows; or null
     _jcolumn* searchcolumn;
     _jcolumn* returnkeycolumn;
     _jcolumn* pendingsort; // asked for while there was no view
@@ -188,10 +186,6 @@ void jdataview_getheadertextcolor(_jdataview* x, _jrgba* color);
 void jdataview_getrowinset(_jdataview* x, long* top, long* bottom);
 long jdataview_getinset(_jdataview* x);           // 0
 long jdataview_getenabledeletekey(_jdataview* x); // 0
-
-// Texts of the clue window, by the names of the columns, without numbers at their end.
-void jdataview_setcluegroup(_jdataview* x, const char* group);
-void jdataview_setemptytext(_jdataview* x, const char* sentence); // what would fill the table
 
 // --- Cells
 

@@ -113,14 +113,6 @@ long jdataview_getinset(_jdataview*) {
     return 0;
 }
 
-void jdataview_setcluegroup(_jdataview* x, const char* group) {
-    x->cluegroup = gensym(group);
-}
-
-void jdataview_setemptytext(_jdataview* x, const char* sentence) {
-    x->emptytext = gensym(sentence);
-}
-
 long jdataview_getenabledeletekey(_jdataview*) {
     return 0;
 }

@@ -8,6 +8,7 @@
 #include "patcher/patcher.h"
 #include "ui/editors/jed.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"

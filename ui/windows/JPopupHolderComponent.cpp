@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
 #include "ui/menus/menushadow.h"
 #include "ui/windows/childwindows.h"
 #include "view/patcherview.h"
@@ -81,7 +82,7 @@ void JPopupHolderComponent::setPatcherComponent(PatcherComponent* component) {
 // --- Places
 
 int JPopupHolderComponent::getRoomAround() const {
-    return settings.floats ? ZubLookAndFeel::getRoomForShadow() : 0;
+    return settings.floats ? get_roomforshadow() : 0;
 }
 
 juce::BorderSize<int> JPopupHolderComponent::getBorderSize() const {
@@ -402,7 +403,7 @@ void JPopupHolderComponent::setupBorderPath(juce::Path& path) const {
 
 void JPopupHolderComponent::paint(juce::Graphics& g) {
     if (settings.floats) {
-        ZubLookAndFeel::paintFloating(g, getPanel(), getBackgroundColor());
+        paint_floating(g, getPanel(), getBackgroundColor());
         return;
     }
     const float thickness = settings.borderthickness, corner = settings.bordercornersize;

@@ -142,6 +142,22 @@ static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuhei
                    : content;
 }
 
+// In title and task bars.
+static void show_programicon(const juce::Component& window) {
+    static const juce::Image icon = [] {
+        juce::Image picture(juce::Image::ARGB, 64, 64, true);
+        juce::Graphics g(picture);
+        juce::Drawable* drawing = nullptr;
+        jsvg_load_drawable("zub.svg", &drawing);
+        if (drawing)
+            drawing->drawWithin(g, picture.getBounds().toFloat(), juce::RectanglePlacement::centred,
+                                1);
+        return picture;
+    }();
+    if (juce::ComponentPeer* const peer = window.getPeer())
+        peer->setIcon(icon);
+}
+
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
       owner(windowOwner), constrainer(windowOwner) {
@@ -167,7 +183,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     if (cascades)
         ++s_cascade[cascadeSlot];
     addToDesktop();
-    showProgramIcon();
+    show_programicon(*this);
     ready = true;
     updateTitle();
     updateDirty();
@@ -178,22 +194,6 @@ ZubTopLevelWindow::~ZubTopLevelWindow() {
     ready = false;
     makeInvisible();
     removeFromDesktop();
-}
-
-// In title and task bars.
-void ZubTopLevelWindow::showProgramIcon() {
-    static const juce::Image icon = [] {
-        juce::Image picture(juce::Image::ARGB, 64, 64, true);
-        juce::Graphics g(picture);
-        juce::Drawable* drawing = nullptr;
-        jsvg_load_drawable("zub.svg", &drawing);
-        if (drawing)
-            drawing->drawWithin(g, picture.getBounds().toFloat(), juce::RectanglePlacement::centred,
-                                1);
-        return picture;
-    }();
-    if (juce::ComponentPeer* const peer = getPeer())
-        peer->setIcon(icon);
 }
 
 // Picks the place where the fewest new windows stand.
@@ -479,7 +479,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
     updateMenuBar();
     addToDesktop();
-    showProgramIcon();
+    show_programicon(*this);
 
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
         getPeer()->setFullScreen(true);

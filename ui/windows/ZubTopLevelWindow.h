@@ -94,7 +94,6 @@ public:
     void handleAsyncUpdate() override { updateBackgroundColor(); }
 
 private:
-    void showProgramIcon();
     void change(bool& flag, bool on);
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/patchertabs.h"
+#include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/frameclue.h"
 #include "ui/windows/jwind.h"
@@ -91,7 +92,7 @@ public:
         juce::TabBarButton* const chosen = getTabButton(getCurrentTabIndex());
         juce::Component* const more = getMoreButton();
         if (more)
-            set_frameclue(*more, "tab_more");
+            dress(*more);
         if (!chosen || !more || chosen->isVisible())
             return;
         const int width = std::min(chosen->getBestTabLength(getHeight()), more->getX());
@@ -108,6 +109,20 @@ public:
     }
 
 private:
+    // The framework's own is a grey disc.
+    static void dress(juce::Component& more) {
+        juce::Drawable* drawing = nullptr;
+        jsvg_load_drawable("more.svg", &drawing);
+        DrawableRemapper icon(drawing);
+        icon.setEveryColor(interface_color("toolbar_enabled_off"_sym));
+        const auto quiet = icon.createRemappedCopy();
+        icon.setEveryColor(interface_color("zubwindow_posttext"_sym));
+        const auto touched = icon.createRemappedCopy();
+        if (auto* const button = dynamic_cast<juce::DrawableButton*>(&more); button && quiet)
+            button->setImages(quiet.get(), touched.get());
+        set_frameclue(more, "tab_more");
+    }
+
     juce::Component* getMoreButton() const {
         for (juce::Component* const child : getChildren())
             if (child->isVisible() && dynamic_cast<juce::Button*>(child) &&

@@ -7,6 +7,7 @@
 #include "ui/ZubLookAndFeel.h"
 #include "ui/frameclue.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/menus/keytext.h"
 #include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -269,9 +270,21 @@ void PatcherToolbarComponent::paint(juce::Graphics& g) {
 
 // --- Captions
 
+static void show_clue(const PatcherToolbarItemComponent& component) {
+    const _jtoolbaritem* const item = component.getItem();
+    const juce::String caption = component.getCaption();
+    char *title = nullptr, *text = nullptr;
+    if (item->command)
+        jcommand_showclue(item->command, caption.toRawUTF8());
+    else if (!jclue_getmessage("commands"_sym, item->name, &title, &text))
+        jclue_writetext(0, *title ? title : caption.toRawUTF8(), text);
+    else
+        jclue_clear();
+}
+
 void PatcherToolbarComponent::showCaption(PatcherToolbarItemComponent& item) {
     const juce::String text = item.getCaption(), keys = jcommand_keytext(item.getItem()->command);
-    item.showClue();
+    show_clue(item);
     if (text.isNotEmpty())
         frame.showCaption(keys.isEmpty() ? text : text + "  " + keys, item.getScreenBounds(), side);
 }

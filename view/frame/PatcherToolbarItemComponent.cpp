@@ -103,12 +103,14 @@ void PatcherToolbarItemComponent::resized() {
 
 // A menu is worth opening when one of its entries acts. Lists are filled as it opens.
 static bool has_enabled_entry(const t_jmenu* menu, void* target) {
-    return !menu->lists->empty() || std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
-        if (!entry->command || entry->kind == ITEM_SEPARATOR)
-            return entry->submenu != nullptr;
-        const long answer = jcommand_getenable(entry->command, target);
-        return *entry->command->enummessage->name || (answer == -1 ? entry->enabled : answer) != 0;
-    });
+    return !menu->lists->empty() ||
+           std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
+               if (!entry->command || entry->kind == ITEM_SEPARATOR)
+                   return entry->submenu != nullptr;
+               const long answer = jcommand_getenable(entry->command, target);
+               return *entry->command->enummessage->name ||
+                      (answer == -1 ? entry->enabled : answer) != 0;
+           });
 }
 
 void PatcherToolbarItemComponent::updateStatus() {
@@ -155,16 +157,6 @@ juce::String PatcherToolbarItemComponent::getCaption() const {
     if (!text || !*text->name)
         jtoolbaritem_getlabel(item, &text);
     return juce::String::fromUTF8(text->name);
-}
-
-void PatcherToolbarItemComponent::showClue() const {
-    char *title = nullptr, *text = nullptr;
-    if (item->command)
-        jcommand_showclue(item->command, getCaption().toRawUTF8());
-    else if (!jclue_getmessage("commands"_sym, item->name, &title, &text))
-        jclue_writetext(0, *title ? title : getCaption().toRawUTF8(), text);
-    else
-        jclue_clear();
 }
 
 // --- Acting

@@ -45,7 +45,6 @@ public:
     bool answers(symbol* message) const; // the object of the control does
     void* getObject() const { return object; }
     juce::String getCaption() const;
-    void showClue() const;
 
     // Runs the command, or opens the menu.
     void act(bool popup);
