@@ -25,7 +25,6 @@ void fill_upcalls() {
         return packages_createsubpathlist(name, g_zub_safemode ? 0 : extra);
     };
     g_upcalls.quittask_install = quittask_install;
-    g_upcalls.quittask_remove2 = quittask_remove2;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
     g_upcalls.jed_openfile = jed_openfile;

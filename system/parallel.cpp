@@ -147,10 +147,6 @@ static sysparallel_pool* pool_for(sysparallel_task* x) {
     return shared;
 }
 
-static double now_if(int8_t wanted) {
-    return wanted ? systimer_gettime() : 0;
-}
-
 long sysparallel_task_execute(sysparallel_task* x) {
     const long last = x->active - 1;
     sysparallel_pool* const pool = last > 0 ? pool_for(x) : nullptr;

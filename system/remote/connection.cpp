@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "system/remote/sameuser.h"
+#include "system/remote/socket.h"
 #include "system/remote/trace.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -14,6 +15,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
@@ -48,17 +50,21 @@ struct arrival {
     void* owner;
     method handler;
     void* connection;
+    int socket; // -1 for pipes, which other users can't open
 };
 
 static void* handle_arrival(arrival* given) {
     const std::unique_ptr<arrival> a(given);
-    a->handler(a->owner, a->connection);
+    if (a->socket < 0 || is_sameuser(a->socket))
+        a->handler(a->owner, a->connection);
+    else
+        object_free(a->connection);
     return nullptr;
 }
 
 // Hands the connection over, on a thread of its own unless the owner asked for it at once.
-static void arrive(const listening& from, void* connection, bool immediate) {
-    auto* const a = new arrival{from.owner, from.handler, connection};
+static void arrive(const listening& from, void* connection, int socket, bool immediate) {
+    auto* const a = new arrival{from.owner, from.handler, connection, socket};
     if (immediate) {
         remote_trace("tcpconnection_listenthread: calling handleconnection\n");
         handle_arrival(a);
@@ -98,15 +104,20 @@ template <class Next> static long read_line(char** line, long* length, bool zero
 // Sockets.
 
 struct socketstate {
-    std::unique_ptr<juce::StreamingSocket> socket;
+    int descriptor = -1;
+    ListeningSocket socket;
     struct listening listening;
     char ahead[4096]; // was read already
     ssize_t from = 0, to = 0;
 
-    int descriptor() const { return socket ? socket->getRawSocketHandle() : -1; }
+    ~socketstate() { hang_up(); }
+    void hang_up() {
+        if (descriptor >= 0)
+            close(std::exchange(descriptor, -1));
+    }
     bool fill() {
         do
-            to = recv(descriptor(), ahead, sizeof(ahead), 0);
+            to = recv(descriptor, ahead, sizeof(ahead), 0);
         while (to < 0 && errno == EINTR);
         from = 0;
         return to > 0;
@@ -148,40 +159,37 @@ static bool own_folder() {
            (found.st_mode & 0777) == 0700;
 }
 
-static void keep_from_children(int descriptor) {
-    fcntl(descriptor, F_SETFD, FD_CLOEXEC);
-}
-
 static long tcpconnection_connect(tcpconnection* x, symbol* endpoint) {
     std::string address = std::string(endpoint->name).substr(0, 2047);
     if (const size_t scheme = address.find("://"); scheme != std::string::npos)
         address.erase(0, scheme + 3);
-    auto socket = std::make_unique<juce::StreamingSocket>();
     const size_t colon = address.find(':');
-    const bool local = colon == std::string::npos;
-    bool connected;
-    if (local) {
+    int descriptor;
+    if (colon == std::string::npos) {
         remote_trace("tcpconnection_connect: calling connect\n");
-        connected = socket->connect("localhost", socket_path(x, address), 100) &&
-                    is_sameuser(socket->getRawSocketHandle());
-        remote_trace("tcpconnection_connect: %s\n", connected ? "succeeded" : "failed!");
+        descriptor = socket_connect(socket_path(x, address), 100);
+        if (descriptor >= 0 && !is_sameuser(descriptor)) {
+            close(descriptor);
+            descriptor = -1;
+        }
+        remote_trace("tcpconnection_connect: %s\n", descriptor >= 0 ? "succeeded" : "failed!");
     } else {
         const long port = strtol(address.c_str() + colon + 1, nullptr, 10);
-        connected =
-            port > 0 && port < 65536 && socket->connect(address.substr(0, colon), int(port), 100);
+        descriptor = port < 65536 ? socket_connect(address.substr(0, colon), int(port), 100) : -1;
     }
-    if (!connected)
+    if (descriptor < 0)
         return -1;
-    keep_from_children(socket->getRawSocketHandle());
-    x->state->socket = std::move(socket);
-    x->state->from = x->state->to = 0;
+    socketstate& s = *x->state;
+    s.hang_up();
+    s.descriptor = descriptor;
+    s.from = s.to = 0;
     return 0;
 }
 
 static long tcpconnection_disconnect(tcpconnection* x) {
-    if (!x->state->socket)
+    if (x->state->descriptor < 0)
         return -1;
-    x->state->socket->close();
+    x->state->hang_up();
     return 0;
 }
 
@@ -189,20 +197,19 @@ static void* listen_to_socket(tcpconnection* x) {
     systhread_set_name("zub listener");
     socketstate& s = *x->state;
     while (!s.listening.stop) {
-        std::unique_ptr<juce::StreamingSocket> accepted(s.socket->waitForNextConnection());
+        const int accepted = s.socket.accept();
+        tcpconnection* const made = accepted < 0 ? nullptr : tcpconnection_new();
         remote_trace("tcpconnection_listenthread: returned %p from waitForNextConnection\n",
-                     (void*)accepted.get());
-        if (!accepted) {
+                     (void*)made);
+        if (!made) {
+            if (accepted >= 0)
+                close(accepted);
             if (!s.listening.stop)
                 systhread_sleep(5);
             continue;
         }
-        keep_from_children(accepted->getRawSocketHandle());
-        tcpconnection* const made = tcpconnection_new();
-        if (!made)
-            continue;
-        made->state->socket = std::move(accepted);
-        arrive(s.listening, made, x->handleimmediate);
+        made->state->descriptor = accepted;
+        arrive(s.listening, made, accepted, x->handleimmediate);
     }
     return nullptr;
 }
@@ -211,10 +218,10 @@ static long tcpconnection_stoplistening(tcpconnection* x) {
     socketstate& s = *x->state;
     if (s.listening.thread) {
         s.listening.stop = true;
-        shutdown(s.descriptor(), SHUT_RDWR); // wakes the thread, which still needs the socket
+        s.socket.interrupt();
         s.listening.join();
-        s.socket->close();
     }
+    s.socket.close();
     return 0;
 }
 
@@ -225,21 +232,18 @@ static long tcpconnection_startlistening(tcpconnection* x, symbol*, long argc, c
     socketstate& s = *x->state;
     s.listening.stop = false;
     s.listening.setowner(atom_getobj(argv + 1));
-    s.socket = std::make_unique<juce::StreamingSocket>();
     const symbol* const name = argv->type == ATYPE_SYM ? argv->value.as_sym : nullptr;
     bool listens;
     if (name && *name->name) {
         const std::string path = socket_path(x, name->name);
         if (!x->wantsprefix && path.rfind('/') != std::string::npos)
             mkdir(path.substr(0, path.rfind('/')).c_str(), 0755);
-        listens = (!x->wantsprefix || own_folder()) && s.socket->createListener(path);
+        listens = (!x->wantsprefix || own_folder()) && s.socket.listen(path);
     } else {
-        const long port = atom_getlong(argv);
-        listens = port > 0 && port < 65536 && s.socket->createListener(int(port), "127.0.0.1");
+        listens = s.socket.listen(int(std::clamp<int64_t>(atom_getlong(argv), 0, 65536)));
     }
     if (!listens)
         return -1;
-    keep_from_children(s.descriptor());
     const long failed = systhread_create((method)listen_to_socket, x, 0, 0, 0, &s.listening.thread);
     if (failed)
         s.listening.thread = nullptr;
@@ -247,14 +251,14 @@ static long tcpconnection_startlistening(tcpconnection* x, symbol*, long argc, c
 }
 
 static long tcpconnection_isconnected(tcpconnection* x) {
-    return x->state->socket && x->state->socket->isConnected();
+    return x->state->descriptor >= 0;
 }
 
 static long tcpconnection_write(tcpconnection* x, const char* bytes, long count) {
     long written = 0;
     while (written < count) {
         const ssize_t n =
-            send(x->state->descriptor(), bytes + written, size_t(count - written), MSG_NOSIGNAL);
+            send(x->state->descriptor, bytes + written, size_t(count - written), MSG_NOSIGNAL);
         if (n < 0 && errno == EINTR)
             continue;
         if (n <= 0)
@@ -441,7 +445,7 @@ static void* listen_to_pipe(namedpipeconnection* x) {
             std::lock_guard hold(s.lock);
             connection->state->pipe = std::move(s.pipe);
         }
-        arrive(s.listening, connection, x->handleimmediate);
+        arrive(s.listening, connection, -1, x->handleimmediate);
     }
     return nullptr;
 }
@@ -589,7 +593,7 @@ static long namedpipewrapper_readline(namedpipewrapper* x, char** line, long* le
 
 void connection_interrupt(void* x) {
     if (object_classname_compare(x, "tcpconnection"_sym))
-        shutdown(((tcpconnection*)x)->state->descriptor(), SHUT_RDWR);
+        shutdown(((tcpconnection*)x)->state->descriptor, SHUT_RDWR);
     else if (object_classname_compare(x, "namedpipeconnection"_sym))
         ((namedpipeconnection*)x)->state->interrupted = true;
 }

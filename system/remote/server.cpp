@@ -418,6 +418,11 @@ static void serve_pending(zubserver*) {
     zubserver_serviceconnections(false);
 }
 
+static void free_instance() {
+    if (s_server)
+        object_free(s_server);
+}
+
 zubserver* zubserver_new() {
     main_thread_only();
     zubremote_init();
@@ -434,7 +439,11 @@ zubserver* zubserver_new() {
     }
     s_server = x;
     "s_zubserver_instance"_sym->thing = x;
-    g_upcalls.quittask_install((method)object_free, x);
+    static const bool ends_with_program = [] {
+        g_upcalls.quittask_install((method)free_instance, nullptr);
+        return true;
+    }();
+    (void)ends_with_program;
     return x;
 }
 
@@ -443,7 +452,6 @@ zubserver* zubserver_instance() {
 }
 
 static void zubserver_free(zubserver* x) {
-    g_upcalls.quittask_remove2((method)object_free, x);
     zubserver_stop(x);
     if (s_server == x) {
         s_server = nullptr;

@@ -1,5 +1,6 @@
 // The connections themselves: sockets by path, and named pipes.
 #include "system/remote/server.h"
+#include "system/remote/socket.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "zub/atom.h"
@@ -152,4 +153,25 @@ TEST(SocketFolder, IsTheUsersOwn) {
     EXPECT_EQ(found.st_mode & 0777, 0600u);
     object_free(listener);
     EXPECT_NE(lstat((folder + "/" + name).c_str(), &found), 0);
+}
+
+TEST(LocalSockets, LeaveAPathToWhoeverTookItOver) {
+    const TestFolder folder;
+    const std::string path = folder.folder / "spoken";
+    ListeningSocket first, second;
+    ASSERT_TRUE(first.listen(path));
+    ASSERT_TRUE(second.listen(path));
+    first.close();
+    const int caller = socket_connect(path, 100);
+    EXPECT_GE(caller, 0);
+    close(caller);
+    second.close();
+    EXPECT_EQ(socket_connect(path, 100), -1);
+    EXPECT_EQ(folder.listing(), "");
+
+    const std::string longest = path + std::string(socket_longestpath - path.size(), 'x');
+    EXPECT_TRUE(first.listen(longest));
+    EXPECT_FALSE(second.listen(longest + "x"));
+    EXPECT_EQ(socket_connect(longest + "x", 100), -1);
+    EXPECT_FALSE(second.listen(path + "/below"));
 }
