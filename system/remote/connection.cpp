@@ -440,6 +440,8 @@ static void* listen_to_pipe(namedpipeconnection* x) {
             continue;
         current->write("", 0, 200);
         open_ends(*connection->state, made + "_in", made + "_out");
+        for (const char* end : {"_in", "_out"}) // all ends are open
+            unlink((made + end).c_str());
         connection->state->pending = first;
         {
             std::lock_guard hold(s.lock);

@@ -92,13 +92,16 @@ TEST_F(Graph, RefusesCycles) {
 TEST_F(Graph, PutsEachNodeBehindWhatFeedsIt) {
     connect("AB AC BD CD");
     EXPECT_EQ(chain(), "ABCD");
-    // Every way through these would be one of a thousand million.
-    std::string edges;
-    for (char c = 'D'; c < 'D' + 90; c += 3)
+}
+
+TEST_F(Graph, FindsTheOrderWithoutGoingEveryWay) {
+    std::string edges; // 28 diamonds in a row: some hundred million ways
+    for (char c = '!'; c < '!' + 84; c += 3)
         for (const auto& [from, to] : {std::pair{0, 1}, {0, 2}, {1, 3}, {2, 3}})
             edges += {char(c + from), char(c + to), ' '};
     connect(edges);
-    EXPECT_EQ(chain().size(), 94u);
+    EXPECT_EQ(chain().size(), 85u);
+    EXPECT_EQ(walk('!', MULTINODE_ITER_ONCE).size(), 84u);
 }
 
 TEST_F(Graph, WalksAsTheFlagsSay) {

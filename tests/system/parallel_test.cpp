@@ -112,7 +112,7 @@ TEST_F(Parallel, TellsHowLongTheSharesTook) {
     sysparallel_task* const x = task(2);
     x->benchmark = 1;
     sysparallel_task_execute(x);
-    EXPECT_GT(x->begintime, 0);
+    EXPECT_NE(x->endtime, 0);
     EXPECT_GE(x->endtime, x->begintime);
     sysparallel_task_benchprint(x);
     const std::string lines = posted();

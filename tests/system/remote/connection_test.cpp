@@ -124,6 +124,8 @@ TEST_P(Connections, ReadsToTheEndOfALostPeer) {
     void* const x = dial();
     ASSERT_NE(x, nullptr);
     object_method(x, gensym("write"), "half a li", 9L);
+    while (!s_open)
+        usleep(1000);
     object_free(x); // the owner's line ends here, and with it the connection
     void* const second = dial();
     ASSERT_NE(second, nullptr);
