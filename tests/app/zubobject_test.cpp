@@ -5,12 +5,15 @@
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/bus.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/legacy.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
+#include "zub/remote.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -175,4 +178,51 @@ TEST_F(Zub, RemembersTheFoldersOfDialogsForTheNextRun) {
     EXPECT_EQ(fileutils_getdialogpath(filetype("mopn"), &folder), 0);
     EXPECT_EQ(folder, id("my songs"));
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
+    const std::string version = "answers: int " + std::to_string(zubversion());
+    through* const bus = through_new("zub test bus"_sym);
+    while (through_add(bus, nullptr, answers)) {
+    }
+    const struct {
+        const char* message;
+        std::string answer;
+    } cases[] = {
+        {"getversion answers", version},
+        {"getruntime answers", "answers: int 1"},
+        {"getsystem answers", "answers: macintosh"},
+        {"getarch answers", "answers: x64"},
+        {"getarch nobody", ""},
+        {"system macintosh getarch answers", "answers: x64"},
+        {"system windows getarch answers", ""},
+        {"system macintosh", ""},
+        {"runtime 1 getarch answers", "answers: x64"},
+        {"runtime 0 getarch answers", ""},
+        {"sendtonamed answers store 1 two", "answers: store 1 two"},
+        {"sendtonamed nobody store 1", ""},
+        {"handleremotesend \"zub test bus\" store 5", "answers: store 5"},
+        {"handleremotesend answers store 5", ""}, // that is no bus
+    };
+    for (const auto& c : cases) {
+        send(c.message);
+        EXPECT_EQ(heard(), c.answer) << c.message;
+    }
+    through_rm(bus, nullptr, answers);
+    through_detach(bus);
+    EXPECT_STREQ((char*)object_method("zub"_sym->thing, "getpattr_separator"_sym), "::");
+}
+
+TEST_F(Zub, StartsOneServerForOtherPrograms) {
+    send("startzubserver 28641");
+    void* const server = "s_zubserver_instance"_sym->thing;
+    ASSERT_NE(server, nullptr);
+    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
+    send("startzubserver 28643");
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, server);
+    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
+    send("stopzubserver");
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, nullptr);
+    EXPECT_EQ(zubserver_getremoteurl(), nullptr);
+    send("stopzubserver");
 }
