@@ -28,6 +28,8 @@ struct filethread {
     std::array<request, capacity> ring;
     long head = 0;
     long count = 0;
+    bool sleeping = false; // the thread: waking it takes longer than the rest of a request
+    long awaiting = 0;     // callers that wait for room, or for their requests
     systhread* thread = nullptr;
     bool started = false;
     bool ending = false;
@@ -78,14 +80,15 @@ static long serve(asyncfile_params* p) {
     return -1;
 }
 
-// On the file thread, without the lock.
-static void run(filethread& t, const request& r) {
-    std::unique_lock hold(t.lock);
-    const bool isopen = r.file && use_of(t, r.params->file) == r.file && r.params->file->file;
-    hold.unlock();
-    r.params->result = isopen ? serve(r.params) : -1;
-    if (r.params->callback)
-        r.params->callback(r.params);
+static bool is_open(const filethread& t, const request& r) {
+    return r.file && use_of(t, r.params->file) == r.file && r.params->file->file;
+}
+
+// On the file thread, without the lock. Nobody else closes a file as long as it runs.
+static void run(asyncfile_params* p, bool isopen) {
+    p->result = isopen ? serve(p) : -1;
+    if (p->callback)
+        p->callback(p);
 }
 
 static void* asyncfile_threadproc(void*) {
@@ -94,19 +97,24 @@ static void* asyncfile_threadproc(void*) {
     filethread& t = thread_state();
     std::unique_lock hold(t.lock);
     for (;;) {
+        t.sleeping = true;
         t.work.wait(hold, [&] { return t.count > 0; });
+        t.sleeping = false;
         const request r = t.ring[t.head];
         t.head = (t.head + 1) % filethread::capacity;
         --t.count;
-        const bool last = r.params->kind == ASYNCFILE_TERMINATE;
+        const bool last = r.params->kind == ASYNCFILE_TERMINATE, isopen = is_open(t, r);
+        const bool awaited = t.awaiting;
         hold.unlock();
-        t.changed.notify_all(); // there is room
+        if (awaited)
+            t.changed.notify_all(); // there is room
         if (!last)
-            run(t, r);
+            run(r.params, isopen);
         hold.lock();
-        if (r.done)
+        if (r.done) {
             *r.done = true;
-        t.changed.notify_all();
+            t.changed.notify_all();
+        }
         if (last)
             return nullptr;
     }
@@ -120,25 +128,34 @@ static long asyncfile_makerequest(asyncfile_params* p, bool insist = false) {
     std::unique_lock hold(t.lock);
     const bool waits = p->flags & ASYNCFILE_WAIT;
     if (waits && t_isfilethread) { // it would wait for itself
-        const request now = {p, use_of(t, p->file), nullptr};
+        const bool isopen = is_open(t, {p, use_of(t, p->file), nullptr});
         hold.unlock();
-        run(t, now);
+        run(p, isopen);
         return 0;
     }
     if (!t.thread || (t.ending && p->kind != ASYNCFILE_TERMINATE))
         return -1;
     const auto has_room = [&] { return t.count < filethread::capacity; };
-    if (insist)
+    if (insist && !has_room()) {
+        ++t.awaiting;
         t.changed.wait(hold, has_room);
+        --t.awaiting;
+    }
     if (!has_room())
         return -1;
     bool done = false;
     t.ring[(t.head + t.count) % filethread::capacity] = {p, use_of(t, p->file),
                                                          waits ? &done : nullptr};
     ++t.count;
-    t.work.notify_one();
-    if (waits)
+    if (waits) {
+        t.work.notify_one();
         t.changed.wait(hold, [&] { return done; });
+        return 0;
+    }
+    const bool wake = t.sleeping;
+    hold.unlock();
+    if (wake)
+        t.work.notify_one();
     return 0;
 }
 

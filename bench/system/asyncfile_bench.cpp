@@ -12,7 +12,7 @@
 #include <vector>
 
 namespace {
-constexpr size_t block = 65536, blocks = 64;
+constexpr size_t block = 65536, blocks = 1024, buffers = 16;
 
 struct testfile {
     std::string path =
@@ -43,19 +43,19 @@ void read_queued(benchmark::State& state) {
         state.SkipWithError("can't open the file");
         return;
     }
-    std::vector<char> bytes(block * blocks);
+    std::vector<char> bytes(block * buffers);
     std::vector<asyncfile_params> requests(blocks);
     for (auto _ : state) {
         s_done = 0;
         for (size_t i = 0; i < blocks; ++i) {
             requests[i] = {};
             requests[i].file = opened;
-            requests[i].buffer = bytes.data() + i * block;
+            requests[i].buffer = bytes.data() + i % buffers * block;
             requests[i].count = block;
             requests[i].position = i * block;
             requests[i].callback = [](asyncfile_params*) {
-                ++s_done;
-                s_done.notify_one();
+                if (++s_done == blocks)
+                    s_done.notify_one();
             };
             asyncfile_read(&requests[i]);
         }
@@ -67,11 +67,12 @@ void read_queued(benchmark::State& state) {
 
 void read_directly(benchmark::State& state) {
     const int descriptor = open(file().path.c_str(), O_RDONLY);
-    std::vector<char> bytes(block * blocks);
+    std::vector<char> bytes(block * buffers);
     for (auto _ : state)
         for (size_t i = 0; i < blocks; ++i) {
             const off_t place = off_t(i * block);
-            benchmark::DoNotOptimize(pread(descriptor, bytes.data() + place, block, place));
+            benchmark::DoNotOptimize(
+                pread(descriptor, bytes.data() + i % buffers * block, block, place));
             posix_fadvise(descriptor, place, block, POSIX_FADV_DONTNEED);
         }
     close(descriptor);
