@@ -6,6 +6,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
+#include "zub/clock.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/legacy.h"
@@ -178,6 +179,19 @@ TEST_F(Zub, RemembersTheFoldersOfDialogsForTheNextRun) {
     EXPECT_EQ(fileutils_getdialogpath(filetype("mopn"), &folder), 0);
     EXPECT_EQ(folder, id("my songs"));
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
+    systimer_settime(1000000);
+    struct clock* const waiting = clock_new(nullptr, (method)nullfn);
+    double now = 1000000;
+    sched_takepoll(1, &now);
+    clock_fdelay(waiting, 5000);
+    send("set 20000000");
+    EXPECT_NEAR(waiting->time, 20005000, 1000);
+    send("set 0");
+    EXPECT_NEAR(waiting->time, 5000, 1000);
+    freeobject(waiting);
 }
 
 TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
