@@ -194,6 +194,15 @@ TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
     freeobject(waiting);
 }
 
+// As patchers send them, which expect no answer.
+TEST_F(Zub, TakesDocumentationCommandsFromPatchers) {
+    for (symbol* each : {"showdoc"_sym, "opendoc"_sym}) {
+        posted();
+        typedmess("zub"_sym->thing, each, 0, nullptr);
+        EXPECT_EQ(posted(), "zub showdoc needs URL/filename and optional style arg");
+    }
+}
+
 TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
     const std::string version = "answers: int " + std::to_string(zubversion());
     through* const bus = through_new("zub test bus"_sym);
