@@ -117,7 +117,7 @@ static std::unique_ptr<juce::WebInputStream> stream_of(_dictionary* request, con
     long count = 0;
     symbol** keys = nullptr;
     if (!dictionary_getdictionary(request, "params"_sym, (void**)&parameters) && parameters)
-        dictionary_getkeys(parameters, &count, &keys);
+        dictionary_getkeys_ordered(parameters, &count, &keys);
     for (long i = 0; i < count; ++i) {
         atom value;
         long size = 0;

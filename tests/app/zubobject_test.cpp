@@ -205,7 +205,9 @@ TEST_F(Zub, TakesDocumentationCommandsFromPatchers) {
 
 TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
     const std::string version = "answers: int " + std::to_string(zubversion());
-    through* const bus = through_new("zub test bus"_sym);
+    through_initclass();
+    through* const bus = through_new("zubtestbus"_sym);
+    ASSERT_NE(bus, nullptr);
     while (through_add(bus, nullptr, answers)) {
     }
     const struct {
@@ -224,7 +226,7 @@ TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
         {"runtime 0 getarch answers", ""},
         {"sendtonamed answers store 1 two", "answers: store 1 two"},
         {"sendtonamed nobody store 1", ""},
-        {"handleremotesend \"zub test bus\" store 5", "answers: store 5"},
+        {"handleremotesend zubtestbus store 5", "answers: store 5"},
         {"handleremotesend answers store 5", ""}, // that is no bus
     };
     for (const auto& c : cases) {

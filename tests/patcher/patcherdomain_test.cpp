@@ -74,7 +74,11 @@ protected:
         p = new_patcher();
     }
     _jbox* new_wave(const char* json) {
-        return new_box(p, ("{\"text\": \"wave\", " + std::string(json) + "}").c_str(), "newobj");
+        void* const before = std::exchange(gensym("#P")->thing, p); // as when it is typed there
+        _jbox* const box =
+            new_box(p, ("{\"text\": \"wave\", " + std::string(json) + "}").c_str(), "newobj");
+        gensym("#P")->thing = before;
+        return box;
     }
     static wave* shown(_jbox* box) { return (wave*)jbox_get_object(box); }
     _jpatcher* p = nullptr;

@@ -146,7 +146,7 @@ TEST_F(Web, HandsPagesToTheReceiver) {
         {"/old", "", "200 h\xc3\xa9lloblue\n", "GET /new HTTP"},
         {"/missing", R"(, "receiver_method": "page")", "404 nothing\n", "GET /missing HTTP"},
         {"/q", R"(, "params": {"a": "b c&d", "n": 5})", "200 h\xc3\xa9lloblue\n",
-         "GET /q?a=b+c%26d&n=5 HTTP"},
+         "GET /q?a=b%20c%26d&n=5 HTTP"},
         {"/p", R"(, "postdata": "{}")", "200 h\xc3\xa9lloblue\n", "POST /p HTTP"},
     };
     for (const auto& c : cases) {
