@@ -286,6 +286,9 @@ add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_sources(base_benches bench/ ${base_folders})
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
+# Parallel work is measured against the compiler's own.
+set_source_files_properties(bench/system/parallel_bench.cpp PROPERTIES COMPILE_OPTIONS -fopenmp)
+target_link_options(zub_base_bench PRIVATE -fopenmp)
 find_sources(model_benches bench/ ${model_folders})
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
