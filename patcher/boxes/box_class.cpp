@@ -128,7 +128,7 @@ long jbox_understands(_jbox* x, symbol*, long argc, atom* argv, atom* result) {
 void* jbox_bpupdate(_jbox* x, void* argument) {
     void* const shown = jbox_get_object(x);
     const method update = zgetfn(shown, "pupdate"_sym);
-    return update ? update(shown, argument) : nullptr;
+    return update ? update(shown, argument, nullptr) : nullptr;
 }
 
 void jbox_dump(_jbox* x) {
