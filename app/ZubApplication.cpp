@@ -132,8 +132,8 @@ void ZubApplication::initialise(const juce::String&) {
     zubapplication_init();
     hearRequests();
     zubwindow_mayshow(); // documents come in front of it
-    rescue_tell();
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
+    rescue_begin();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
         return;
@@ -152,6 +152,7 @@ void ZubApplication::shutdown() {
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked for them
         patcher_freeall(2000);
+        rescue_end();
     }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);

@@ -263,6 +263,12 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# The object that edits at random, for tests/crash/run.
+add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)
+target_link_libraries(crash_edits PRIVATE own_sources)
+set_target_properties(crash_edits PROPERTIES PREFIX "" OUTPUT_NAME edits
+                      LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/crash/edits.zbo/Contents/Linux")
+
 # All that reads files, under the fuzzer of clang: see tests/fuzz/run.
 if(ZUB_FUZZ)
     file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)

@@ -50,7 +50,8 @@ struct jpatchercontroller {
     long keepnewobjects;
     symbol* prototypename; // for new boxes that ask for it
     _pt position;          // the same
-    short logfolder;       // 0 without a log
+    struct EditorLog* log; // or null
+    short logfolder;       // 0 without a file for it
     char logname[512];
 };
 

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/crashrecovery.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
@@ -79,7 +80,7 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     move(crashed, "a", 100);
     move(inside(crashed), "c", 200);
     crashed->title = "My song"_sym;
-    sched_dequeue(); // writes the logs
+    editorlog_writeall();
     ASSERT_NE(listing("logs"), "");
     object_method(crashed, "getzubworkspacedata"_sym, data);
 
@@ -112,7 +113,7 @@ TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
     jpatcher_getzubworkspacedata(untitled, data); // nothing to lose
     EXPECT_EQ(::json(data), "{}");
     move(untitled, "a", 30);
-    sched_dequeue();
+    editorlog_writeall();
     jpatcher_getzubworkspacedata(untitled, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);

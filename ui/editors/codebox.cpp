@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/attributetable.h"
+#include "patcher/boxes/box.h"
 #include "patcher/clipboard.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
@@ -52,8 +53,7 @@ static void keep_code(_codebox* x, const char* text) {
 
 void codebox_typed(_codebox* x, CodeBoxComponent* where) {
     x->views->typed = where;
-    if (void* const patcher = jbox_get_patcher(&x->box); patcher && !jpatcher_get_dirty(patcher))
-        jpatcher_set_dirty(patcher, 1);
+    jbox_contentschanged(&x->box);
 }
 
 // Of several editors the one that was typed into last counts.

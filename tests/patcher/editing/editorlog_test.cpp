@@ -1,5 +1,6 @@
 #include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/support/folder.h"
 #include "zub/object.h"
@@ -40,7 +41,7 @@ protected:
         return a;
     }
     std::string log() { // its name, once it is written
-        sched_dequeue();
+        editorlog_writeall();
         char name[512];
         jpatchercontroller_getlogfilepath(x, nullptr, name);
         return name;
