@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/attr_param.h"
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
