@@ -298,13 +298,6 @@ void* lowload_jpatcher_frombuffer(const char* text, long length) {
     return patcher;
 }
 
-void* lowload_jpatcher_fromdictionary(const char* name, short path, _dictionary* d) {
-    const long nested = begin_load();
-    void* patcher = jpatcher_load_fromdictionary(name, path, d, 0, nullptr);
-    lowload_postload(patcher, nested);
-    return patcher;
-}
-
 void* lowload_jpatcher_frombuffer_withobexprototype(const char* text, long length,
                                                     _hashtab* prototype) {
     void*& next = "##nextobexprototype##"_sym->thing;

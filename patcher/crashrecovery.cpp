@@ -297,7 +297,9 @@ static _jpatcher* open_whole(_dictionary* d) {
     if (!whole)
         return nullptr;
     const File file(text_at(d, "filepath"_sym));
-    void* const x = lowload_jpatcher_fromdictionary(file.name, file.folder, whole);
+    const long nested = std::exchange(g_loader_inlowload, 1);
+    void* const x = jpatcher_load_fromdictionary(file.name, file.folder, whole, 0, nullptr);
+    lowload_postload(x, nested);
     object_free(whole);
     return (_jpatcher*)x;
 }

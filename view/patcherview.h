@@ -73,8 +73,6 @@ void patcherview_deselectall(void* view);
 
 // The one that has the window: of tabs, of pages of the sidebar and of views in boxes, too.
 _patcherview* patcherview_getrootview(_patcherview* view);
-// The patcher in front beside a tool in the sidebar. Null when the view is no such tool.
-_patcherview* patcherview_besidetool(const _patcherview* view);
 
 void patcherview_setcontainedcomponent(void* view, void* box, void* component);
 void patcherview_refreshtoolbars(void* view);   // makes them anew

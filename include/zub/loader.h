@@ -87,8 +87,6 @@ void* jpatcher_load_fromdictionary(const char* name, short path, struct _diction
 void* jpatcher_load_fromdictionary_namespace(const char* name, short path, struct _dictionary* d,
                                              long argc, atom* argv, const char* name_space);
 void* lowload_jpatcher_frombuffer(const char* text, long length);
-// Of the file with that name and folder, whatever it holds by now. `d` stays the caller's.
-void* lowload_jpatcher_fromdictionary(const char* name, short path, struct _dictionary* d);
 void* lowload_jpatcher_frombuffer_withobexprototype(const char* text, long length,
                                                     struct _hashtab* prototype);
 extern long g_loader_depth; // patcher files that are being read inside each other

@@ -108,8 +108,6 @@ void jbox_openquery(_jbox* box, symbol* selector, long argc, atom* argv);
 long jbox_subpatcher(_jbox* box, symbol* selector, long argc, atom* argv, atom* result);
 long jbox_understands(_jbox* box, symbol* selector, long argc, atom* argv, atom* result);
 void* jbox_bpupdate(_jbox* box, void* argument);
-// Somebody has changed, without an edit of the patcher, what the box keeps in its file.
-void jbox_contentschanged(_jbox* box);
 void jbox_dump(_jbox* box);
 long jbox_boxcontextmenu(_jbox* x, void* view); // how many items it offered; may free the box
 void jbox_startprogress(_jbox* box, void* argument);

@@ -50,8 +50,7 @@ struct jpatchercontroller {
     long keepnewobjects;
     symbol* prototypename; // for new boxes that ask for it
     _pt position;          // the same
-    struct EditorLog* log; // or null
-    short logfolder;       // 0 without a file for it
+    short logfolder;       // 0 without a log
     char logname[512];
 };
 

@@ -206,6 +206,7 @@ struct Change { // of what a box keeps
 
 } // namespace
 
+// Of a document that has unsaved edits, or had some.
 struct EditorLog {
     explicit EditorLog(jpatchercontroller* x) : document(x) {}
 
@@ -220,7 +221,7 @@ struct EditorLog {
     std::shared_ptr<std::atomic<bool>> failed = std::make_shared<std::atomic<bool>>(false);
 };
 
-static std::vector<EditorLog*> s_logs;
+static std::unordered_map<const jpatchercontroller*, std::unique_ptr<EditorLog>> s_logs;
 static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps without a text
 static EditorLog* s_replayed;
 static bool s_kept;
@@ -258,19 +259,19 @@ static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
     if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath())
         return nullptr;
     jpatchercontroller* const document = document_of(x, in);
-    if (document && !document->log) {
-        s_logs.push_back(document->log = new EditorLog(document));
-        restart(*document->log);
+    if (!document)
+        return nullptr;
+    std::unique_ptr<EditorLog>& log = s_logs[document];
+    if (!log) {
+        log = std::make_unique<EditorLog>(document);
+        restart(*log);
     }
-    return document ? document->log : nullptr;
+    return log.get();
 }
 
-static void free_log(jpatchercontroller* x) {
-    if (!x->log)
-        return;
-    restart(*x->log);
-    std::erase(s_logs, x->log);
-    delete std::exchange(x->log, nullptr);
+static EditorLog* log_of(const jpatchercontroller* document) {
+    const auto found = s_logs.find(document);
+    return found == s_logs.end() ? nullptr : found->second.get();
 }
 
 // The caller's record, as a text.
@@ -455,8 +456,8 @@ void jpatchercontroller_setlogfilename(void* controller, const char* name) {
 
 void jpatchercontroller_deletelogfile(void* controller, long notify) {
     auto* const x = (jpatchercontroller*)controller;
-    if (x->log)
-        restart(*x->log);
+    if (EditorLog* const log = log_of(x))
+        restart(*log);
     if (!x->logfolder)
         return;
     if (!s_kept)
@@ -468,8 +469,8 @@ void jpatchercontroller_deletelogfile(void* controller, long notify) {
 }
 
 void editorlog_forget(jpatchercontroller* x) {
-    free_log(x);
     jpatchercontroller_deletelogfile(x, 0);
+    s_logs.erase(x);
 }
 
 void editorlog_keep() {
@@ -595,14 +596,14 @@ static void write(EditorLog& log) {
 
 void editorlog_writewaiting() {
     main_thread_only();
-    for (size_t i = 0; i < s_logs.size(); ++i)
-        write(*s_logs[i]);
+    for (const auto& [document, log] : s_logs)
+        write(*log);
 }
 
 void editorlog_writeall() {
     main_thread_only();
-    for (EditorLog* const each : s_logs)
-        each->next = 0;
+    for (const auto& [document, log] : s_logs)
+        log->next = 0;
     editorlog_writewaiting();
     writing_finish();
 }
@@ -613,17 +614,16 @@ void undomanager_updatelogfile(undomanager*) {
 
 void undomanager_writelogfile(undomanager* x) {
     std::string in;
-    if (const jpatchercontroller* const document = document_of(controller_of(x), in);
-        document && document->log)
-        write(*document->log);
+    if (EditorLog* const log = log_of(document_of(controller_of(x), in)))
+        write(*log);
 }
 
 void editorlog_willsave(_jpatcher* document) {
     main_thread_only();
-    const auto* const x = (jpatchercontroller*)document->controller;
-    if (!x || !x->log || !x->log->begun)
+    EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    if (!log || !log->begun)
         return;
-    hand_over(*x->log, {text_of({"", "saving", nullptr, ""}, nullptr)});
+    hand_over(*log, {text_of({"", "saving", nullptr, ""}, nullptr)});
     writing_finish();
 }
 
@@ -632,16 +632,16 @@ void editorlog_saved(_jpatcher* document) {
     auto* const x = (jpatchercontroller*)document->controller;
     if (!x)
         return;
-    if (x->log)
-        x->log->disregarded = false;
+    if (EditorLog* const log = log_of(x))
+        log->disregarded = false;
     jpatchercontroller_deletelogfile(x, 1);
 }
 
 void editorlog_disregarded(_jpatcher* document) {
     main_thread_only();
-    auto* const x = (jpatchercontroller*)document->controller;
-    if (x && x->log && (x->log->begun || !x->log->events.empty() || x->log->whole))
-        x->log->disregarded = true;
+    EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    if (log && (log->begun || !log->events.empty() || log->whole))
+        log->disregarded = true;
 }
 
 // --- After a crash

@@ -22,7 +22,6 @@
 
 struct jpatchercontroller;
 struct undoable_command;
-struct EditorLog; // of a document that has unsaved edits, or had some
 
 // A step was added to the undo stack.
 void editorlog_done(jpatchercontroller* x, undoable_command* command);
@@ -34,6 +33,7 @@ void editorlog_freed(undoable_command* command);
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
+extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
 
 void editorlog_willsave(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
