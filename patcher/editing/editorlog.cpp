@@ -657,6 +657,9 @@ using Record = std::unique_ptr<_dictionary, FreeObject>;
 class LogReader {
 public:
     explicit LogReader(const std::string& place) {
+        std::error_code code;
+        if (!std::filesystem::is_regular_file(place, code))
+            return;
         std::ifstream file(place, std::ios::binary);
         text.assign(std::istreambuf_iterator<char>(file), {});
     }
@@ -770,7 +773,7 @@ _dictionary* editorlog_whole(const char* name) {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
     const short folder = jpatchercontroller_geteditorlogspath();
-    if (!folder || strchr(name, '/') || path_toabsolutesystempath(folder, name, place))
+    if (!folder || !*name || strchr(name, '/') || path_toabsolutesystempath(folder, name, place))
         return nullptr;
     Record first = LogReader(place).next();
     return first && dictionary_hasentry(first.get(), "patcher"_sym) ? first.release() : nullptr;

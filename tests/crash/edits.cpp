@@ -55,18 +55,13 @@ long now() {
 std::string file(const char* name) {
     return std::string(getenv("CRASH_FOLDER")) + "/" + name;
 }
-atom atom_of(void* x) {
-    atom a;
-    atom_setobj(&a, x);
-    return a;
-}
-
 // --- Documents
 
 std::vector<_jpatcher*> documents(const void* self) {
     std::vector<_jpatcher*> all;
     jpatcher_each([&](_jpatcher* x) {
-        if (!x->box && !x->owner && jpatcher_get_firstview(x) && x != self && x->cansave)
+        const bool named = x->filename != ps_ || x->name != ps_; // tools in the sidebar aren't
+        if (!x->box && !x->owner && jpatcher_get_firstview(x) && x != self && named)
             all.push_back(x);
     });
     return all;
@@ -137,8 +132,9 @@ void compare(const void* self) {
             result << (lost > 5000 ? "LATE " : "good ") << name_of(x) << " " << lost << std::endl;
         }
     }
-    for (const auto& each : known)
-        result << "MISSING " << each.first << std::endl;
+    for (const auto& [missing, all] : known) // it may just have been opened
+        result << (end - all.front().time > 5000 ? "MISSING " : "good ") << missing << " "
+               << end - all.front().time << std::endl;
     result << "end" << std::endl;
 }
 
