@@ -206,8 +206,8 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
-// A tool in the sidebar answers its own commands. The others are for the patcher beside it, and null
-// for views that are none.
+// A tool in the sidebar answers its own commands. The others are for the patcher beside it, and
+// null for views that are none.
 static _patcherview* answers_instead(const _patcherview* x, symbol* name) {
     method owners;
     return x->owner && !object_getcommand(x->owner, name, &owners) ? nullptr

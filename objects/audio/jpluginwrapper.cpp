@@ -171,9 +171,10 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
                 jpluginwrapper_getdescriptionfromxmlfile(x->format, identifier, name, uniqueid))
             found.add(known.release());
     const bool known = !found.isEmpty();
-    if (known && is_refused(x, name, juce::File::isAbsolutePath(found[0]->fileOrIdentifier)
-                                         ? juce::File(found[0]->fileOrIdentifier)
-                                         : juce::File()))
+    if (known && is_refused(x, name,
+                            juce::File::isAbsolutePath(found[0]->fileOrIdentifier)
+                                ? juce::File(found[0]->fileOrIdentifier)
+                                : juce::File()))
         return nullptr;
     if (!known)
         scan(x, name, path, identifier, found);

@@ -513,8 +513,7 @@ static void hand_over(EditorLog& log, std::vector<std::string> texts) {
         long code = -1;
         if (first) {
             code = path_replacecontent(name.c_str(), folder, filetype("JSON"), write);
-        } else if (const int file = open(place.c_str(), O_WRONLY | O_CLOEXEC);
-                   file >= 0) {
+        } else if (const int file = open(place.c_str(), O_WRONLY | O_CLOEXEC); file >= 0) {
             code = write(file);
             close(file);
         }
@@ -786,7 +785,8 @@ static bool was_saved(const _jpatcher* x, _dictionary* first, _dictionary* last)
         dictionary_getdictionary(first, "of"_sym, &before))
         return false;
     const Record now(stamp_of(x));
-    return now && json_of(dictionary_clone((_dictionary*)before)) != json_of(dictionary_clone(now.get()));
+    return now &&
+           json_of(dictionary_clone((_dictionary*)before)) != json_of(dictionary_clone(now.get()));
 }
 
 static void replay(_jpatcher* document, const std::string& place) {
@@ -798,7 +798,8 @@ static void replay(_jpatcher* document, const std::string& place) {
         records.push_back(std::move(next));
     std::error_code ignored;
     std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
-    if (!first || was_saved(document, first.get(), records.empty() ? nullptr : records.back().get()))
+    if (!first ||
+        was_saved(document, first.get(), records.empty() ? nullptr : records.back().get()))
         return;
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;

@@ -189,7 +189,8 @@ static void* collector() {
 static bool lies_in_box(const void* x) {
     bool found = false;
     jpatcher_each([&](_jpatcher* patcher) {
-        for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e; e = e->next)
+        for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e;
+             e = e->next)
             found |= jbox_get_object((_jbox*)e->thing) == x;
     });
     return found;

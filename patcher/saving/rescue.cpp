@@ -121,15 +121,16 @@ void write_list() {
     if (now == s_written)
         return;
     s_written = now;
-    writing_add([now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
-        const sysmem_handle copy = sysmem_newhandle(now.size());
-        bool created = false;
-        if (copy) {
-            std::copy(now.begin(), now.end(), *copy);
-            replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created);
-            sysmem_freehandle(copy);
-        }
-    });
+    writing_add(
+        [now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
+            const sysmem_handle copy = sysmem_newhandle(now.size());
+            bool created = false;
+            if (copy) {
+                std::copy(now.begin(), now.end(), *copy);
+                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created);
+                sysmem_freehandle(copy);
+            }
+        });
 }
 
 void write_waiting() {
@@ -190,7 +191,8 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
     std::vector<Session> found;
     bool others = false;
     std::error_code code;
-    for (fs::directory_iterator each(folder, code), end; !code && each != end; each.increment(code)) {
+    for (fs::directory_iterator each(folder, code), end; !code && each != end;
+         each.increment(code)) {
         Session session{fs::path(each->path()).replace_extension()};
         if (each->path().extension() != ".lock")
             continue;

@@ -1,7 +1,7 @@
-// What brings unsaved work back after a crash, a kill or the loss of the display: in a folder of the
-// settings, each running program keeps a list of its open patchers, beside the logs of their edits
-// (see editorlog.h). A list that nobody's program holds any more is offered at the next start. Main
-// thread, but for rescue_soon.
+// What brings unsaved work back after a crash, a kill or the loss of the display: in a folder of
+// the settings, each running program keeps a list of its open patchers, beside the logs of their
+// edits (see editorlog.h). A list that nobody's program holds any more is offered at the next
+// start. Main thread, but for rescue_soon.
 #pragma once
 
 extern "C" {
@@ -11,7 +11,8 @@ void rescue_begin();
 // What has changed is written after a while.
 void rescue_soon();
 // The program has to end without asking. Writes everything, for the next start, and answers how
-// many documents had unsaved edits. Only once, and not at all when the user wants nothing recovered.
+// many documents had unsaved edits. Only once, and not at all when the user wants nothing
+// recovered.
 long rescue_edits();
 // All documents are closed.
 void rescue_end();

@@ -73,7 +73,14 @@ std::string name_of(_jpatcher* x) {
     return name;
 }
 
-// What has to come back. Cords and groups have no order, and windows may open elsewhere.
+// Cuts what stands between all pairs of these texts.
+void cut(std::string& text, const std::string& from, const std::string& to) {
+    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos;)
+        text.erase(at, text.find(to, at) - at);
+}
+
+// What has to come back. Cords and groups have no order. Patchers with unsaved edits are shown
+// then, and boxes that are shown are as large as their text.
 std::string contents(_jpatcher* x) {
     _dictionary* const d = dictionary_new();
     jpatcher_appendtodictionary(x, d);
@@ -88,10 +95,18 @@ std::string contents(_jpatcher* x) {
     std::string text = *output;
     object_free(writer);
     object_free(d);
-    for (size_t at; (at = text.find("\"index\" :")) != std::string::npos;)
-        text.erase(at, text.find(',', at) - at + 1);
-    for (size_t at; (at = text.find("\"outlettype\" :")) != std::string::npos;)
-        text.erase(at, text.find(']', at) - at + 2);
+    cut(text, "\"index\" :", "\n");
+    cut(text, "\"outlettype\" :", "\n");
+    cut(text, "\"rect\" :", "\n");
+    cut(text, "\"visible\" :", "\n");
+    cut(text, "\"linecount\" :", "\n");
+    for (size_t at = 0; (at = text.find("_rect\" :", at)) != std::string::npos; ++at) {
+        const size_t end = text.find(']', at), size = text.rfind(',', text.rfind(',', end) - 1);
+        text.erase(size, end - size);
+    }
+    std::erase(text, '\t');
+    for (size_t at; (at = text.find("\n\n")) != std::string::npos;)
+        text.erase(at, 1);
     return text;
 }
 
@@ -99,7 +114,9 @@ void write_down(_jpatcher* x) {
     const std::string text = contents(x);
     std::ofstream(file("states"), std::ios::app)
         << now() << " " << name_of(x) << " " << std::hash<std::string>()(text) << std::endl;
-    std::ofstream(file(("last_" + name_of(x)).c_str())) << text;
+    std::ofstream(
+        file(("text_" + name_of(x) + "_" + std::to_string(std::hash<std::string>()(text))).c_str()))
+        << text;
 }
 
 struct State {
@@ -157,7 +174,7 @@ void make_box(jpatchercontroller* x) {
         R"("zubclass": "newobj", "text": "metro 200")",
         R"("zubclass": "newobj", "text": "p verse")",
         R"("zubclass": "newobj", "text": "p chorus", "patcher": {"boxes": [{"box": {"zubclass":
-            "newobj", "text": "int 7", "id": "obj-1"}}]})",
+            "newobj", "text": "int 7", "id": "obj-1", "patching_rect": [9, 9, 40, 22]}}]})",
         R"("zubclass": "newobj", "text": "+ 3")",
         R"("zubclass": "message", "text": "one two \"three\"")",
         R"("zubclass": "comment", "text": "what is this?")",
@@ -235,7 +252,7 @@ void step(edits* x) {
     if (!began) {
         began = true;
         compare(self);
-        std::ofstream(file("states"));
+        rename(file("states").c_str(), file("states_before").c_str());
         std::ofstream(file("editing"));
         if (documents(self).size() < 3)
             object_method(jpatcher_newuntitled(), "vis"_sym);
@@ -270,7 +287,8 @@ void* edits_new() {
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             qelem_set(next);
         }
-    }).detach();
+    })
+        .detach();
     return x;
 }
 

@@ -1,4 +1,5 @@
 #include "app/settings/preferences.h"
+#include "files/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/crashrecovery.h"
 #include "patcher/editing/controller.h"
@@ -40,6 +41,7 @@ protected:
             object_free(x);
         g_editorlogs_folder = 0;
         CordTest::TearDown();
+        writing_finish(); // logs go, too
     }
 
     static std::vector<_jpatcher*> documents() {
@@ -99,6 +101,7 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     EXPECT_EQ(left(inside(x), "c"), 20);
     EXPECT_NE(read("song.zubpat").find("[10, 10, 50, 20]"), std::string::npos);
 
+    writing_finish();
     object_method(crashed, "restorefromzubworkspace"_sym, data, 0L);
     EXPECT_EQ(listing("logs"), "");
 }

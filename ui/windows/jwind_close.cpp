@@ -165,8 +165,8 @@ static bool close_inner_windows(_jwind* x) {
     });
 }
 
-// The text in the editors of objects that go with the window's patcher: the objects take it, so that
-// it is asked about and saved. False when one of them stays, as its text makes no sense.
+// The text in the editors of objects that go with the window's patcher: the objects take it, so
+// that it is asked about and saved. False when one of them stays, as its text makes no sense.
 static bool close_editors(_jwind* x) {
     auto* const patcher = (_jpatcher*)patcher_of(x);
     if (!patcher || patcher->box || !patcher->views || patcher->views->count != 1)

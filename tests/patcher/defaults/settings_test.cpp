@@ -82,7 +82,8 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
 
 // Or saving what was made from it would write into that file.
 TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
-    write("second/Thief.zubpat", R"({"patcher": {"filename": "song.zubpat", "vol": -1, "boxes": []}})");
+    write("second/Thief.zubpat",
+          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "boxes": []}})");
     symbol* const name = "Thief"_sym;
     templates_setdefaultname(name, "box"_sym);
     auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);

@@ -3,6 +3,7 @@
 //
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
+#include "files/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxgroups.h"
 #include "patcher/check.h"
@@ -483,8 +484,9 @@ protected:
     }
     void TearDown() override {
         look_at(document);
-        g_editorlogs_folder = 0;
         RandomEdits::TearDown();
+        g_editorlogs_folder = 0;
+        writing_finish();
     }
     void look_at(_jpatcher* patcher) {
         p = patcher;
@@ -539,6 +541,8 @@ protected:
             object_free(whole);
         if (!p)
             return "nothing";
+        show(p);
+        jpatcher_update_boxes_before_vis(p);
         jpatcher_set_dontshowsubpatcher(p, 1);
         if (*name)
             jpatchercontroller_setlogfilename(p->controller, "copy.log");
