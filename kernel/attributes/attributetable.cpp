@@ -1,10 +1,10 @@
 #include "kernel/attributes/attributetable.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/sysmem.h"
-#include "zub/translation.h"
 
 #include <cstring>
 #include <string>
@@ -22,7 +22,7 @@ static void add_enumvals(zubclass* c, const attributerow& row) {
         return;
     for (long i = 0; i < count; ++i)
         if (atoms[i].type == ATYPE_SYM)
-            atom_setsym(atoms + i, gensym_tr(atoms[i].value.as_sym->name));
+            atom_setsym(atoms + i, g_upcalls.gensym_tr(atoms[i].value.as_sym->name));
     class_attr_addattr_atoms(c, row.name, "enumvals", "atom"_sym, 0, count, atoms);
     sysmem_freeptr(atoms);
 }
@@ -50,9 +50,9 @@ void class_addrow(zubclass* c, const attributerow& row) {
         return;
     class_addattr(c, attribute);
     if (row.label)
-        describe(c, row.name, "label", gensym_tr(row.label));
+        describe(c, row.name, "label", g_upcalls.gensym_tr(row.label));
     if (row.category)
-        describe(c, row.name, "category", gensym_tr(row.category));
+        describe(c, row.name, "category", g_upcalls.gensym_tr(row.category));
     if (row.style)
         describe(c, row.name, "style", gensym(row.style));
     if (row.alias)
