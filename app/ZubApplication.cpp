@@ -4,7 +4,7 @@
 #include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/rescue.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"

@@ -4,6 +4,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"

@@ -12,6 +12,7 @@
 #include "packages/workspace.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/functions.h"
 #include "patcher/instancecount.h"
 #include "patcher/names/freenames.h"
 #include "patcher/saving/crashrecovery.h"

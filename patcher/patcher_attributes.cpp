@@ -9,6 +9,7 @@
 #include "packages/workspace.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"

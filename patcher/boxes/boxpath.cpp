@@ -1,7 +1,6 @@
 #include "patcher/boxes/boxpath.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

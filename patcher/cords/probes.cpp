@@ -2,7 +2,6 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"

@@ -1,7 +1,6 @@
 // What the inspector asks of a patcher, and the attribute of those that run in a host application.
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"

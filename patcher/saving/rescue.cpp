@@ -7,7 +7,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"

@@ -3,7 +3,6 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -8,8 +8,8 @@
 // Outlived tells.
 #pragma once
 
-#include "patcher/patcher.h"
 #include "patcher/snapshots/snapshot.h"
+#include "zub/jpatcher.h"
 
 #include <memory>
 #include <unordered_map>

@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/undomanager.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
 #include "ui/userinterface.h"

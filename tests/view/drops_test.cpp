@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "view/DragRecipient.h"

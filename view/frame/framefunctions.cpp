@@ -1,7 +1,6 @@
 // What others ask of the frame around a view.
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SlidingToolbars.h"

@@ -1,7 +1,6 @@
 #include "view/typing/TextfieldTextEditor.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"

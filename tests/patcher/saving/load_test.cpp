@@ -1,6 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
