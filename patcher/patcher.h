@@ -34,9 +34,12 @@ enum {
     STYLE_COLORS
 };
 
+struct patcherrecords;
+
 struct _jpatcher {
     object header;
     void* obex;
+    patcherrecords* records; // of other subsystems: see records.h
     _linklist* boxes; // from the bottom of the stack to the top: a new box enters at the head
     _linklist* lines; // newest first
     _linklist* views;
@@ -134,9 +137,6 @@ struct _jpatcher {
     object* filewatcher;
     long savedserial; // the controller's serial number at the last save
     symbol* classnamespace;
-    _linklist* tabpatchers;
-    int8_t showrootpatcherontab;
-    object* tabimpl;
     qelem* mixerownerqueue;
     int8_t lockededit;
     int8_t statusbarvisible;
@@ -159,14 +159,7 @@ struct _jpatcher {
     int8_t newviewdisabled;
     int8_t workspacedisabled;
     _dictionary* snippetinfo;
-    _linklist* toolbarexclusions;
-    _linklist* toolbaradditions;
     int8_t isolateaudio;
-    int8_t lefttoolbarpinned;
-    int8_t toptoolbarpinned;
-    int8_t righttoolbarpinned;
-    int8_t bottomtoolbarpinned;
-    int8_t toolbars_unpinned_last_save;
     int8_t tallnewobj;
     symbol* subpatcher_template;
     int8_t objectsnaponopen;

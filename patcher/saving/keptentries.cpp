@@ -9,7 +9,9 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/patchertabs.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -146,8 +148,9 @@ static bool has_writer(_jpatcher* x, symbol* key) {
         {"style", class_attr_get(object_class(x), "style"_sym) != nullptr},
         {"enabletransparentbgwithtitlebar",
          class_attr_get(object_class(x), "enabletransparentbgwithtitlebar"_sym) != nullptr},
-        {"showontab", x->tabimpl != nullptr},
-        {"showrootpatcherontab", x->tabimpl != nullptr}, // nobody sets it while there are no tabs
+        {"showontab", patcher_tabentry(x) != nullptr},
+        {"showrootpatcherontab",
+         patcher_tabentry(x) != nullptr}, // nobody sets it while there are no tabs
         {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
         {"parameter_map", parameter_map_iskeptby(x) != 0},
         {"project", x->ownsproject != 0},

@@ -243,30 +243,6 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     return 0;
 }
 
-static void take_symbols(_dictionary* d, symbol* key, _linklist*& list) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, key, &count, &atoms))
-        return;
-    for (long i = 0; i < count; ++i) {
-        symbol* const name = atom_getsym(atoms + i);
-        if (name == ps_)
-            continue;
-        if (!list) {
-            list = linklist_new();
-            if (!list)
-                return;
-            linklist_flags(list, KFLAG_DATA);
-        }
-        linklist_append(list, name);
-    }
-}
-
-void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d) {
-    take_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
-    take_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
-}
-
 static void add_to_project(object* project, symbol* name, symbol* type) {
     char found[PATH_NAME_SIZE];
     strncpy_zero(found, name->name, sizeof(found));

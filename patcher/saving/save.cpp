@@ -9,6 +9,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
@@ -138,7 +139,7 @@ long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, 
     return 0;
 }
 
-// Styles and toolbars.
+// Styles.
 
 long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* result) {
     void* const style = style_lookup(x, name);
@@ -164,19 +165,6 @@ void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d) {
         sysmem_freeptr(names);
     if (count > 0)
         dictionary_appendatoms(d, "styles"_sym, (long)styles.size(), styles.data());
-}
-
-static void append_symbols(_dictionary* d, symbol* key, const _linklist* list) {
-    std::vector<atom> names;
-    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
-        atom_setsym(&names.emplace_back(), (symbol*)e->thing);
-    if (!names.empty())
-        dictionary_appendatoms(d, key, (long)names.size(), names.data());
-}
-
-void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d) {
-    append_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
-    append_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
 }
 
 // The whole patcher.
@@ -231,9 +219,10 @@ static void append_settings(_jpatcher* x, _dictionary* d) {
             "bottomtoolbarpinned"_sym, "toolbars_unpinned_last_save"_sym, "tallnewobj"_sym,
             "boxanimatetime"_sym, "enablehscroll"_sym, "enablevscroll"_sym, "devicewidth"_sym,
             "description"_sym, "digest"_sym, "tags"_sym, "style"_sym, "subpatcher_template"_sym});
-    if (!x->showrootpatcherontab)
+    const patchertabs& tabs = peek_record<patchertabs>(x);
+    if (!tabs.showroot)
         append(x, d, {"showrootpatcherontab"_sym});
-    if (x->tabimpl && !x->tabpatchers && patchertabimpl_getshowontab(x->tabimpl))
+    if (tabs.entry && !tabs.list && patchertabimpl_getshowontab(tabs.entry))
         append(x, d, {"showontab"_sym});
     const struct {
         symbol* name;

@@ -222,27 +222,6 @@ void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on) {
     s_dontshowsubpatcher = on;
 }
 
-// An item that the kind of patcher shows, or doesn't, is listed once it differs from that.
-static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
-    const long index = from ? linklist_objptr2index(from, item) : -1;
-    if (index >= 0) {
-        linklist_chuckindex(from, index);
-        return;
-    }
-    if (!to && (to = linklist_new()))
-        linklist_flags(to, KFLAG_DATA);
-    if (to)
-        linklist_append(to, item);
-}
-
-void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item) {
-    move_toolbaritem(x->toolbaradditions, x->toolbarexclusions, item);
-}
-
-void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item) {
-    move_toolbaritem(x->toolbarexclusions, x->toolbaradditions, item);
-}
-
 // An object that waits in the middle of a message, while somebody looks at it in the debugger.
 void* jpatcher_forbidclose(_jpatcher* x) {
     if (!msg_stack_objectcount() || !x->boxes)
