@@ -26,8 +26,6 @@
 #include <cstring>
 #include <map>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 
 static std::vector<t_pathid> s_folders;
 static _hashtab* s_items; // of the menu
