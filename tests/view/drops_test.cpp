@@ -7,7 +7,7 @@
 #include "patcher/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
-#include "view/DragRecipient.h"
+#include "ui/DragRecipient.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
