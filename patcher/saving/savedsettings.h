@@ -3,7 +3,7 @@
 // templates and what is kept for later versions follow from these.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/jpatcher.h"
 
 #include <vector>
 

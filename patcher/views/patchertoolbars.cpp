@@ -6,6 +6,7 @@
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
 
 #include <vector>
 

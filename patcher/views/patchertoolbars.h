@@ -1,7 +1,7 @@
 // What a patcher says of the toolbars around it. Hangs on each patcher (records.h). Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/jpatcher.h"
 
 struct patchertoolbars {
     patchertoolbars() = default;

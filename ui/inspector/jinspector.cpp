@@ -425,7 +425,6 @@ static void jinspector_free(jinspector* x) {
     x->parts = nullptr;
     if (!parts)
         return;
-    parts->masterReference.clear();
     for (const auto& [name, row] : parts->rows)
         object_free(row);
     free_list(x, parts->inner);
