@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"

@@ -8,6 +8,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -3,6 +3,8 @@
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"

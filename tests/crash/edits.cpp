@@ -6,6 +6,8 @@
 // contents), "killed" (when), and "result" with what it found.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"

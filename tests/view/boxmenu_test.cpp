@@ -1,13 +1,16 @@
 // The menu that a right click opens on a box.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/names/description.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
 #include "view/BoxComponent.h"
 #include "view/PostCircularMenu.h"
 #include "zub/dictionary.h"
 #include "zub/menu.h"
-#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
 
 using BoxMenus = ViewTest;
 

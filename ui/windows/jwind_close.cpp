@@ -2,6 +2,7 @@
 #include "app/quit.h"
 #include "packages/project.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"

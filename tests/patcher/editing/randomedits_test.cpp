@@ -3,11 +3,12 @@
 //
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
-#include "files/writingthread.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -570,7 +571,8 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         if (chance(70))
             continue;
         editorlog_writeall();
-        if (chance(70))
+        const bool lasts = document->path || jpatcher_getdirty(document);
+        if (chance(70) || !lasts)
             continue;
         const std::string lost = file(), back = restored_file();
         posted();
