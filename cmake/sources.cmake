@@ -299,6 +299,9 @@ add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_layer(base_benches bench/ base)
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
+# Parallel work is measured against the compiler's own.
+set_source_files_properties(bench/system/parallel_bench.cpp PROPERTIES COMPILE_OPTIONS -fopenmp)
+target_link_options(zub_base_bench PRIVATE -fopenmp)
 find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"

@@ -5,7 +5,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "platform/sysprocess.h"
+#include "zub/sysprocess.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"

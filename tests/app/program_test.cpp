@@ -2,6 +2,7 @@
 #include "tests/app/support/program.h"
 
 #include <gtest/gtest.h>
+#include <juce_core/juce_core.h>
 
 #include <csignal>
 #include <fstream>
@@ -281,8 +282,7 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        EXPECT_TRUE(next.logs("(1 file). Save them elsewhere or delete them: " +
-                              kept.string()))
+        EXPECT_TRUE(next.logs("(1 file). Save them elsewhere or delete them: " + kept.string()))
             << next.log;
     }
     fs::remove(file);
@@ -361,4 +361,18 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
         output += static_cast<char>(c);
     pclose(run);
     EXPECT_EQ(output, "ended\nopened\n");
+}
+
+TEST_F(ProgramTest, AnswersOtherPrograms) {
+    Program zub({"/sms", "28741"});
+    juce::StreamingSocket caller;
+    for (int i = 0; i < 30000 && !caller.connect("127.0.0.1", 28741, 100); ++i)
+        usleep(1000);
+    const std::string request = "remote message object_get \"zub\"\r\n";
+    ASSERT_EQ(caller.write(request.data(), int(request.size())), int(request.size()));
+    std::string answer;
+    for (char byte; !answer.ends_with('\n') && caller.read(&byte, 1, true) == 1;)
+        answer += byte;
+    EXPECT_EQ(answer, std::string("remote message object_get_response 0 1\0\r\n", 41));
+    EXPECT_EQ(zub.end(SIGTERM), 0); // though the caller hasn't hung up
 }
