@@ -3,7 +3,7 @@
 
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
-#include "browser/tour.h"
+#include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "platform/desktop.h"

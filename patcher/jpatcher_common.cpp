@@ -1,11 +1,10 @@
 // The flat interface to patchers, boxes and views: most of its functions read or write one named
 // attribute.
 
-#include "browser/objectcategories.h"
+#include "browser/reference/objectcategories.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/charset.h"
@@ -118,6 +117,7 @@ long object_attr_setsize(void* x, symbol* name, const _size* size) {
 #define VIEW_SET SET
 #define VIEW_READ READ
 #define VIEW_WRITE WRITE
+#include "patcher/patcher.h"
 #include "zub/accessors_list.h"
 
 // Patchers.

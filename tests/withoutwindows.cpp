@@ -5,7 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
-#include "browser/objectcategories.h"
+#include "browser/reference/objectcategories.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/windows/windows.h"
@@ -238,8 +238,6 @@ long zubdebug_setformat(const char*, const char*, ...) {
 }
 long zubdebug_isenabled() {
     return 0;
-}
-void zub_askrelaunch(const char*) {
 }
 
 t_jpopupmenu* jpopupmenu_create() {

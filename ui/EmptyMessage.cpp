@@ -64,10 +64,9 @@ void EmptyMessage::paint(juce::Graphics& g) {
         return;
     }
     const juce::Rectangle<int> below = actionArea();
-    const juce::TextLayout above = sentence_in(getWidth(), text), layout = action_in(getWidth(), label);
-    above.draw(g, middle(getLocalBounds(), above)
-                      .withBottomY(below.getY() - between)
-                      .toFloat());
+    const juce::TextLayout above = sentence_in(getWidth(), text),
+                           layout = action_in(getWidth(), label);
+    above.draw(g, middle(getLocalBounds(), above).withBottomY(below.getY() - between).toFloat());
     layout.draw(g, below.toFloat());
     if (act && isMouseOver()) {
         g.setColour(interface_color("toolbar_active_unique"_sym));

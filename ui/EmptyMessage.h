@@ -1,5 +1,5 @@
-// What stands in the middle of a list or a page that holds nothing yet: one quiet sentence that says
-// what would fill it and, if wanted, one thing to do about it.
+// What stands in the middle of a list or a page that holds nothing yet: one quiet sentence that
+// says what would fill it and, if wanted, one thing to do about it.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -53,10 +53,13 @@ FindComponent::FindComponent(bool selectAllVisible)
     addAndMakeVisible(previous);
     addAndMakeVisible(next);
     addAndMakeVisible(done);
-    const std::pair<juce::Component*, const char*> clues[] = {
-        {&field.getEditor(), "find_text"}, {&selectAll, "find_all"}, {&next, "find_next"},
-        {&previous, "find_previous"},      {&result1, "find_here"},  {&result2, "find_inside"},
-        {&done, "find_done"}};
+    const std::pair<juce::Component*, const char*> clues[] = {{&field.getEditor(), "find_text"},
+                                                              {&selectAll, "find_all"},
+                                                              {&next, "find_next"},
+                                                              {&previous, "find_previous"},
+                                                              {&result1, "find_here"},
+                                                              {&result2, "find_inside"},
+                                                              {&done, "find_done"}};
     for (const auto& [component, item] : clues)
         set_frameclue(*component, item);
     lookAndFeelChanged();

@@ -1,5 +1,5 @@
 // What the clue window says about the thing under the mouse.
-#include "browser/objectcategories.h"
+#include "browser/reference/objectcategories.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"

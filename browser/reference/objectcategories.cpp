@@ -1,4 +1,4 @@
-#include "browser/objectcategories.h"
+#include "browser/reference/objectcategories.h"
 
 #include "app/settings/translation.h"
 #include "kernel/object/symbol_literal.h"
@@ -56,9 +56,10 @@ static objcategory* find(objcategories& all, const symbol* name) {
 
 static void insert(objcategory& category, const std::shared_ptr<_dictionary>& entry) {
     const char* const name = name_of(entry.get())->name;
-    const auto place = std::find_if(
-        category.entries.begin(), category.entries.end(),
-        [=](const auto& each) { return strcasecmp(name_of(each.get())->name, name) > 0; });
+    const auto place =
+        std::find_if(category.entries.begin(), category.entries.end(), [=](const auto& each) {
+            return strcasecmp(name_of(each.get())->name, name) > 0;
+        });
     category.entries.insert(place, entry);
 }
 

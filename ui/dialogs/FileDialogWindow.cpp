@@ -40,8 +40,8 @@ public:
             }
         for (juce::Component* const child : getChildren())
             if (auto* const label = dynamic_cast<juce::Label*>(child))
-                label->setBounds(bottom.removeFromLeft(
-                    label->getFont().getStringWidth(label->getText()) + gap));
+                label->setBounds(
+                    bottom.removeFromLeft(label->getFont().getStringWidth(label->getText()) + gap));
         for (juce::Component* const child : getChildren())
             if (dynamic_cast<juce::ComboBox*>(child))
                 child->setBounds(top);

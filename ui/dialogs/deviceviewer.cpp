@@ -1,9 +1,9 @@
 #include "ui/dialogs/deviceviewer.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
-#include "patcher/attributetable.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"

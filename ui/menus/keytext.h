@@ -3,5 +3,5 @@
 
 #include <juce_core/juce_core.h>
 
-juce::String shortcut_text(const juce::String& description); // of juce::KeyPress
+juce::String shortcut_text(const juce::String& description);    // of juce::KeyPress
 juce::String jcommand_keytext(const struct _jcommand* command); // or nothing

@@ -87,11 +87,11 @@ private:
     juce::WeakReference<juce::Component> content; // what it scrolls: we hear its mouse
     std::unique_ptr<WindowFollower> windowFollower;
     std::unique_ptr<juce::ImageEffectFilter> corners; // of the canvas, when they are round
-    std::unique_ptr<juce::Component> clickScreen; // swallows what is meant for the patcher
-    juce::Rectangle<int> wholeBounds;             // while an animation has others
-    bool shrunk = false;                          // an animation has hidden it
-    juce::Point<int> dragStart;                   // where the panel lay
-    juce::Point<int> arrowTip;                    // from the corner of the panel
+    std::unique_ptr<juce::Component> clickScreen;     // swallows what is meant for the patcher
+    juce::Rectangle<int> wholeBounds;                 // while an animation has others
+    bool shrunk = false;                              // an animation has hidden it
+    juce::Point<int> dragStart;                       // where the panel lay
+    juce::Point<int> arrowTip;                        // from the corner of the panel
     Side arrowSide = top;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(JPopupHolderComponent)

@@ -12,7 +12,7 @@ public:
     static PointerHints& getInstance();
 
     void showPort(BoxComponent& box, int index, bool outlet);
-    void showBox(BoxComponent* box); // or null: the mouse is elsewhere
+    void showBox(BoxComponent* box);                           // or null: the mouse is elsewhere
     void explain(BoxComponent& box, const juce::String& text); // for which the user asked
     void hide();
     static void forget(const BoxComponent* box); // which is going away

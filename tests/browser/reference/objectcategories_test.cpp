@@ -1,5 +1,5 @@
-#include "browser/objectcategories.h"
-#include "files/searchpath.h"
+#include "browser/reference/objectcategories.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
@@ -57,10 +57,10 @@ TEST_F(ObjectCategories, FileObjectsUpToWhereTheyAreUnlisted) {
     const struct {
         symbol *name, *category;
         long member;
-    } cases[] = {
-        {"zap"_sym, "Time"_sym, 1},   {"zap"_sym, "Never"_sym, 0},  {"face"_sym, "Basic"_sym, 1},
-        {"face"_sym, "Never"_sym, 0}, {"odd"_sym, "Time"_sym, 1},   {"bare"_sym, "Time"_sym, 0},
-        {"Beep"_sym, "Audio"_sym, 1}, {"nobody"_sym, "Time"_sym, 0}};
+    } cases[] = {{"zap"_sym, "Time"_sym, 1},   {"zap"_sym, "Never"_sym, 0},
+                 {"face"_sym, "Basic"_sym, 1}, {"face"_sym, "Never"_sym, 0},
+                 {"odd"_sym, "Time"_sym, 1},   {"bare"_sym, "Time"_sym, 0},
+                 {"Beep"_sym, "Audio"_sym, 1}, {"nobody"_sym, "Time"_sym, 0}};
     for (const auto& c : cases)
         EXPECT_EQ(objdata_ismemberofcategory(c.name, c.category), c.member)
             << c.name->name << " " << c.category->name;
