@@ -31,6 +31,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 #include <vector>
 
 static bool s_editoverride;
@@ -140,6 +141,11 @@ static const std::vector<zubclass*>& owner_classes() {
 long interface_isanswered(const _jcommand* command) {
     symbol* const name = command->name;
     if (command->target == "owner"_sym) {
+        // Pages of the sidebar that have a class of their own.
+        for (const auto& [page, shown] : {std::pair("sidebarreference"_sym, "refbarwindow"_sym),
+                                          {"sidebarsearch"_sym, "sidebarsearch"_sym}})
+            if (name == page && !class_getifloaded("nobox"_sym, shown))
+                return 0;
         const auto& owners = owner_classes();
         return std::any_of(owners.begin(), owners.end(),
                            [=](zubclass* each) { return acts(each, name); });

@@ -369,6 +369,7 @@ static void invite(juce::Component& canvas, const char* text) {
         canvas.addAndMakeVisible(invitation = new EmptyMessage);
     invitation->setText(juce::String::fromUTF8(str_tr(text)));
     invitation->setBounds(canvas.getLocalBounds());
+    invitation->toFront(false);
 }
 
 void PatcherComponent::contentBoundsChanged(bool staying) {

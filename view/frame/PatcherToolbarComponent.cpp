@@ -96,6 +96,11 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
             auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
             if (component->showsNothing())
                 continue;
+            if (item->name == "searchbar"_sym) { // nobody may be there to search for files
+                component->updateStatus();
+                if (!component->canAct())
+                    continue;
+            }
             addAndMakeVisible(*component);
             component->addMouseListener(this, true);
             slots.push_back({std::move(component)});
