@@ -4,13 +4,13 @@
 #include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/rescue.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
-#include "web/cweb.h"
+#include "web/chromium/cweb.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -131,8 +131,8 @@ void ZubApplication::initialise(const juce::String&) {
     zubserver_setcommandline(joined.toRawUTF8());
     zubserver_getremoteurl(); // starts the server when the command line asks for it
     zubwindow_mayshow();      // documents come in front of it
-    rescue_tell();
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
+    rescue_begin();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
         return;
@@ -151,6 +151,7 @@ void ZubApplication::shutdown() {
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked for them
         patcher_freeall(2000);
+        rescue_end();
     }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
@@ -207,18 +208,8 @@ void ZubApplication::globalFocusChanged(juce::Component*) {
         return;
     inBackground = !inFront;
     if (inBackground)
-        hideAllTemporaryWindows();
+        jwind_close_temporaries();
     jwind_notifyprocessactive(inFront);
-}
-
-void ZubApplication::hideAllTemporaryWindows() {
-    juce::Desktop& desktop = juce::Desktop::getInstance();
-    for (int i = desktop.getNumComponents(); --i >= 0;) {
-        juce::Component* component = desktop.getComponent(i);
-        const juce::ComponentPeer* peer = component == nullptr ? nullptr : component->getPeer();
-        if (peer != nullptr && peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
-            component->setVisible(false);
-    }
 }
 
 juce::Component*

@@ -2,7 +2,7 @@
 // keep the same top folders in their search paths.
 #include "files/pathmirror.h"
 
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"

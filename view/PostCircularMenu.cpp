@@ -1,5 +1,6 @@
 #include "view/PostCircularMenu.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
@@ -8,7 +9,6 @@
 #include "view/boxmenulists.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
@@ -206,7 +206,7 @@ static const char* name_for_menu(_jbox* box) {
     void* const object = jbox_get_object(box);
     for (void* const each : {(void*)box, object})
         if (const method ask = each ? zgetfn(each, "getmenuclassname"_sym) : nullptr)
-            if (const auto* const name = (const symbol*)ask(each))
+            if (const auto* const name = (const symbol*)ask(each, nullptr))
                 return name->name;
     return object_classname(object ? object : box)->name;
 }

@@ -2,13 +2,14 @@
 // box in one of a few ways.
 
 #include "browser/snippets.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/attributevalue.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/eachview.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -175,7 +176,7 @@ static void* create(_jdrag* drag, void* view, symbol* classname, const char* tex
 // The name that an attribute's object gives, or null.
 static symbol* ask_name(void* object, symbol* selector) {
     const method ask = object ? zgetfn(object, selector) : nullptr;
-    return ask ? (symbol*)ask(object) : nullptr;
+    return ask ? (symbol*)ask(object, nullptr) : nullptr;
 }
 
 // Atoms that an object fills in: the caller's.

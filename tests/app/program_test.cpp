@@ -250,7 +250,7 @@ TEST_F(ProgramTest, SearchesTheFoldersOfEarlierRuns) {
         fs::remove_all(each);
 }
 
-// And tells where they are when it is started again.
+// And brings them back when it is started again.
 TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     const fs::path file =
         fs::temp_directory_path() / ("zub_edited" + std::to_string(getpid()) + ".zubpat");
@@ -282,8 +282,10 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        EXPECT_TRUE(next.logs("(1 file). Save them elsewhere or delete them: " + kept.string()))
-            << next.log;
+        ASSERT_TRUE(
+            next.play("Zub ended unexpectedly. Bring back what was open?", "key Return sleep 0.2"));
+        EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
+        EXPECT_TRUE(next.shows("chord"));
     }
     fs::remove(file);
 }

@@ -1,5 +1,5 @@
 #include "kernel/object/typedmess.h"
-#include "patcher/scripting.h"
+#include "patcher/scripting/scripting.h"
 #include "tests/patcher/support/textbox.h"
 #include "zub/class.h"
 #include "zub/inlet.h"

@@ -2,10 +2,10 @@
 #include "ui/editors/jed.h"
 
 #include "graphics/fonts.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/codebox.h"
@@ -331,8 +331,10 @@ static void scroll(jed* x, long start, long end) {
            Position(document, (int)std::max(start, end - start)));
 }
 
-static void getwind(jed* x, object** window) {
-    *window = x->window;
+static void* getwind(jed* x, object** window) {
+    if (window)
+        *window = x->window;
+    return x->window;
 }
 
 static void getcomponent(jed* x, juce::Component** component) {

@@ -4,11 +4,11 @@
 #include "app/menustate.h"
 #include "app/settings/preferences.h"
 #include "app/windoworder.h"
+#include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -249,7 +249,7 @@ static void jwind_nextwindow(_jwind* x, symbol*, long, atom*) {
 
 static void jwind_reference(_jwind* x) {
     if (const method show = x->commandtarget ? zgetfn(x->commandtarget, "reference"_sym) : nullptr)
-        show(x->commandtarget);
+        show(x->commandtarget, "reference"_sym, 0L, nullptr);
     else
         object_method("zub"_sym->thing, "showunibrowser"_sym);
 }
