@@ -1,5 +1,5 @@
-#include "files/pathmirror.h"
-#include "files/searchpath.h"
+#include "files/searchpath/pathmirror.h"
+#include "files/searchpath/searchpath.h"
 #include "system/remote/server.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
