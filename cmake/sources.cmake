@@ -276,6 +276,10 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+if(NOT ZUB_SANITIZE)
+    add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+endif()
+
 # All that reads files, under the fuzzer of clang: see tests/fuzz/run.
 if(ZUB_FUZZ)
     file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)
