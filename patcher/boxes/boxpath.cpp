@@ -1,9 +1,11 @@
 #include "patcher/boxes/boxpath.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"

@@ -9,6 +9,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"

@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

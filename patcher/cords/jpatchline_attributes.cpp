@@ -5,6 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
+#include "patcher/patcher.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"

@@ -5,6 +5,7 @@
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"

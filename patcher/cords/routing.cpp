@@ -2,6 +2,7 @@
 
 #include "patcher/cords/astar.h"
 #include "patcher/cords/celltable.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"

@@ -6,10 +6,7 @@
 #pragma once
 
 #include "patcher/records.h"
-#include "zub/base.h"
-
-typedef struct _jbox _jbox;
-typedef struct _jpatcher _jpatcher;
+#include "zub/jpatcher.h"
 
 enum { SHOWONTAB_NOT, SHOWONTAB_PARENT, SHOWONTAB_TOP };
 

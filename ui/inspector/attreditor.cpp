@@ -11,6 +11,7 @@
 #include "ui/inspector/jinspector.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
