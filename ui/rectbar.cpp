@@ -5,7 +5,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/facebox.h"
-#include "patcher/patcher.h"
 #include "ui/toolbars/caption.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

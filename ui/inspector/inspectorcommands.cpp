@@ -5,7 +5,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/patcher.h"
 #include "ui/inspector/inspectorcontroller_record.h"
 #include "ui/inspector/inspectorpatcher.h"
 #include "ui/inspector/inspectorqueries.h"
