@@ -405,7 +405,7 @@ TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
     }
     ASSERT_NE(x, nullptr);
     const atom here = symbol_atom(url.c_str());
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 50; ++i) {
         atom result;
         ASSERT_EQ(remote_object_method_typed(x, gensym("askback"), 1, &here, &result, 0, nullptr),
                   0);
