@@ -33,7 +33,7 @@ target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
 
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
-                  icu-uc icu-i18n openssl expat libpcre muparser zlib)
+                  icu-uc icu-i18n openssl expat libpcre muparser zlib libzip)
 find_sources(base_sources "" ${base_folders})
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)

@@ -8,6 +8,8 @@
 
 #include "zub/path.h"
 
+#include <functional>
+
 extern "C" {
 void zubzlib_initclass();
 
@@ -31,3 +33,7 @@ long archive_zip(const char* item, const char* archive);
 // where its project file is: `pathname` holds PATH_NAME_SIZE bytes, `path` is the file's folder.
 long archive_unzubzip(const char* archive, const char* folder, char* pathname, t_pathid* path);
 }
+
+// archive_zip that tells how far it is, from 0 to 1, and stops when the answer is false.
+using PackingProgress = std::function<bool(double)>;
+long archive_pack(const char* item, const char* archive, const PackingProgress& going);

@@ -1,7 +1,6 @@
 // Packages: folders of patchers, objects and texts that are installed together.
 #include "packages/packages.h"
 
-#include "packages/archive.h"
 #include "packages/bundleproperties.h"
 #include "packages/collections.h"
 
@@ -115,23 +114,6 @@ bundle* classfilename_loadbundle(const char*, t_pathid) {
 }
 long classfilename_verify_version(const char*, t_pathid, const char*, long) {
     return 0;
-}
-void zubzlib_initclass() {
-}
-long archive_unzip(const char*, const char*) {
-    return -1;
-}
-_atomarray* archive_getfilelist(const char*) {
-    return nullptr;
-}
-long archive_getfiledata(const char*, const char*, char**, long*) {
-    return -1;
-}
-long archive_zip(const char*, const char*) {
-    return -1;
-}
-long archive_unzubzip(const char*, const char*, char*, t_pathid*) {
-    return -1;
 }
 void collection_initclass() {
 }
