@@ -1,6 +1,6 @@
 #include "packages/files.h"
 
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "zub/systime.h"
 
 #include <cstring>
