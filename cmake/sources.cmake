@@ -122,6 +122,9 @@ foreach(folder ${externals})
         set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} PLACE ${place}
                               LIBRARY_OUTPUT_DIRECTORY
                               "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Linux")
+        # Says that it ships with this version of the program.
+        configure_file(externals/Info.json
+                       "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Info.json" @ONLY)
         add_dependencies(program external_${name})
     endif()
 endforeach()
