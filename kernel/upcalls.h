@@ -108,7 +108,6 @@ struct kernel_upcalls {
     // Packages, projects and collectives. Folders are path identifiers.
 
     void (*packages_path_build)() = neutral();
-    long (*packages_unpack)(const char* name, short path) = neutral(); // installs an archive
     void* (*event_getproject)(void** patcher) = neutral(); // of the current work
     // 0 when found.
     long (*project_object_locatefile)(void* project, char* name, short* path, uint32_t* type,
@@ -162,6 +161,9 @@ struct kernel_upcalls {
 
     // The table object of numbers in a message buffer.
     void* (*tabfromhandle)(char** numbers, long count) = neutral();
+
+    // Installs the package in an archive.
+    long (*packages_unpack)(const char* name, short path) = neutral();
 };
 
 extern kernel_upcalls g_upcalls;

@@ -134,11 +134,11 @@ void xpcoll_fclose(xpcoll* x) {
     free_when_left(x);
 }
 
-long keep_open(xpcoll* x, long code, sysfile* file) {
-    if (code || !file)
+long keep_open(xpcoll* x, long code, sysfile** file) {
+    if (code || !*file)
         return code ? code : (long)KERR_GENERIC;
     xpcoll_fopen(x);
-    sysfile_setobject(file, x);
+    sysfile_setobject(*file, x);
     return KERR_NONE;
 }
 
@@ -560,13 +560,13 @@ long xpcoll_openentry(xpcoll* x, xpcentry* entry, sysfile** file) {
     main_thread_only();
     *file = nullptr;
     if (x->resources)
-        return keep_open(x, open_resource(x, entry, file), *file);
+        return keep_open(x, open_resource(x, entry, file), file);
     if (x->path == NO_FILE)
-        return keep_open(x, open_inmemory(x, entry, file), *file);
+        return keep_open(x, open_inmemory(x, entry, file), file);
     if (path_opensysfile(x->filename->name, x->path, file, SYSFILE_READ) || !*file)
         return KERR_GENERIC;
     sysfile_subfile(*file, entry->offset, entry->size);
-    return keep_open(x, KERR_NONE, *file);
+    return keep_open(x, KERR_NONE, file);
 }
 
 // --- For whoever looks for files
@@ -629,7 +629,7 @@ long xpcoll_openfile(const char* name, t_pathid volume, sysfile** file, long per
                    : path_opensysfile(found, path, file, permission);
     }
     if (name && !xpcoll_filesearch_tempfolder(x, name, &path, &type))
-        return keep_open(x, path_opensysfile(name, path, file, permission), *file);
+        return keep_open(x, path_opensysfile(name, path, file, permission), file);
     xpcentry* const entry = find_entry(x, name, 0);
     return entry ? xpcoll_openentry(x, entry, file) : (long)KERR_GENERIC;
 }
