@@ -131,7 +131,12 @@ private:
         }
         if (!need.path)
             return fail(need.name, "can't be found");
-        return need.type == EXTERNAL ? add_external(need) : add_file(need);
+        if (need.type == EXTERNAL)
+            return add_external(need);
+        // Such as audio plug-ins, which are bundles.
+        return path_namesfolder(need.path, need.name.c_str(), 0)
+                   ? add_archive(need.path, need.name, need.name + "/zipfolder", FOLDER, need.name)
+                   : add_file(need);
     }
 
     bool add_file(const Need& need) {
