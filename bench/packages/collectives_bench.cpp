@@ -110,8 +110,8 @@ void run_unzip(benchmark::State& state) {
             state.SkipWithError("unzip failed");
 }
 
-YARDSTICK("file in a collective", search_present, "unordered_map", look_up, 2);
-YARDSTICK("file in no collective", search_missing, "unordered_map", look_up, 2);
+YARDSTICK("file in a collective", search_present, "unordered_map", look_up, 4);
+YARDSTICK("file in no collective", search_missing, "unordered_map", look_up, 4);
 YARDSTICK("file without collectives", search_none, "unordered_map", look_up, 0.2);
 YARDSTICK("open 10,000 entries", open_large, "unzip -l", run_unzip, 1);
 

@@ -144,6 +144,25 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     fs::rename(folder / "away", folder / "source");
 }
 
+static void close_at_once(void*, xpcoll* x, void* document) {
+    jpatcher_setcoll(document, x);
+    object_free(document);
+}
+
+TEST_F(Building, MayBeClosedWhileItLoads) {
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    xpcoll* const other = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x && other);
+    const t_pathid volume = xpcoll_getvol(x);
+    xpcoll_setclientcallback(x, this, (method)close_at_once);
+    xpcoll_load(x, 0, nullptr);
+    EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
+    // The other one's files are its own.
+    EXPECT_TRUE(path_exists(xpcoll_gettemppath_forinstance(other), "parts"));
+    object_free(other);
+}
+
 TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
     write("song.zbf", "old");
     s_report = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
