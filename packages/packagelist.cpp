@@ -296,7 +296,9 @@ void packages_initpaths() {
         return;
     find_program_root("Vx9:/packages/", package_path_vx9);
     find_program_root("./packages/", package_path_app);
-    find_user_root(); // which may hold packages back: see packages_suspend_startup
+    static bool looked; // without a folder for documents, each look ends with an error
+    if (!std::exchange(looked, true))
+        find_user_root(); // which may hold packages back: see packages_suspend_startup
     packagewatcher_update();
 }
 
@@ -333,8 +335,11 @@ void packages_resume_startup() {
 void packages_path_build() {
     main_thread_only();
     packages_initpaths();
+    if (!packages_held())
+        find_user_root();
     if (packages_held())
         return;
+    packagewatcher_update();
     _dictionary* const before = s_list;
     s_list = dictionary_new();
     s_names.clear();

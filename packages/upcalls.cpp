@@ -4,6 +4,17 @@
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
+#include "zub/post.h"
+
+// What the user opens or drops.
+static long install(const char* name, short path) {
+    const long result = packages_unpack(name, path, 1, 1);
+    if (!result)
+        post("The package \"%s\" is installed.", name);
+    else if (result > 0)
+        post("The package \"%s\" will be installed when Zub starts the next time.", name);
+    return result;
+}
 
 void packages_fillupcalls() {
     g_upcalls.packages_createsubpathlist = packages_createsubpathlist;
@@ -11,9 +22,7 @@ void packages_fillupcalls() {
     g_upcalls.packages_getpackagepath_caseinsensitive = packages_getpackagepath_caseinsensitive;
     g_upcalls.packages_suspend_startup = packages_suspend_startup;
     g_upcalls.packages_resume_startup = packages_resume_startup;
-    g_upcalls.packages_unpack = [](const char* name, short path) {
-        return packages_unpack(name, path, 1, 1);
-    };
+    g_upcalls.packages_unpack = install;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;
     g_upcalls.xpcoll_filesearch = xpcoll_filesearch;
