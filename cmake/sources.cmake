@@ -160,8 +160,12 @@ include(GoogleTest)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+add_custom_target(configured) # ./test builds only this before it reads the lists of sources
+
 function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
+    list(JOIN ARGN "\n" sources)
+    file(CONFIGURE OUTPUT ${target}.sources CONTENT "${sources}\n")
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
     if(NOT ZUB_SANITIZE) # whose thread checks bear only so many nested calls

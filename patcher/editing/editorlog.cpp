@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "view/patcherview.h"

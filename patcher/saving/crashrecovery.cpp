@@ -6,6 +6,7 @@
 #include "packages/project.h"
 #include "packages/workspace.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/openwindows.h"

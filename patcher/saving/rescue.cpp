@@ -7,6 +7,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"

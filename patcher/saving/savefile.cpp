@@ -7,6 +7,7 @@
 #include "packages/collective.h"
 #include "packages/project.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/filewatching.h"

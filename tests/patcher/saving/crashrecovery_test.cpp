@@ -1,6 +1,8 @@
 #include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/crashrecovery.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
