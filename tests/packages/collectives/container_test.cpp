@@ -221,7 +221,7 @@ TEST_F(Container, BearsDamage) {
         memcpy(block, bytes.data(), bytes.size());
         sysfile* file = nullptr;
         sysfile_openptrsize(block, bytes.size(), 0, &file);
-        xpcoll* const damaged = xpcoll_new("damaged"_sym, NO_FILE, file, 9);
+        xpcoll* const damaged = xpcoll_new("damaged"_sym, NO_FILE, file, 0);
         if (!xpcoll_loaddirectory(damaged))
             for (const linklistelem* e = xpcoll_getentries(damaged)->head; e; e = e->next) {
                 auto* const entry = (xpcentry*)e->thing;
