@@ -162,9 +162,6 @@ struct kernel_upcalls {
 
     // The table object of numbers in a message buffer.
     void* (*tabfromhandle)(char** numbers, long count) = neutral();
-
-    // Installs the package in an archive.
-    long (*packages_unpack)(const char* name, short path) = neutral();
 };
 
 extern kernel_upcalls g_upcalls;

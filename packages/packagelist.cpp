@@ -6,6 +6,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/archive.h"
 #include "packages/files.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
@@ -294,6 +295,8 @@ void packages_initpaths() {
     main_thread_only();
     if (packages_held())
         return;
+    packages_initclass();
+    zubzlib_initclass();
     find_program_root("Vx9:/packages/", package_path_vx9);
     find_program_root("./packages/", package_path_app);
     static bool looked; // without a folder for documents, each look ends with an error

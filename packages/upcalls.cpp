@@ -1,6 +1,7 @@
 // What the lower layers ask of packages and collectives.
 #include "kernel/upcalls.h"
 
+#include "files/loading/openers.h"
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
@@ -22,7 +23,7 @@ void packages_fillupcalls() {
     g_upcalls.packages_getpackagepath_caseinsensitive = packages_getpackagepath_caseinsensitive;
     g_upcalls.packages_suspend_startup = packages_suspend_startup;
     g_upcalls.packages_resume_startup = packages_resume_startup;
-    g_upcalls.packages_unpack = install;
+    g_open_package = install;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;
     g_upcalls.xpcoll_filesearch = xpcoll_filesearch;

@@ -8,4 +8,3 @@ extern int g_chosenitem;          // the answer of popup menus; 0 when nothing i
 extern long g_heldmodifiers;      // MODIFIER_ bits
 extern symbol* g_labelledcommand; // the one command that has a label: its name
 extern t_jgraphics* g_viewcanvas; // where views paint; null while nothing is painted
-extern bool g_cancelled;          // what the user sees the progress of

@@ -3,6 +3,7 @@
 #include "packages/archive.h"
 #include "tests/packages/archives.h"
 #include "tests/packages/packagestest.h"
+#include "tests/support/ending.h"
 #include "tests/support/failing.h"
 
 #include <chrono>

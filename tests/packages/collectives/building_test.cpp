@@ -9,7 +9,6 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
-#include "tests/withoutwindows.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -24,6 +23,8 @@
 #include <functional>
 
 namespace fs = std::filesystem;
+
+extern bool g_cancelled; // what the user sees the progress of
 
 static std::function<void(void*)> s_report; // of all testboxes
 
