@@ -27,6 +27,9 @@ void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
 }
 void unibrowser_communicator_shutdown() {
 }
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
+}
 void unibrowser_initclass() {
 }
 void unibrowser_search_initclass() {
