@@ -154,6 +154,8 @@ long interface_isanswered(const _jcommand* command) {
         zubclass* const windows = class_findbyname("nobox"_sym, "jwind"_sym);
         return windows && acts(windows, name);
     }
+    if (command->target != "zub"_sym)
+        return 1; // whoever bound the name knows
     void* const receiver = command->target->thing;
     return receiver && !command_waits(name) && acts(object_class(receiver), name);
 }

@@ -88,6 +88,7 @@
 #include "zub/random.h"
 #include "zub/registry.h"
 #include "zub/remote.h"
+#include "zub/retiredimages.h"
 #include "zub/saving.h"
 #include "zub/semver.h"
 #include "zub/setclock.h"

@@ -9,6 +9,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/patcher.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "system/remote/connection.h"
 #include "system/remote/server.h"
 #include "system/remote/trace.h"
 #include "zub/atom.h"
@@ -46,6 +47,7 @@ static long ask(const call& c, const std::vector<atom>& atoms, remotemessage& an
     void* const connection = remoteobject_createconnection(c.x);
     if (!connection)
         return -1;
+    connection_limitwriting(connection, g_zubremote_patience);
     long failed = zubremote_sendbytes(
         connection, zubremote_writemessage(gensym(c.selector), long(atoms.size()), atoms.data(),
                                            c.flags, c.contentlength, c.content));
@@ -122,8 +124,7 @@ remoteobject* remote_object_get(const char* url, symbol* name, long contentlengt
 
 // An object that came by value: its class and its bytes.
 static long read_object(symbol* classname, const std::string& bytes, atom* result) {
-    void* const made =
-        *classname->name ? object_new("nobox"_sym, classname) : nullptr;
+    void* const made = *classname->name ? object_new("nobox"_sym, classname) : nullptr;
     if (!made)
         return 0;
     const long failed =

@@ -282,8 +282,8 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        ASSERT_TRUE(
-            next.play("Zub ended unexpectedly. Bring back what was open?", "key Return sleep 0.2"));
+        ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?",
+                              "key Return sleep 0.2"));
         EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
         EXPECT_TRUE(next.shows("chord"));
     }
