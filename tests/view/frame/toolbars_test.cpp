@@ -335,7 +335,7 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
         patcherview_setsearchbartext(view, text);
         settle();
     };
-    EXPECT_FALSE(item(view, "searchbar")->canAct()); // nobody can search
+    EXPECT_EQ(item(view, "searchbar"), nullptr); // nobody can search
 
     // The file browser, made with the search.
     zubclass* const browser = class_new(
@@ -346,9 +346,9 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
         },
         nullptr, sizeof(object), nullptr, ATYPE_GIMME, 0);
     class_register("nobox"_sym, browser);
-    object_method(view, "invalidatetoolbar"_sym);
+    object_method(view, "refreshtoolbars"_sym);
     settle();
-    EXPECT_TRUE(item(view, "searchbar")->canAct());
+    ASSERT_NE(item(view, "searchbar"), nullptr);
     type("slow voices");
     EXPECT_EQ(s_searched, ""); // only the return key searches there
     juce::TextEditor* editor = nullptr;
