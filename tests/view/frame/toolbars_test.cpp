@@ -87,8 +87,9 @@ std::string answered(const std::string& names) {
     std::istringstream words(names);
     for (std::string word; words >> word;) {
         const _jcommand* const command = jcommand_lookup(gensym(word.c_str()));
-        const bool there = word == "searchbar" ? class_getifloaded("nobox"_sym, "unibrowser"_sym)
-                                               : !command || interface_isanswered(command);
+        const bool there = word == "searchbar"
+                               ? class_getifloaded("nobox"_sym, "unibrowser"_sym) != nullptr
+                               : !command || interface_isanswered(command);
         if (there)
             result += (result.empty() ? "" : " ") + word;
     }
