@@ -56,7 +56,7 @@ TEST_F(ProgramTest, NamesAMissingObjectOnce) {
     Program zub({file});
     EXPECT_TRUE(zub.logs("warpslider: no such object\n")) << zub.log;
     EXPECT_EQ(zub.end(SIGTERM), 0);
-    EXPECT_EQ(zub.patcherLog(), "smooth: No such object\nwarpslider: no such object\n");
+    EXPECT_EQ(zub.patcherLog(), "newobj: smooth: No such object\nwarpslider: no such object\n");
     fs::remove(file);
 }
 
