@@ -16,6 +16,7 @@ foreach(protocol stable/xdg-shell/xdg-shell stable/viewporter/viewporter
         COMMAND ${protocol_scanner} private-code ${description} ${protocols}/${name}.c VERBATIM)
     list(APPEND protocol_sources ${protocols}/${name}.h ${protocols}/${name}.c)
 endforeach()
-add_library(engine_display STATIC ${protocol_sources})
-target_include_directories(engine_display SYSTEM INTERFACE ${protocols})
-target_link_libraries(engine_display PUBLIC PkgConfig::wayland)
+# A library of its own, so that no other source needs these headers.
+add_library(engine_display STATIC web/chromium/display/EngineDisplay.cpp ${protocol_sources})
+target_include_directories(engine_display PRIVATE ${CMAKE_SOURCE_DIR} SYSTEM ${protocols})
+target_link_libraries(engine_display PRIVATE PkgConfig::wayland)

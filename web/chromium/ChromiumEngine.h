@@ -3,7 +3,7 @@
 // Main thread. What the engine says is handled there, in the order in which it came.
 #pragma once
 
-#include "web/chromium/EngineDisplay.h"
+#include "web/chromium/display/EngineDisplay.h"
 #include "web/chromium/PipedProgram.h"
 #include "web/chromium/engine.h"
 

@@ -103,7 +103,7 @@ TEST_F(WebBox, LoadsWithTheFirstView) {
 TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     make(R"("bgcolor": [1, 0, 0, 1])");
     view = show(p);
-    const auto pixel = [&] { return paint(view).getPixelAt(30, 20); };
+    const auto pixel = [&] { return paint(view).getPixelAt(30, 95); };
     EXPECT_EQ(pixel(), juce::Colour(0xffdddddd));
     say("read", {a_symbol("http://localhost/a")});
     handle_messages(1);

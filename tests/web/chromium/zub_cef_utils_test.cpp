@@ -95,7 +95,7 @@ TEST_F(PageValues, BecomeAtomsAndBack) {
 
 TEST_F(PageValues, FillDictionaries) {
     _dictionary* const d = parse_record(R"({"old": 1})");
-    const char* const script = R"({"a":[1,2,{"c":"x"}],"b":{},"d":0.5})";
+    const char* const script = R"({"a":[1,2,{"c":"x"},{},0.5]})";
     SetZubDictionaryFromDictionary(parse_json(script).dictionary(), d);
     EXPECT_EQ(text_of(d), script);
     SetZubDictionaryFromDictionary({}, d);

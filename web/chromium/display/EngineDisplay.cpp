@@ -1,4 +1,4 @@
-#include "web/chromium/EngineDisplay.h"
+#include "web/chromium/display/EngineDisplay.h"
 
 #include <algorithm>
 #include <cmath>
@@ -239,12 +239,13 @@ private:
             surface.configured = true;
             configure(surface);
         }
+        bool seen = false; // somebody has a new picture, and will say when it was shown
         if (std::exchange(surface.attached, false) && surface.buffer) {
             wl_resource* const picture = std::exchange(surface.buffer, nullptr);
             if (wl_resource* const last = letGo(surface))
                 wl_buffer_send_release(last);
             if (surface.drawn) {
-                readBuffer(surface, picture);
+                seen = readBuffer(surface, picture);
                 wl_buffer_send_release(picture);
             } else {
                 hold(surface, picture);
@@ -254,7 +255,7 @@ private:
         surface.pixeldamage.clear();
         for (wl_resource* const each : std::exchange(surface.newcallbacks, {}))
             surface.callbacks.push_back(each);
-        if (!surface.drawn) // nobody looks, and the client may wait for it
+        if (!seen)
             drawAgain(surface);
     }
 
@@ -272,10 +273,11 @@ private:
         return std::exchange(surface.held, nullptr);
     }
 
-    void readBuffer(Surface& surface, wl_resource* picture) {
+    // False when nothing changed.
+    bool readBuffer(Surface& surface, wl_resource* picture) {
         wl_shm_buffer* const buffer = wl_shm_buffer_get(picture);
         if (!buffer)
-            return;
+            return false;
         Frame frame;
         frame.width = wl_shm_buffer_get_width(buffer);
         frame.height = wl_shm_buffer_get_height(buffer);
@@ -303,10 +305,13 @@ private:
         }
         surface.pixelwidth = frame.width;
         surface.pixelheight = frame.height;
+        if (frame.changed.empty())
+            return false;
         wl_shm_buffer_begin_access(buffer);
         frame.pixels = (const uint8_t*)wl_shm_buffer_get_data(buffer);
         surface.drawn(frame);
         wl_shm_buffer_end_access(buffer);
+        return true;
     }
 
     void remove(Surface& surface) {
