@@ -123,7 +123,7 @@ protected:
 } // namespace
 
 static const char s_page[] = R"(<!DOCTYPE html><title>First</title>
-<style>body { margin: 0; background: #f00 } input { position: absolute; left: 100px; top: 20px }</style>
+<style>body { margin: 0; background: #f00; overflow: hidden } input { position: absolute; left: 100px; top: 20px }</style>
 <a href="zubmessage:from/link" style="position: absolute; left: 0; top: 20px">link here</a>
 <iframe src="zubmessage:from/frame" width=1 height=1></iframe>
 <input id=field><script>

@@ -29,6 +29,7 @@ protected:
     void TearDown() override {
         ViewTest::TearDown();
         set_engine(nullptr);
+        ::heard();
     }
 
     void make(const std::string& attributes = R"("url": "http://localhost/a")") {
@@ -117,9 +118,12 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     // An onscreen page hides while its patcher is edited.
     object_attr_setlong(box, "rendermode"_sym, 1);
     handle_messages(1);
-    EXPECT_EQ(pixel(), juce::Colour(0xffdddddd));
+    juce::Component* page = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &page);
+    ASSERT_NE(page, nullptr);
+    EXPECT_FALSE(page->isVisible());
     patcherview_set_locked(view, 1);
-    EXPECT_NE(pixel(), juce::Colour(0xffdddddd));
+    EXPECT_TRUE(page->isVisible());
 }
 
 TEST_F(WebBox, ReloadsInAnotherMode) {
