@@ -121,6 +121,7 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     juce::Component* page = nullptr;
     object_method(view, "getcontainedcomponent"_sym, box, &page);
     ASSERT_NE(page, nullptr);
+    patcherview_set_locked(view, 0);
     EXPECT_FALSE(page->isVisible());
     patcherview_set_locked(view, 1);
     EXPECT_TRUE(page->isVisible());
