@@ -479,7 +479,6 @@ void param_object_bogusify(param_object* p, void* owner) {
     p->enabled = 0;
     p->orphaned = 1;
     ++p->hub->data->orphans;
-    if (state == BOGUS_FREED)
-        parameter_map_keepforundo(p->hub->data->owner, p, inside);
+    parameter_map_parametergoes(p->hub->data->owner, p, inside);
     object_attr_setlong(p, param_sym(parameter_bogus), state);
 }

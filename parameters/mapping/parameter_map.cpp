@@ -297,6 +297,11 @@ void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event) {
 
 // --- What parameters tell
 
+static bool is_leaving(const _parameter_map* x, symbol* name) {
+    const std::vector<symbol*>& names = x->maps->leaving;
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting) {
     main_thread_only();
     const bool range = setting == param_sym(parameter_range) ||
@@ -316,7 +321,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
             return;
         ranged.push_back(p->longname);
         parameter_map_changed(x);
-    } else if (p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) {
+    } else if ((p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) && !is_leaving(x, p->longname)) {
         for (symbol* type : parameter_map_types())
             parameter_map_dodelete_direct_imp(x, type, p->longname);
     }
@@ -326,7 +331,7 @@ void parameter_map_parameterfreed(void* patcher, const param_object* p) {
     main_thread_only();
     _parameter_map* const x =
         p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
-    if (!x || x->patcher->freeing)
+    if (!x || x->patcher->freeing || is_leaving(x, p->longname))
         return;
     const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
     if (!successor || successor == p)
@@ -350,19 +355,6 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     }
 }
 
-void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside) {
-    main_thread_only();
-    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
-        return;
-    for (symbol* type : parameter_map_types())
-        if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, p->longname))
-            if (_dictionary* const d = parameter_mapinfo_todictionary(m, 1)) {
-                jpatchercontroller_mapping_lost(inside, d);
-                object_free(d);
-            }
-}
-
 // A mapping that no longer fits its parameter's range takes all of it, upside down if it was.
 static void keep_within(maptable& maps, symbol* name, double min, double max) {
     const Edit edit(maps);
@@ -379,15 +371,73 @@ static void keep_within(maptable& maps, symbol* name, double min, double max) {
     }
 }
 
-void parameter_map_followranges(_parameter_map* x) {
+// In an edit of `inside`, undo and redo set the mappings as well.
+static void follow_ranges(_parameter_map* x, void* inside) {
     std::vector<symbol*> names;
     {
         const std::lock_guard hold(x->maps->lock);
         names.swap(x->maps->ranged);
     }
-    for (symbol* name : names)
-        if (param_apiinfo info = {}; !parameter_api_getinfo(x->patcher, name, &info))
-            keep_within(*x->maps, name, info.min, info.max);
+    for (symbol* name : names) {
+        param_apiinfo info = {};
+        if (parameter_api_getinfo(x->patcher, name, &info))
+            continue;
+        std::vector<_parameter_mapinfo> before;
+        for (symbol* type : parameter_map_types())
+            if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, name))
+                before.push_back(*m);
+        keep_within(*x->maps, name, info.min, info.max);
+        for (const _parameter_mapinfo& old : before) {
+            const _parameter_mapinfo* const now = parameter_map_lookup_dst(x, old.srctype, name);
+            if (!now || (now->min == old.min && now->max == old.max))
+                continue;
+            _dictionary *const was = parameter_mapinfo_todictionary(&old, 1),
+                               *const is = parameter_mapinfo_todictionary(now, 1);
+            if (was && is)
+                jpatchercontroller_mapping_followed(inside, was, is);
+            for (_dictionary* const d : {was, is})
+                if (d)
+                    object_free(d);
+        }
+    }
+}
+
+void parameter_map_followranges(_parameter_map* x) {
+    follow_ranges(x, x->patcher);
+}
+
+void parameter_map_parametergoes(void* patcher, const param_object* p, void* inside) {
+    main_thread_only();
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (x && !x->maps->types.empty() && !x->patcher->freeing &&
+        jpatchercontroller_isedited(inside) && !is_leaving(x, p->longname))
+        x->maps->leaving.push_back(p->longname);
+}
+
+static bool is_there(const _parameter_map* x, symbol* name) {
+    const auto* const p = (param_object*)object_parameter_get_param_object(x->patcher, name);
+    return p && p->owner && p->enabled && p->bogus == BOGUS_LIVE;
+}
+
+void parameter_map_settle(void* patcher) {
+    main_thread_only();
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x || x->patcher->freeing)
+        return;
+    for (symbol* name : std::exchange(x->maps->leaving, {})) {
+        if (is_there(x, name))
+            continue;
+        for (symbol* type : parameter_map_types()) {
+            const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, name);
+            _dictionary* const d = m ? parameter_mapinfo_todictionary(m, 1) : nullptr;
+            if (!d)
+                continue;
+            jpatchercontroller_mapping_lost(patcher, d);
+            parameter_map_dodelete_direct_imp(x, type, name);
+            object_free(d);
+        }
+    }
+    follow_ranges(x, patcher);
 }
 
 // --- Windows

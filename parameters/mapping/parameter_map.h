@@ -75,7 +75,8 @@ struct maptable {
     wordlock lock;                                // guards the next three
     std::vector<std::unique_ptr<typemaps>> types; // none is empty
     std::unordered_map<symbol*, _parameter_map_midievent_outgoing*> outgoing; // by destination
-    std::vector<symbol*> ranged; // parameters whose range has changed
+    std::vector<symbol*> ranged;  // parameters whose range has changed
+    std::vector<symbol*> leaving; // those that went in an edit that goes on. Main thread
 };
 
 struct _parameter_map {

@@ -339,7 +339,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
         atom_setlong(&one, number_of(setting, value));
         break;
     case TEXT:
-        atom_setsym(&one, count > 0 ? atom_getsym(value) : ps_);
+        atom_setsym(&one, param_object_textof(count, atoms));
         break;
     default:
         jpatchercontroller_setparameterattr(controller, p->longname, setting, count, atoms);

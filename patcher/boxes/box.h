@@ -8,9 +8,12 @@
 #include "zub/jbox.h"
 #include "zub/outlet.h"
 
+#include <vector>
+
 struct dll;
 
-// Text layouts of a box that is made while nothing shows its patcher wait under "boxtextinfo".
+// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the text's
+// margins, and as long as nothing shows the patcher.
 struct boxtextinfo {
     int64_t fixwidth;
     int64_t linecount;
@@ -24,6 +27,8 @@ struct textlayoutinfo {
     double minwidth, minheight; // room for one character
 };
 textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
+
+std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 
 extern "C" {
 // Steps of jbox_new and jbox_ready.

@@ -152,6 +152,14 @@ static const std::vector<classattribute>& attributes_of(zubclass* c) {
     return list;
 }
 
+std::vector<symbol*> saved_attributes(zubclass* c) {
+    std::vector<symbol*> names;
+    for (const classattribute& a : attributes_of(c))
+        if (a.saved)
+            names.push_back(a.name);
+    return names;
+}
+
 static void append_value(_dictionary* d, symbol* name, const AttributeValue& value, bool list) {
     if (value.count > 1 || (list && value.count == 1))
         dictionary_appendatoms_flags(d, name, value.count, value.atoms, KFLAG_CLONE);

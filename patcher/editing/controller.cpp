@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "parameters/mapping.h"
 #include "patcher/editing/corners.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
@@ -28,8 +29,8 @@
 
 static const editmessage* const s_edits[] = {
     boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits,
-    box_edits,      typing_edits,    attribute_edits,     hiding_edits, presentation_edits,
-    stacking_edits, copying_edits,   encapsulation_edits, state_edits,
+    box_edits,      typing_edits,    attribute_edits,     parameter_edits, hiding_edits,
+    presentation_edits, stacking_edits, copying_edits, encapsulation_edits, state_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -197,6 +198,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
     if (!x->command)
         return KERR_OUT_OF_MEMORY;
     x->continued = x->command->changes;
+    x->recorded = x->command->undo_list->count;
     x->corners = new KeptCorners(x);
     x->depth = 1;
     jpatcher_notifybegintransaction(x->patcher, x->view);
@@ -251,6 +253,9 @@ long jpatchercontroller_endtransaction(void* controller) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
+    ++x->depth; // what follows belongs to it
+    parameter_map_settle(x->patcher);
+    --x->depth;
     const auto recorded = [x] { return x->command->changes > x->continued; };
     if (recorded() || x->corners->wanted())
         x->corners->record(x);
@@ -278,6 +283,7 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         x->corners->record(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
+        parameter_map_settle(x->patcher);
         --x->undo->insideundo;
     }
     forget_transaction(x, true);
@@ -323,6 +329,7 @@ long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     if (x->view)
         deselect(x->view);
     const long result = undo ? undomanager_undo(x->undo) : undomanager_redo(x->undo);
+    parameter_map_settle(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     jpatcher_updatedirty(x->patcher);
     return result;

@@ -33,6 +33,7 @@ struct jpatchercontroller {
     undoable_command* command;  // of the open transaction, or null
     KeptCorners* corners;       // when it began
     long continued;             // changes of the step that the transaction continues; or 0
+    long recorded;              // what that step has for undo
     long depth;                 // of transactions
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
@@ -72,6 +73,7 @@ extern const editmessage outercord_edits[];
 extern const editmessage box_edits[];
 extern const editmessage typing_edits[];
 extern const editmessage attribute_edits[];
+extern const editmessage parameter_edits[];
 extern const editmessage hiding_edits[];
 extern const editmessage presentation_edits[];
 extern const editmessage stacking_edits[];

@@ -36,8 +36,7 @@ static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatc
     return found;
 }
 
-KeptCorners::KeptCorners(const jpatchercontroller* x)
-    : before(corners_of(x->patcher, false)), recorded(x->command->undo_list->count) {
+KeptCorners::KeptCorners(const jpatchercontroller* x) : before(corners_of(x->patcher, false)) {
 }
 
 void KeptCorners::want(const jpatchercontroller* x) {
@@ -79,7 +78,7 @@ void KeptCorners::record(jpatchercontroller* x) {
         // One that is gone may have got corners before it went.
         if (old == current && now.contains(which))
             return;
-        undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
+        undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
                                                 put_back(x, which, old));
         undoable_command_add_do_invocation(command, put_back(x, which, current), nullptr, nullptr);
     };

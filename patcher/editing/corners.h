@@ -26,5 +26,4 @@ public:
 private:
     std::map<cord, corners> before;
     bool edited = false;
-    long recorded; // for undo, by a step that the transaction continues
 };

@@ -116,15 +116,36 @@ long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, l
     return change_mapping((jpatchercontroller*)controller, "mapping_delete"_sym, mapping, apply);
 }
 
+static jpatchercontroller* editing_controller(void* patcher) {
+    for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p))
+        if (auto* const x = (jpatchercontroller*)p->controller;
+            x && (x->command || is_replaying(x)))
+            return x;
+    return nullptr;
+}
+
+bool jpatchercontroller_isedited(void* patcher) {
+    main_thread_only();
+    return editing_controller(patcher) != nullptr;
+}
+
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping) {
     main_thread_only();
-    for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p)) {
-        auto* const x = (jpatchercontroller*)p->controller;
-        if (!x || !x->command || is_replaying(x))
-            continue;
+    jpatchercontroller* const x = editing_controller(patcher);
+    if (x && !is_replaying(x))
         append_undo(x, "mapping_create"_sym, copy_of(mapping));
+}
+
+void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now) {
+    main_thread_only();
+    jpatchercontroller* const x = editing_controller(patcher);
+    if (!x || is_replaying(x))
         return;
-    }
+    // Last of all: once the parameter has its range again.
+    undoable_command_insert_undo_invocation(
+        x->command, x->command->undo_list->count - x->recorded,
+        copy_of(now).add_owned(dictionary_clone(before)).send_to(x, "mapping_update"_sym));
+    append_do(x, "mapping_update"_sym, copy_of(before).add_owned(dictionary_clone(now)));
 }
 
 // --- Parameter banks: box, index, name, parameters...
