@@ -3,14 +3,15 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/classes.h"
+#include "parameters/param_object.h"
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 
 #include <algorithm>
@@ -89,7 +90,7 @@ static Arguments describe(const KeptParameters::state& state, const std::vector<
     for (symbol* name : names)
         if (const auto value = state.attributes.find(name); value != state.attributes.end())
             dictionary_appendatoms(attributes, name, (long)value->second.size(),
-                                   value->second.data());
+                                   (atom*)value->second.data());
     dictionary_appendsym(attributes, "varname"_sym, state.name);
     Arguments arguments;
     if (state.object.type == ATYPE_SYM)

@@ -384,7 +384,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     if (loads) {
         load_parameters(x, d);
-    } else if (dictionary_hasentry(d, "parameters"_sym)) {
+    } else {
         choose_ids(x, d);
         parameter_pastefromdictionary(x, d);
     }

@@ -5,10 +5,11 @@
 //
 //     EDITS_SEED=5 EDITS_COUNT=3000 build/zub_tests --gtest_filter='HandEdits*'
 //     EDITS_ONLY='inspect,mouse' tries only some kinds
-#include "files/filetags.h"
+#include "app/keys.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/parameter_map.h"
+#include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxgroups.h"
 #include "patcher/check.h"
@@ -23,9 +24,11 @@
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
+#include "zub/boxlists.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
+#include "zub/format.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -36,6 +39,7 @@
 #include <algorithm>
 #include <iostream>
 #include <random>
+#include <sstream>
 
 namespace {
 
@@ -348,7 +352,7 @@ protected:
             return;
         const std::vector<_parameter_mapinfo> known = parameter_map_getmaps(table, "all"_sym);
         if (!known.empty() && chance(30)) {
-            parameter_map_delete(table, &one_of(known), 1);
+            parameter_map_dodelete(table, &one_of(known));
             doing += " away";
             return;
         }
@@ -380,15 +384,35 @@ protected:
         return text;
     }
     std::string file() const { return file_of(root); }
-    // The lines that differ first.
-    static std::string difference(const std::string& a, const std::string& b) {
-        const size_t at =
-            (size_t)(std::mismatch(a.begin(), a.begin() + (long)std::min(a.size(), b.size()),
-                                   b.begin())
-                         .first -
-                     a.begin());
-        const size_t from = at > 500 ? at - 500 : 0;
-        return "\n  was: " + a.substr(from, 700) + "\n  now: " + b.substr(from, 700);
+    static std::vector<std::string> lines_of(const std::string& text) {
+        std::vector<std::string> lines;
+        std::istringstream all(text);
+        for (std::string line; std::getline(all, line);)
+            if (line.find_first_not_of(" \t,") != std::string::npos)
+                lines.push_back(line);
+        return lines;
+    }
+    // From the first line that differs to the last one.
+    static std::string difference(const std::string& before, const std::string& now) {
+        const std::vector<std::string> a = lines_of(before), b = lines_of(now);
+        size_t start = 0, end = 0;
+        while (start < a.size() && start < b.size() && a[start] == b[start])
+            ++start;
+        while (end < a.size() - start && end < b.size() - start &&
+               a[a.size() - 1 - end] == b[b.size() - 1 - end])
+            ++end;
+        std::string text;
+        const auto show = [&](const char* mark, const std::vector<std::string>& lines, size_t from,
+                              size_t to) {
+            constexpr size_t most = 30;
+            for (size_t i = from; i < std::min(to, from + most); ++i)
+                text += "\n" + std::string(mark) + lines[i];
+        };
+        show("  ", a, start - std::min<size_t>(start, 8), start);
+        show("- ", a, start, a.size() - end);
+        show("+ ", b, start, b.size() - end);
+        show("  ", a, a.size() - end, std::min(a.size(), a.size() - end + 8));
+        return text;
     }
 
     _jpatcher *root = nullptr, *p = nullptr;
