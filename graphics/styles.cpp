@@ -180,7 +180,7 @@ static void add_color(zubclass* c, const Entry& entry) {
                      .category = "Color",
                      .label = entry.label,
                      .style = "rgba",
-                     .marks = entry.label ? nullptr : "invisible"});
+                     .marks = entry.label ? "selfsave" : "invisible"});
     atom first[4];
     jrgba_to_atoms(&entry.first, first);
     class_attr_addattr_atoms(c, entry.name, "defaultname", "float64"_sym, 0, 4, first);

@@ -75,6 +75,8 @@ _dictionary* parameter_getstate(void* x) {
     if (p->overrides)
         dictionary_appenddictionary(d, param_sym(parameter_overrides),
                                     dictionary_clone(p->overrides));
+    if (double value = 0; is_numeric(p) && param_object_ownervalue((param_object*)p, &value))
+        dictionary_appendfloat(d, param_sym(parameter_maxval), value);
     return d;
 }
 
@@ -136,4 +138,6 @@ void parameter_setstate(void* x, _dictionary* d) {
                      PARAM_parameter_shortname, PARAM_parameter_initial})
         if (alive.x)
             object_attr_touch(p, s_param_syms[each]);
+    if (double value = 0; alive.x && !dictionary_getfloat(d, param_sym(parameter_maxval), &value))
+        object_attr_setfloat(p, param_sym(parameter_maxval), value);
 }

@@ -175,6 +175,35 @@ static bool remove(maptable& maps, const symbol* type, symbol* name) {
     return true;
 }
 
+// Among those of its type; -1: there is none.
+static long place_of(const maptable& maps, const symbol* type, symbol* name) {
+    const typemaps* const t = maps_of(maps, type);
+    const _parameter_mapinfo* const record = find(maps, type, name);
+    if (!record)
+        return -1;
+    return std::find_if(t->records.begin(), t->records.end(),
+                        [=](const auto& each) { return each.get() == record; }) -
+           t->records.begin();
+}
+
+static void move_to(maptable& maps, const symbol* type, symbol* name, long place) {
+    needs_lock(maps.lock);
+    const long now = place_of(maps, type, name);
+    if (place < 0 || place >= now)
+        return;
+    const auto first = maps_of(maps, type)->records.begin();
+    std::rotate(first + place, first + now, first + now + 1);
+}
+
+long parameter_map_place(_parameter_map* x, symbol* type, symbol* name) {
+    return x ? place_of(*x->maps, type, name) : -1;
+}
+
+void parameter_map_setplace(_parameter_map* x, symbol* type, symbol* name, long place) {
+    const Edit edit(*x->maps);
+    move_to(*x->maps, type, name, place);
+}
+
 static void insert(maptable& maps, const _parameter_mapinfo& m) {
     needs_lock(maps.lock);
     typemaps* t = maps_of(maps, m.srctype);
@@ -195,8 +224,10 @@ long parameter_map_docreate_direct_imp(_parameter_map* x, const _parameter_mapin
     copy.patcher = x->patcher;
     {
         const Edit edit(*x->maps);
+        const long place = place_of(*x->maps, m->srctype, m->dstname);
         remove(*x->maps, m->srctype, m->dstname);
         insert(*x->maps, copy);
+        move_to(*x->maps, m->srctype, m->dstname, place);
     }
     changed(x);
     return KERR_NONE;
@@ -350,8 +381,10 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
             continue;
         _parameter_mapinfo renamed = *record;
         renamed.dstname = to;
+        const long place = parameter_map_place(x, type, from);
         parameter_map_dodelete_direct_imp(x, type, from);
         parameter_map_docreate_direct_imp(x, &renamed);
+        parameter_map_setplace(x, type, to, place);
     }
 }
 
@@ -432,6 +465,7 @@ void parameter_map_settle(void* patcher) {
             _dictionary* const d = m ? parameter_mapinfo_todictionary(m, 1) : nullptr;
             if (!d)
                 continue;
+            dictionary_appendlong(d, "place"_sym, parameter_map_place(x, type, name));
             jpatchercontroller_mapping_lost(patcher, d);
             parameter_map_dodelete_direct_imp(x, type, name);
             object_free(d);

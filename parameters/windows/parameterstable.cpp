@@ -6,6 +6,7 @@
 #include "parameters/parameters.h"
 #include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
+#include "ui/console/reveal.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "view/themecolor.h"
@@ -349,11 +350,9 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
 }
 
 static void selectedrow(tablebox*, const param_object* p) {
-    void* patcher = nullptr;
-    if (p->owner)
-        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    if (patcher && jpatcher_get_firstview(patcher))
-        reveal_object(p->owner);
+    void* owner = p->owner;
+    if (owner) // the table stays in front
+        object_show_ifvisible(1, &owner, nullptr);
 }
 
 // --- Rows

@@ -30,6 +30,11 @@ textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
 
 std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 
+// The boxes in a patcher that make the ports of the box around it, by their ids and in the order of
+// the ports.
+std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
+void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
+
 extern "C" {
 // Steps of jbox_new and jbox_ready.
 void jbox_getinstanceattributes(_jbox* box, _dictionary* d);

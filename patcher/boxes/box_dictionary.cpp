@@ -402,7 +402,7 @@ static void append_text(_jbox* x, _dictionary* d) {
     if (!field)
         return;
     append_linecount(x, d, "linecount"_sym, x->patching_rect);
-    if (x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
+    if (x->presentation && x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
         append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
 }
 

@@ -369,6 +369,50 @@ void jbox_outlet(_jbox* x, void* port) {
     tell_of_ports(x, jbox_updatelineifattachedtooutlet);
 }
 
+template <class Port> static std::vector<symbol*> ids_along(const Port* chain) {
+    std::vector<symbol*> ids;
+    for (; chain; chain = chain->next)
+        if (const _jbox* const box = feeding_box(chain))
+            ids.push_back(box->id);
+    return ids;
+}
+
+std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets) {
+    if (!holder->firstin)
+        return {};
+    return outlets ? ids_along(holder->firstin->outlets) : ids_along(inlets_of(holder->firstin));
+}
+
+// The others stay behind these.
+template <class Port> static void sort_chain(Port*& chain, const std::vector<symbol*>& ids) {
+    for (auto id = ids.rbegin(); id != ids.rend(); ++id) {
+        Port** link = &chain;
+        while (*link && !(feeding_box(*link) && feeding_box(*link)->id == *id))
+            link = &(*link)->next;
+        if (Port* const port = *link) {
+            *link = port->next;
+            port->next = chain;
+            chain = port;
+        }
+    }
+}
+
+void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids) {
+    object* const shown = holder->firstin;
+    if (!shown || jbox_getportorder(holder, outlets) == ids)
+        return;
+    if (outlets) {
+        sort_chain(shown->outlets, ids);
+    } else if (inlets_of(shown)) {
+        _hashtab* const extensions = std::exchange(shown->inlets->extensions, nullptr);
+        sort_chain(shown->inlets, ids);
+        shown->inlets->extensions = extensions;
+    }
+    jbox_io(holder);
+    tell_of_ports(holder,
+                  outlets ? jbox_updatelineifattachedtooutlet : jbox_updatelineifattachedtoinlet);
+}
+
 static long port_attribute(void* box, symbol* name, void** port) {
     if (!port)
         return -1;

@@ -106,6 +106,8 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     std::optional<KeptParameters> parameters;
     if (step && changes_parameter(object_from_atom(x, objects), name))
         parameters.emplace(x, objectcount, objects);
+    if (step && name == "background"_sym)
+        save_stacking(x, objectcount, objects);
     const bool saves = step && !parameters;
     if (saves)
         jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
@@ -186,16 +188,25 @@ long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* na
 
 // Boxes follow the patcher's colour as long as theirs is the same. One that has the new colour
 // already would follow it back.
-static std::vector<std::pair<atom, symbol*>> boxes_with_own(const _jpatcher* patcher,
-                                                            symbol* name) {
-    std::vector<std::pair<atom, symbol*>> all;
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
-        if (symbol* const own = object_attr_attrname_forstylemap(e->thing, name);
-            own && !object_attr_getinherited(e->thing, own)) {
-            atom box;
-            atom_setobj(&box, e->thing);
-            all.emplace_back(box, own);
-        }
+namespace {
+struct OwnValue {
+    atom box;
+    symbol* name;
+    Arguments value;
+};
+} // namespace
+
+static std::vector<OwnValue> own_values(const jpatchercontroller* x, symbol* name) {
+    std::vector<OwnValue> all;
+    for (const linklistelem* e = x->patcher->boxes->head; e; e = e->next) {
+        symbol* const own = object_attr_attrname_forstylemap(e->thing, name);
+        if (!own || object_attr_getinherited(e->thing, own))
+            continue;
+        OwnValue value{{}, own, {}};
+        atom_setobj(&value.box, e->thing);
+        if (describe_attr(x, e->thing, own, value.value))
+            all.push_back(std::move(value));
+    }
     return all;
 }
 
@@ -228,12 +239,12 @@ static long setpatcherattr(jpatchercontroller* x, symbol* message, long count, a
         change_patcherattr(x, name, valuecount, atoms + 2, inherited);
         return KERR_NONE;
     }
-    const auto own = boxes_with_own(x->patcher, name);
+    std::vector<OwnValue> own = own_values(x, name);
     Arguments before = describe_patcherattr(x, name);
     change_patcherattr(x, name, valuecount, atoms + 2, inherited);
-    for (const auto& [box, attribute] : own)
-        if (object_attr_getinherited(atom_getobj(&box), attribute))
-            jpatchercontroller_saveattr(x, 0, 1, &box, attribute);
+    for (OwnValue& each : own)
+        if (object_attr_getinherited(atom_getobj(&each.box), each.name))
+            record_undo(x, "setattr"_sym, std::move(each.value));
     record_undo(x, message, std::move(before));
     jpatchercontroller_savepatcherattr(x, 1, name);
     return KERR_NONE;

@@ -10,6 +10,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/portorder.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -28,7 +29,7 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits,
+    boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits, port_edits,
     box_edits,      typing_edits,    attribute_edits,     parameter_edits, hiding_edits,
     presentation_edits, stacking_edits, copying_edits, encapsulation_edits, state_edits,
 };
@@ -166,9 +167,14 @@ static void free_command(undoable_command*& command) {
         object_free(std::exchange(command, nullptr));
 }
 
+static void forget_kept(jpatchercontroller* x) {
+    delete std::exchange(x->corners, nullptr);
+    delete std::exchange(x->ports, nullptr);
+}
+
 // With `undone`, a step that the transaction continued goes, too.
 static void forget_transaction(jpatchercontroller* x, bool undone) {
-    delete std::exchange(x->corners, nullptr);
+    forget_kept(x);
     if (x->continued && !undone)
         undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
     free_command(x->command);
@@ -200,6 +206,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
     x->continued = x->command->changes;
     x->recorded = x->command->undo_list->count;
     x->corners = new KeptCorners(x);
+    x->ports = new KeptPorts(x);
     x->depth = 1;
     jpatcher_notifybegintransaction(x->patcher, x->view);
     return KERR_NONE;
@@ -263,7 +270,9 @@ long jpatchercontroller_endtransaction(void* controller) {
         forget_transaction(x, false);
         return KERR_NONE;
     }
-    delete std::exchange(x->corners, nullptr);
+    x->ports->record(x);
+    x->corners->recordOutside(x);
+    forget_kept(x);
     undoable_command* const command = std::exchange(x->command, nullptr);
     undoable_command_endmerging(command);
     undomanager_pushundoablecommand(x->undo, command);
@@ -281,6 +290,8 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         return KERR_NONE;
     if (undo) {
         x->corners->record(x);
+        x->ports->record(x);
+        x->corners->recordOutside(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
         parameter_map_settle(x->patcher);
@@ -390,7 +401,7 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     jpatchercontroller_deletelogfile(x, 0);
-    delete x->corners;
+    forget_kept(x);
     free_command(x->command);
     free_command(x->savedtext);
     free_command(x->savedbox);

@@ -101,6 +101,16 @@ static Arguments describe(const KeptParameters::state& state, const std::vector<
         arguments.add_owned(dictionary_clone(state.settings.get())).add_owned(attributes));
 }
 
+// Unless the new range cuts it, the value is no part of the edit.
+static void forget_same_value(_dictionary* before, _dictionary* now) {
+    symbol* const value = param_sym(parameter_maxval);
+    double a = 0, b = 0;
+    if (dictionary_getfloat(before, value, &a) || dictionary_getfloat(now, value, &b) || a == b)
+        for (_dictionary* const d : {before, now})
+            if (dictionary_hasentry(d, value))
+                dictionary_deleteentry(d, value);
+}
+
 KeptParameters::~KeptParameters() {
     for (const auto& old : before) {
         void* const object = find_object(controller, &old->object);
@@ -116,6 +126,7 @@ KeptParameters::~KeptParameters() {
                 !std::equal(value.begin(), value.end(), was.begin(), was.end(),
                             [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; }))
                 changed.push_back(name);
+        forget_same_value(old->settings.get(), now.settings.get());
         append_undo(controller, "setparameter"_sym, describe(*old, changed));
         append_do(controller, "setparameter"_sym, describe(now, changed));
     }

@@ -42,11 +42,18 @@ static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* 
     const bool creates = message == "mapping_create"_sym;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     const auto change = creates ? parameter_map_docreate_direct : parameter_map_dodelete_direct;
+    _dictionary* const before = dictionary_clone(d);
+    symbol *type = nullptr, *name = nullptr;
+    if (!creates && before && !dictionary_getsym(d, "srctype"_sym, &type) &&
+        !dictionary_getsym(d, "dstname"_sym, &name))
+        if (_parameter_map* const maps = parameter_map_frompatcher(x->patcher, 0))
+            dictionary_appendlong(before, "place"_sym, parameter_map_place(maps, type, name));
+    Arguments old = Arguments().add_owned(before);
     const long result = apply || !step ? change(x->patcher, d) : (long)KERR_NONE;
     if (!step || result)
         return result;
     set_category(x, "parameter_map"_sym);
-    append_undo(x, creates ? "mapping_delete"_sym : "mapping_create"_sym, copy_of(d));
+    append_undo(x, creates ? "mapping_delete"_sym : "mapping_create"_sym, std::move(old));
     append_do(x, message, copy_of(d));
     return result;
 }

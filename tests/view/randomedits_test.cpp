@@ -7,6 +7,7 @@
 //     EDITS_ONLY='inspect,mouse' tries only some kinds
 #include "app/keys.h"
 #include "kernel/object/symbol_literal.h"
+#include "parameters/attr_param.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/parameters.h"
@@ -317,17 +318,22 @@ protected:
     void inspect_patcher() { inspect_objects({p}, nullptr, false); }
 
     // As the Parameters window does it.
+    std::vector<param_object*> parameters_here() const {
+        auto* const hub = (param_hub*)parameter_get_hub_for_patcher(jpatcher_get_hubholder(p), 0);
+        std::vector<param_object*> all;
+        for (param_object* const each :
+             hub ? param_hub_parameters(hub) : std::vector<param_object*>())
+            if (each->owner && each->enabled && object_parameter_getbox(each->owner) &&
+                ((_jbox*)object_parameter_getbox(each->owner))->patcher == &p->header)
+                all.push_back(each);
+        return all;
+    }
     void parameters() {
         static const std::vector<const char*> names = {
             "parameter_longname", "parameter_shortname", "parameter_type",  "parameter_range",
             "parameter_units",    "parameter_exponent",  "parameter_order", "parameter_initial",
             "parameter_invisible", "parameter_initial_enable", "parameter_unitstyle"};
-        auto* const hub =
-            (param_hub*)parameter_get_hub_for_patcher(jpatcher_get_hubholder(p), 0);
-        std::vector<param_object*> all;
-        for (param_object* const each : hub ? param_hub_parameters(hub) : std::vector<param_object*>())
-            if (each->owner && each->enabled)
-                all.push_back(each);
+        const std::vector<param_object*> all = parameters_here();
         if (all.empty())
             return;
         param_object* const chosen = one_of(all);
@@ -341,13 +347,10 @@ protected:
         sysmem_freeptr(atoms);
     }
     void map() {
-        auto* const hub =
-            (param_hub*)parameter_get_hub_for_patcher(jpatcher_get_hubholder(p), 0);
+        if (p != root)
+            return; // mappings belong to the document
         _parameter_map* const table = parameter_map_frompatcher(p, 1);
-        std::vector<param_object*> all;
-        for (param_object* const each : hub ? param_hub_parameters(hub) : std::vector<param_object*>())
-            if (each->owner && each->enabled)
-                all.push_back(each);
+        const std::vector<param_object*> all = parameters_here();
         if (all.empty() || !table)
             return;
         const std::vector<_parameter_mapinfo> known = parameter_map_getmaps(table, "all"_sym);
@@ -383,7 +386,16 @@ protected:
         object_free(d);
         return text;
     }
-    std::string file() const { return file_of(root); }
+    // Without what boxes hold, which is played, and which windows are open.
+    std::string file() const {
+        std::string text;
+        std::istringstream all(file_of(root));
+        for (std::string line; std::getline(all, line);)
+            if (line.find("\"value\" :") == std::string::npos &&
+                line.find("\"visible\" :") == std::string::npos)
+                text += line + "\n";
+        return text;
+    }
     static std::vector<std::string> lines_of(const std::string& text) {
         std::vector<std::string> lines;
         std::istringstream all(text);
@@ -423,8 +435,11 @@ protected:
     std::string doing;
 
     long done() const { return x->undo->undostack->count; }
-    bool expect_file(const std::string& wanted, const std::string& when) {
+    // One that nobody has seen yet is taken as it is.
+    bool expect_file(std::string& wanted, const std::string& when) {
         const std::string now = file();
+        if (wanted.empty())
+            wanted = now;
         if (now == wanted)
             return true;
         ADD_FAILURE() << when << difference(wanted, now);
@@ -447,7 +462,8 @@ protected:
     }
     bool edit_once(const std::vector<std::pair<std::string, edit>>& chosen) {
         const long before = jpatchercontroller_topserialnumber(x);
-        const std::string old = files[(size_t)done()];
+        std::string old = files[(size_t)done()];
+        const long steps = done();
         if (chance(80))
             x->endtime = -1000; // else the step may join the last one
         const auto& [name, run] = one_of(chosen);
@@ -462,8 +478,10 @@ protected:
             return expect_file(old, "recorded nothing of" + doing);
         if (now < (long)made.size())
             doing = made[(size_t)now] + " +" + doing;
-        files.resize((size_t)now);
-        made.resize((size_t)now);
+        files.resize((size_t)std::min(steps + 1, now));
+        made.resize(files.size());
+        files.resize((size_t)now); // several steps, as when a box is made and typed into
+        made.resize((size_t)now, doing + " (first)");
         files.push_back(file());
         made.push_back(doing);
         return true;

@@ -33,7 +33,6 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -227,8 +226,13 @@ static bool shows(const inspectorcontroller* x, const objects& wanted) {
     objectlist* const list = inspected(x);
     if (wanted.empty())
         return !list; // one whose objects are gone shows no hint
-    return std::ranges::equal(wanted, list ? std::span(list->objects, (size_t)list->count)
-                                           : std::span<void*>());
+    if (!list || (size_t)list->count != wanted.size())
+        return false;
+    // In any order: undo selects the same boxes in another one.
+    objects now(list->objects, list->objects + list->count), others = wanted;
+    std::ranges::sort(now);
+    std::ranges::sort(others);
+    return now == others;
 }
 
 // --- Following a view
@@ -740,7 +744,10 @@ static void make_control(inspectorcontroller* x, jinspector*, attreditor* row) {
 static const command s_commands[] = {
     {"addattr",
      [](inspectorcontroller*, jinspector* shown, attreditor*) {
-         jinspector_tool_addinstance(shown);
+         if (attreditor* const row = jinspector_tool_addinstance(shown)) {
+             jdataview_selectcell(shown->table, "value"_sym, row);
+             jdataview_showrow(shown->table, row);
+         }
      },
      is_there},
     {"removeattr",

@@ -97,7 +97,7 @@ void TextfieldTextEditor::endEdit(const juce::KeyPress& key) {
         canvas->grabKeyboardFocus();
     if (canvas && again)
         canvas->keyPressedFromContentComponent(
-            juce::KeyPress('N', juce::ModifierKeys::shiftModifier, 'N'));
+            juce::KeyPress(juce::KeyPress::returnKey, juce::ModifierKeys::shiftModifier, '\r'));
 }
 
 bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
