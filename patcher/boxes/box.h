@@ -35,6 +35,12 @@ std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
 void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
 
+// To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
+// Where it decides, which is where two of them lie at one place; else none.
+using sendorder = std::vector<std::pair<symbol*, long>>;
+sendorder jbox_getsendorder(_jbox* box, outlet* from);
+void jbox_setsendorder(_jbox* box, outlet* from, const sendorder& order);
+
 extern "C" {
 // Steps of jbox_new and jbox_ready.
 void jbox_getinstanceattributes(_jbox* box, _dictionary* d);

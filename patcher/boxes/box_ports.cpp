@@ -487,6 +487,45 @@ long jbox_compare_inlets(_jpatcher* patcher, dll* a, dll* b) {
     return compare({patcher, a}, {patcher, b});
 }
 
+static std::pair<symbol*, long> name_of(_jpatcher* patcher, void* target) {
+    const bool port = target && is_inlet(target);
+    _jbox* const box =
+        target ? jpatcher_getjboxfromobj(patcher, port ? ((inlet*)target)->owner : (object*)target)
+               : nullptr;
+    return {box ? box->id : ps_, box && port ? jbox_getinletindex(box, target) : 0};
+}
+
+sendorder jbox_getsendorder(_jbox* x, outlet* from) {
+    std::vector<destination> all;
+    for (dll* c = *outlet_connections(from); c; c = c->next)
+        all.emplace_back(patcher_of(x), c);
+    sendorder order;
+    const bool open = std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
+                          return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1;
+                      }) != all.end();
+    for (const destination& d : all)
+        if (open)
+            order.push_back(name_of(patcher_of(x), d.connection->target));
+    return order;
+}
+
+void jbox_setsendorder(_jbox* x, outlet* from, const sendorder& order) {
+    std::vector<std::pair<long, dll*>> places;
+    for (dll* c = *outlet_connections(from); c; c = c->next)
+        places.emplace_back(
+            std::find(order.begin(), order.end(), name_of(patcher_of(x), c->target)) -
+                order.begin(),
+            c);
+    if (places.size() != order.size())
+        return;
+    std::stable_sort(places.begin(), places.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<dll*> connections;
+    for (const auto& [place, connection] : places)
+        connections.push_back(connection);
+    outlet_reorder(from, (long)connections.size(), connections.data());
+}
+
 void jbox_sort_outlet(_jbox* x, outlet* from) {
     if (!x || !from)
         return;

@@ -389,11 +389,17 @@ protected:
     // Without what boxes hold, which is played, and which windows are open.
     std::string file() const {
         std::string text;
+        std::vector<std::string> groups; // which may come in any order
         std::istringstream all(file_of(root));
         for (std::string line; std::getline(all, line);)
-            if (line.find("\"value\" :") == std::string::npos &&
+            if (line.find("\"boxes\" : [ \"") != std::string::npos)
+                groups.push_back(line);
+            else if (line.find("\"value\" :") == std::string::npos &&
                 line.find("\"visible\" :") == std::string::npos)
                 text += line + "\n";
+        std::sort(groups.begin(), groups.end());
+        for (const std::string& group : groups)
+            text += group + "\n";
         return text;
     }
     static std::vector<std::string> lines_of(const std::string& text) {
@@ -416,7 +422,7 @@ protected:
         std::string text;
         const auto show = [&](const char* mark, const std::vector<std::string>& lines, size_t from,
                               size_t to) {
-            constexpr size_t most = 30;
+            constexpr size_t most = 60;
             for (size_t i = from; i < std::min(to, from + most); ++i)
                 text += "\n" + std::string(mark) + lines[i];
         };
