@@ -1,9 +1,9 @@
 // All settings of a parameter at once, as undo puts them back. One after the other, each would
 // bring others along.
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
-#include "patcher/attributevalue.h"
 #include "zub/dictionary.h"
 
 #include <vector>

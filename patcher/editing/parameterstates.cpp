@@ -1,11 +1,11 @@
 #include "patcher/editing/parameterstates.h"
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/classes.h"
-#include "parameters/param_object.h"
 #include "parameters/parameters.h"
-#include "patcher/attributevalue.h"
+#include "parameters/record.h"
 #include "patcher/boxes/box.h"
 #include "zub/atom.h"
 #include "zub/class.h"
