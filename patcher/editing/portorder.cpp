@@ -1,6 +1,7 @@
 #include "patcher/editing/portorder.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 
