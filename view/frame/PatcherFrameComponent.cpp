@@ -2,6 +2,7 @@
 
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"

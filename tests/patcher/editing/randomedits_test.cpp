@@ -7,6 +7,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
