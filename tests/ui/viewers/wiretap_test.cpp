@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
+#include "patcher/patcher.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
