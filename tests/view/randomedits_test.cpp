@@ -16,6 +16,7 @@
 #include "patcher/check.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/ui/inspector/support/inspected.h"
@@ -386,7 +387,8 @@ protected:
         object_free(d);
         return text;
     }
-    // Without what boxes hold, which is played, and which windows are open.
+    // Without what boxes hold, which is played, and which windows are open. What comes out of an
+    // inlet's box is what goes in first, so it depends on the cords.
     std::string file() const {
         std::string text;
         std::vector<std::string> groups; // which may come in any order
@@ -395,7 +397,8 @@ protected:
             if (line.find("\"boxes\" : [ \"") != std::string::npos)
                 groups.push_back(line);
             else if (line.find("\"value\" :") == std::string::npos &&
-                line.find("\"visible\" :") == std::string::npos)
+                line.find("\"visible\" :") == std::string::npos &&
+                line.find("\"outlettype\" :") == std::string::npos)
                 text += line + "\n";
         std::sort(groups.begin(), groups.end());
         for (const std::string& group : groups)
