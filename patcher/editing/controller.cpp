@@ -10,6 +10,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/editing/portorder.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
@@ -177,6 +178,8 @@ static void forget_transaction(jpatchercontroller* x, bool undone) {
     forget_kept(x);
     if (x->continued && !undone)
         undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
+    else if (x->continued)
+        editorlog_dropped(x, x->command);
     free_command(x->command);
     jpatcher_notifyendtransaction(x->patcher, x->view);
 }
@@ -400,7 +403,7 @@ void* jpatchercontroller_new(void* patcher) {
 
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
-    jpatchercontroller_deletelogfile(x, 0);
+    editorlog_forget(x);
     forget_kept(x);
     free_command(x->command);
     free_command(x->savedtext);

@@ -3,6 +3,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/patcher.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
 #include "patcher/patcher.h"
