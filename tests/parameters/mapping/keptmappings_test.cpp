@@ -34,8 +34,9 @@ protected:
         return (long)object_method(controller, selector, selector, (long)atoms.size(),
                                    atoms.data());
     }
-    // What mappings lead to now: the value of the dial that a controller moves.
     std::string state() const { return maps() + "\n" + saved(p); }
+
+    dial *a = nullptr, *b = nullptr;
 };
 
 TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
