@@ -52,16 +52,16 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
                  if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
                      return (void)send("deencapsulate", {atom_of(e->thing)});
          }},
-        {"parameter mode",
-         [this] {
-             const atom box = atom_of(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
-             jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &off);
-         }},
         {"range",
          [this] {
              const atom range[] = {atom_of(1.), atom_of(3.)};
              jpatchercontroller_setparameterattr(controller, "b"_sym, "parameter_range"_sym, 2,
                                                  range);
+         }},
+        {"parameter mode",
+         [this] {
+             const atom box = atom_of(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
+             jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &off);
          }},
     };
     std::vector<std::string> states = {state()};
