@@ -1,3 +1,4 @@
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/patcher.h"
