@@ -4,7 +4,7 @@ set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
 # What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
 set(sound_folders files/audio objects/audio)
-set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders} parameters/windows)
+set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders} parameters/windows packages/windows)
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -41,7 +41,7 @@ target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography Pk
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
 find_sources(model_sources "" ${model_folders})
-list(FILTER model_sources EXCLUDE REGEX "/parameters/windows/")
+list(FILTER model_sources EXCLUDE REGEX "/(parameters|packages)/windows/")
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
