@@ -3,7 +3,7 @@
 
 #include "app/overdrive.h"
 #include "app/startup.h"
-#include "browser/filedatabase.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "packages/packages.h"
 #include "ui/editors/jed.h"

@@ -9,7 +9,7 @@
 // it runs its clocks.
 #pragma once
 
-#include "parameters/param_object.h"
+#include "parameters/record.h"
 #include "patcher/patcher.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"

@@ -2,11 +2,11 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/filewatching.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/filewatching.h"
 #include "patcher/snapshots/snapshot.h"
+#include "patcher/views/patchertabs.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

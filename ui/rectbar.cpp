@@ -1,8 +1,8 @@
 // The box "rectbar": a thin strip of named rectangles whose colours stand for small numbers. The
 // one below the mouse grows to the height of the box.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "ui/toolbars/caption.h"
 #include "zub/class.h"

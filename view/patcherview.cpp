@@ -1,8 +1,9 @@
 #include "view/patcherview.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
 #include "parameters/mapping.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
@@ -19,7 +20,6 @@
 #include "view/tellboxes.h"
 #include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

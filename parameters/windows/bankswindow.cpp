@@ -1,4 +1,5 @@
 // The Parameter Banks window: a row for each bank of a device, with its eight places.
+#include "graphics/themecolor.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
@@ -7,7 +8,6 @@
 #include "patcher/patcher.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"

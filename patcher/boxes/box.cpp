@@ -1,12 +1,12 @@
 #include "patcher/boxes/box.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/instancecount.h"
 #include "patcher/keptpatcher.h"

@@ -2,9 +2,9 @@
 
 #include "patcher/boxes/box_attributes.h"
 
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"

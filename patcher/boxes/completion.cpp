@@ -1,8 +1,8 @@
 #include "patcher/boxes/completion.h"
 
-#include "browser/filedatabase.h"
-#include "browser/refpages.h"
-#include "files/pathcache.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
+#include "files/searchpath/pathcache.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"

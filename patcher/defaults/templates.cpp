@@ -1,6 +1,6 @@
 #include "patcher/defaults/templates.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

@@ -1,14 +1,14 @@
 // Copying, cutting, pasting and duplicating, and what comes in from files and dictionaries.
 
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxgroups.h"
-#include "patcher/clipboard.h"
-#include "patcher/eachview.h"
+#include "patcher/boxsets/boxgroups.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
 #include "zub/desktop.h"

@@ -7,7 +7,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "patcher/scripting.h"
+#include "patcher/scripting/scripting.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchline.h"

@@ -1,10 +1,10 @@
 #include "patcher/presets/jpreset.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/attributetable.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"

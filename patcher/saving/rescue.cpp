@@ -1,9 +1,9 @@
 #include "patcher/saving/rescue.h"
 
 #include "app/settings/preferences.h"
-#include "files/filetags.h"
-#include "files/preferencefolder.h"
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
+#include "files/types/filetags.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

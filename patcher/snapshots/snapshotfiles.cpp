@@ -1,7 +1,7 @@
 // Snapshots in files: how they get into a list and out of it, and which of them belong to the
 // client because the file database says so.
 
-#include "browser/filedatabase.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,6 +1,6 @@
 // What is dropped onto canvases and other components.
 
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"

@@ -1,5 +1,6 @@
 #include "ui/console/searchrow.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "ui/colour/clickscreen.h"
@@ -7,7 +8,6 @@
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "ui/rondoversion.h"
-#include "view/themecolor.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,11 +1,11 @@
 #include "ui/inspector/attreditor.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/attributevalue.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
 #include "ui/inspector/inspectorqueries.h"

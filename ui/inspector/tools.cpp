@@ -1,11 +1,11 @@
 #include "ui/inspector/tools.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
-#include "patcher/clipboard.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -1,5 +1,6 @@
 #include "view/frame/PatcherFrameComponent.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
@@ -11,7 +12,6 @@
 #include "view/frame/SlidingToolbars.h"
 #include "view/frame/drawercontroller.h"
 #include "view/patcherview.h"
-#include "view/windowrect.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"

@@ -2,7 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
+#include "patcher/views/patchertabs.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/windows/jwind.h"
 #include "view/PatcherComponent.h"

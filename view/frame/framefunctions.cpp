@@ -1,4 +1,5 @@
 // What others ask of the frame around a view.
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -6,7 +7,6 @@
 #include "view/frame/SlidingToolbars.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview.h"
-#include "view/windowrect.h"
 #include "zub/typedmess.h"
 
 static PatcherFrameComponent* frame_around(void* view) {

@@ -1,7 +1,7 @@
 // Pasting many boxes, and asking what the clipboard holds.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"

@@ -2,7 +2,7 @@
 // window system does, which is the same for both, isn't counted.
 #include "app/zubobject.h"
 #include "bench/support/yardstick.h"
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "patcher/patcher.h"

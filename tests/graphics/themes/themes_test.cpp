@@ -1,4 +1,4 @@
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "tests/patcher/support/patcher.h"

@@ -1,6 +1,6 @@
 #include "tests/patcher/support/patcher.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "tests/support/fromjson.h"
