@@ -31,6 +31,9 @@ void object_refpage_free() {
 }
 void unibrowser_communicator_shutdown() {
 }
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
+}
 void unibrowser_initclass() {
 }
 void unibrowser_search_initclass() {

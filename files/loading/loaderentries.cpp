@@ -82,6 +82,8 @@ void* menuload() {
 void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_t type) {
     if (dialogtype == filetype("mLsn")) {
         g_upcalls.lesson_open(name, path, 1);
+    } else if (dialogtype == filetype("mPak") || type == filetype("mPak")) {
+        g_upcalls.packages_unpack(name, path);
     } else if (dialogtype == filetype("mPrj")) {
         g_upcalls.project_load(name, path);
     } else if (is_collective(dialogtype)) {
@@ -129,6 +131,9 @@ long dropload(const char* name, short path) {
     case filetype("mPrj"):
         g_upcalls.project_load(name, path);
         recent_add(name, path, info.type, 0);
+        return 1;
+    case filetype("mPak"):
+        g_upcalls.packages_unpack(name, path);
         return 1;
     case filetype("mLsn"):
         g_upcalls.lesson_open(name, path, 1);

@@ -106,7 +106,7 @@ static void build(_jpatcher* x) {
     const WalkedPatcher walked(x); // which may be closed while the dialog is open
     const uint32_t types[] = {filetype("zb@c"), filetype("APPL")};
     uint32_t type = types[0];
-    void* collective = nullptr;
+    xpcoll* collective = nullptr;
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
@@ -114,7 +114,7 @@ static void build(_jpatcher* x) {
         long failed = xpcoll_beginwrite(name, folder, &collective);
         if (!failed) {
             failed = dependencylist_buildcollective(list, collective, 0);
-            xpcoll_endwrite(collective);
+            failed |= xpcoll_endwrite(collective);
             object_free(collective);
         }
         if (failed)
