@@ -57,8 +57,8 @@ long project_spec_hasfilepatcher(_project* x, dataspec* item);
 void* project_spec_getfilepatcher(_project* x, dataspec* item); // the caller frees it
 long project_freezedevice_and_ziptofile(_project* x, const char* innername, short folder,
                                         const char* archive);
-// The device or the project as a collective, in a new handle.
-long project_buildtohandle(_project* x, char*** bytes);
+// The device as a collective, in that handle.
+long project_buildtohandle(_project* x, char** bytes);
 
 // --- Folders
 
