@@ -158,6 +158,8 @@ bool merge_keeping(t_pathid from, t_pathid to) {
     for (const folderentry& each : list_folder(from)) {
         t_pathid there = 0;
         const char* const name = each.name.c_str();
+        if (each.inner && remove_emptyfolder(each.inner))
+            continue;
         if (each.inner && exists_exactly(to, name) && !path_getpath(to, name, &there) && there)
             whole &= merge_keeping(each.inner, there);
         else

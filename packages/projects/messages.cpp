@@ -72,9 +72,9 @@ static _project* clone(_project* x, const char* name, long destination) {
     return project_clone(x, name, (t_pathid)destination);
 }
 
-static void performsearch(_project* x, symbol* text) {
+static void performsearch(_project* x, const char* text) {
     if (x->projectview)
-        object_attr_setsym(x->projectview, "filtertext"_sym, text ? text : ps_);
+        object_attr_setsym(x->projectview, "filtertext"_sym, gensym(text ? text : ""));
 }
 
 // --- Commands

@@ -166,18 +166,22 @@ static long project_itfn_update_deps1(_project*, dataspec* item, catref*, void* 
     return 0;
 }
 
-static long project_itfn_update_deps2(_project*, dataspec* item, catref*, void*) {
-    return !item->isexplicit && !item->dependents;
+static long project_itfn_update_deps2(_project*, dataspec* item, catref*, void* orphans) {
+    if (!item->isexplicit && !item->dependents)
+        ((std::vector<symbol*>*)orphans)->push_back(item->name);
+    return 0;
 }
 
 void project_forget_dependent(_project* x, symbol* name) {
+    std::vector<symbol*> orphans;
     project_iterate_specs(x, project_itfn_update_deps1, name);
-    // What only this one needed may itself have needed others.
-    size_t before;
-    do {
-        before = x->parts->byname.size();
-        project_iterate_specs(x, project_itfn_update_deps2, nullptr);
-    } while (x->parts->byname.size() != before);
+    project_iterate_specs(x, project_itfn_update_deps2, &orphans);
+    for (symbol* each : orphans) {
+        dataspec* item = nullptr;
+        if (!project_itemname_is_unique(x, each->name, &item) && !item->isexplicit &&
+            !item->dependents)
+            project_delete_dataspec(x, item, 1); // what only this one needed goes with it
+    }
 }
 
 void project_set_showdependencies(_project* x, long on) {

@@ -370,12 +370,14 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
             *local = where;
         return true;
     };
-    char folder[PATH_NAME_SIZE] = "", last[PATH_NAME_SIZE];
-    path_splitnames(name, folder, last);
-    if ((*folder || outside) && globally())
+    const bool infolder = path_namehasseparators(name, nullptr);
+    if ((infolder || outside) && globally())
         return true;
-    if (*folder)
+    if (infolder) {
+        char last[PATH_NAME_SIZE];
+        path_lastname(name, last);
         strncpy_zero(name, last, PATH_NAME_SIZE);
+    }
 
     dataspec* item = nullptr;
     if (!project_docontainsfile(x, name, path, types, count, &item, collectives) && *path &&

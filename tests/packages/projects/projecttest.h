@@ -1,14 +1,16 @@
 // Projects in a folder of the test.
 #pragma once
 
-#include "files/loading/startupfiles.h"
 #include "packages/projects/records.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/folder.h"
+#include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+
+#include <tuple>
 
 class ProjectTest : public FolderTest {
 protected:
@@ -17,15 +19,11 @@ protected:
         project_init();
         if (!path_getcache())
             path_buildcache();
-        static bool known;
-        if (!std::exchange(known, true)) {
-            const std::string shipped = std::filesystem::absolute("resources/init").string();
-            char pathname[PATH_NAME_SIZE], name[PATH_NAME_SIZE];
-            t_pathid types = 0;
-            ASSERT_EQ(path_fromabsolutesystempath(shipped.c_str(), pathname), 0);
-            ASSERT_EQ(path_frompathname(pathname, &types, name), 0);
-            startup_doload(types);
-        }
+        // A few of those that a file in the start-up folder registers.
+        for (const auto& [suffix, type, kind] :
+             {std::tuple(".zubproj", "mPrj", "project"), {".wav", "WAVE", "audiofile"},
+              {".png", "PNG", "imagefile"}, {".js", "TEXT", "javascript"}})
+            fileformat_add(gensym(suffix), gensym(type), 0, ps_, gensym(kind));
         posted();
     }
     void TearDown() override {
