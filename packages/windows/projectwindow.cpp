@@ -1,4 +1,5 @@
 // The window of a project: the tree, and below it what there is to say of the selected item.
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -13,6 +14,7 @@
 #include "zub/filedialog.h"
 #include "zub/jcolor.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -53,13 +55,17 @@ static bool make_window(_project* x) {
     x->projectwindow = patcher;
     object_attach_byptr_register(x, patcher, "nobox"_sym);
     x->projectview = new_box(patcher, "projectview");
-    x->dividerbox = new_box(patcher, "panel");
     x->detailsbox = new_box(patcher, "markup");
+    x->dividerbox = new_box(patcher, "panel"); // new boxes lie below: only its upper edge shows
     if (!x->projectview || !x->detailsbox)
         return false;
     object_attr_setobj(x->projectview, "model"_sym, x);
-    if (x->dividerbox)
+    if (x->dividerbox) {
         jcolor_linkcolor(x->dividerbox, "toolbar_enabled_off"_sym, "bgcolor"_sym);
+        object_attr_setlong(x->dividerbox, "rounded"_sym, 0);
+    }
+    object_attr_setsym(x->detailsbox, "fontname"_sym, systemfontsym());
+    object_attr_setfloat(x->detailsbox, "fontsize"_sym, 12);
     jcolor_linkcolor(x->detailsbox, "refbar_details_background"_sym, "bgcolor"_sym);
     jcolor_linkcolor(x->detailsbox, "zubwindow_posttext"_sym, "textcolor"_sym);
     jcolor_linkcolor(x->detailsbox, "refbar_details_linkcolor"_sym, "linkcolor"_sym);
@@ -186,7 +192,13 @@ _project* project_create() {
         return nullptr;
     }
     _project* const made = project_create_named(name.c_str(), projects);
-    if (!made)
+    if (!made) {
         error("new project: could not make \"%s\"", name.c_str());
+        return nullptr;
+    }
+    recent_add(project_filename(made).c_str(), made->path, filetype("mPrj"), 0);
+    void* const patcher = project_open_patcher(made, (name + ".zubpat").c_str(), 1);
+    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
+        object_attr_setlong(view, "locked"_sym, 0); // there is nothing to play yet
     return made;
 }
