@@ -303,6 +303,8 @@ long project_docontainsfile(_project* x, char* name, short* path, const uint32_t
     }
     if (!found->path)
         return project_doresolvefile(x, name, path, collectives);
+    if (!path_exists(found->path, name))
+        return KERR_GENERIC;
     *path = found->path;
     return KERR_NONE;
 }

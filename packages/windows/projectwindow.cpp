@@ -90,6 +90,7 @@ void project_vis(_project* x) {
     object_attr_setobj(view, "owner"_sym, x); // its commands are the project's
     object_attach_byptr_register(x, view, "nobox"_sym);
     x->attachedwindow = view;
+    object_attr_setsym(x->detailsbox, "text"_sym, ps_); // from then on it paints
     project_resized(x);
 }
 

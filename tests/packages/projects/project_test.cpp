@@ -156,6 +156,20 @@ TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
 }
 
+TEST_F(Projects, TellWhichFilesAreMissing) {
+    write("far/used.wav", "used");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "used.wav", id("far"), nullptr, nullptr), 1);
+    EXPECT_FALSE(item(x, "used.wav")->missing);
+    fs::rename(folder / "far/used.wav", folder / "used.wav");
+    project_filechanged(x, "used.wav", id("far"));
+    EXPECT_TRUE(item(x, "used.wav")->missing);
+    fs::rename(folder / "used.wav", folder / "far/used.wav");
+    project_check_missing(x);
+    EXPECT_FALSE(item(x, "used.wav")->missing);
+}
+
 TEST_F(Projects, LetTheirSearchFoldersBeEdited) {
     for (const char* each : {"one", "two", "three"})
         id(each);
