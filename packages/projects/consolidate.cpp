@@ -230,7 +230,7 @@ static long consolidate(_project* x, bool collect) {
             self->enabled = true;
         project_pathcache_free(x);
         t_pathid left = 0;
-        if (!list_folder(run.temp).empty() && !path_createfolder(x->path, "_DeletedItems", &left) &&
+        if (!is_emptyfolder(run.temp) && !path_createfolder(x->path, "_DeletedItems", &left) &&
             left)
             merge_keeping(run.temp, left);
         remove_emptyfolder(run.temp);

@@ -78,6 +78,7 @@ dataspec* project_create_dataspec(_project* x, const char* name, const char* kin
         item->local = where;
         item->localchanged = true;
     }
+    item->found = folder;
     return item;
 }
 
@@ -90,8 +91,12 @@ dataspec* project_create_dataspec_forfile(_project* x, const char* name, short p
         return project_create_dataspec(x, name, nullptr, isexplicit, local, toplevel, 0);
     if (!path_exists(path, name))
         return nullptr;
-    return project_init_dataspec(x, name, kind_of_file(name, path)->name, isexplicit, local,
-                                 toplevel, fixedpath ? path : (t_pathid)0);
+    dataspec* const item =
+        project_init_dataspec(x, name, kind_of_file(name, path)->name, isexplicit, local, toplevel,
+                              fixedpath ? path : (t_pathid)0);
+    if (item)
+        item->found = path;
+    return item;
 }
 
 dataspec* project_create_dataspec_forjpatcher(_project* x, void* patcher) {
@@ -123,12 +128,15 @@ dataspec* project_spec_from_cat_item_impl(_project* x, catref* category, const c
 
 long project_itemname_is_unique(_project* x, const char* name, dataspec** item) {
     *item = nullptr;
-    if (!name || !x->parts->byname.count(lower_name(name)))
-        return 1;
-    for (long i = 0; catref* each = project_getcategoryreference(x, i); ++i)
-        if ((*item = project_spec_from_cat_item_impl(x, each, name, 1)))
-            return 0;
-    return 1;
+    const auto [first, end] =
+        x->parts->byname.equal_range(name && *name ? lower_name(name) : nullptr);
+    for (auto each = first; each != end; ++each) {
+        const dataspec *const other = *item, *const found = each->second;
+        if (!other || found->category < other->category ||
+            (found->category == other->category && !strcmp(found->name->name, name)))
+            *item = each->second;
+    }
+    return !*item;
 }
 
 // --- Where its file is
@@ -213,9 +221,13 @@ long project_add_dataspec(_project* x, dataspec* item) {
     }
     dictionary_appendlong(items, item->name, (long)item);
     x->parts->byname.emplace(item->lowername, item);
+    item->category = (int16_t)linklist_objptr2index(project_catrefs, category);
     char name[PATH_NAME_SIZE];
-    itemrecord record = project_dataspec_topath(x, item, name);
-    project_watch_dataspec_forfile(x, item, record.path);
+    itemrecord record{item->name->name, std::exchange(item->found, 0)};
+    if (!record.path && !item->missing)
+        record = project_dataspec_topath(x, item, name);
+    if (record.path)
+        project_watch_dataspec_forfile(x, item, record.path);
     if (project_spec_ispatcher(item))
         project_find_dependencies(x, item->name);
     object_notify(x, "add"_sym, &record);

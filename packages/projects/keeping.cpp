@@ -1,18 +1,22 @@
 // Moving and copying the user's files so that nothing is ever replaced or deleted with them.
+#include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
 #include "zub/stringutil.h"
 #include "zub/sysfile.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
+
+namespace fs = std::filesystem;
 
 static std::string disk_path(t_pathid folder, const char* name) {
     pathobject record;
@@ -132,25 +136,31 @@ bool remove_emptyfolder(t_pathid folder) {
     return !path.empty() && !rmdir(path.c_str()); // which refuses one that holds anything
 }
 
-std::vector<folderentry> list_folder(t_pathid folder) {
+std::vector<folderentry> list_folder(t_pathid folder, bool onlyfolders) {
     std::vector<folderentry> entries;
-    folderstate* const state = path_openfolder_flags(folder, OPENFOLDER_KEEP_ALIASES);
-    char name[PATH_NAME_SIZE];
-    uint32_t type = 0;
-    while (state && path_foldernextfile(state, &type, name, 0)) {
-        struct stat status;
-        if (lstat(disk_path(folder, name).c_str(), &status))
+    std::error_code failed, unknown;
+    const std::string path = disk_path(folder);
+    if (path.empty())
+        return entries;
+    for (fs::directory_iterator i(path, failed), end; !failed && i != end; i.increment(failed)) {
+        const bool link = i->is_symlink(unknown), inner = !link && i->is_directory(unknown);
+        if (!link && !inner && (onlyfolders || !i->is_regular_file(unknown)))
             continue;
-        folderentry entry{name, 0, (bool)S_ISLNK(status.st_mode)};
-        const bool isfolder = S_ISDIR(status.st_mode) && type == filetype("fold");
-        if (isfolder && (path_getpath(folder, name, &entry.inner) || !entry.inner))
+        folderentry entry{system_name(i->path().filename().native()), 0, link};
+        if (inner && !package_suffix(entry.name) &&
+            (path_getpath(folder, entry.name.c_str(), &entry.inner) || !entry.inner))
             continue;
-        if (isfolder || entry.link || S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))
-            entries.push_back(entry);
+        entries.push_back(std::move(entry));
     }
-    if (state)
-        path_closefolder(state);
+    std::sort(entries.begin(), entries.end(), [](const folderentry& a, const folderentry& b) {
+        return entry_isbefore(a.name.c_str(), b.name.c_str());
+    });
     return entries;
+}
+
+bool is_emptyfolder(t_pathid folder) {
+    std::error_code failed;
+    return fs::is_empty(disk_path(folder), failed) && !failed;
 }
 
 bool merge_keeping(t_pathid from, t_pathid to) {

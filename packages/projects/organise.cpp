@@ -151,7 +151,7 @@ bool Organising::folder(t_pathid folder, const char* name) {
         if (category && strcmp(category->name->name, name))
             file(folder, each.name, category);
     }
-    return list_folder(folder).empty();
+    return is_emptyfolder(folder);
 }
 
 } // namespace

@@ -48,7 +48,9 @@ struct dataspec {
     _hashtab* dependents; // names of the items that need this one, or null
     object* document;     // while it is open
     itemfolder* folder;   // where its file was found, or null
+    t_pathid found;       // where its file was when the item was made
     t_pathid path;        // where it has to be; 0: anywhere
+    int16_t category;     // the place of its category
     void* patcher;        // of an item without a file
     symbol* lowername;
 };
@@ -181,7 +183,8 @@ struct folderentry {
     t_pathid inner; // of a folder, else 0
     bool link;
 };
-std::vector<folderentry> list_folder(t_pathid folder);
+std::vector<folderentry> list_folder(t_pathid folder, bool onlyfolders = false);
+bool is_emptyfolder(t_pathid folder);
 // A folder and those below it that projects don't leave alone, as far as `visit` answers true.
 // Links may lead back: `visit` has to know where it was.
 void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit);

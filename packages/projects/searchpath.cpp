@@ -15,27 +15,16 @@
 #include <cstring>
 #include <functional>
 
-// Subfolders that projects don't leave alone.
-static void each_subfolder(t_pathid folder, const std::function<void(t_pathid)>& visit) {
-    folderstate* const state = path_openfolder(folder);
-    std::vector<t_pathid> found;
-    char name[PATH_NAME_SIZE];
-    uint32_t type = 0;
-    while (state && path_foldernextfile(state, &type, name, 0)) {
-        t_pathid inner = 0;
-        if (type == filetype("fold") && !project_folder_filtered_impl(nullptr, folder, name, 0) &&
-            !path_getpath(folder, name, &inner) && inner)
-            found.push_back(inner);
-    }
-    if (state)
-        path_closefolder(state);
-    for (const t_pathid inner : found)
-        visit(inner);
-}
-
 void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit) {
-    if (visit(folder))
-        each_subfolder(folder, [&](t_pathid inner) { project_each_folder(inner, visit); });
+    if (!visit(folder))
+        return;
+    for (const folderentry& each : list_folder(folder, true)) {
+        t_pathid inner = each.inner;
+        if (each.link && path_namesfolder(folder, each.name.c_str(), 1))
+            path_getpath(folder, each.name.c_str(), &inner);
+        if (inner && !project_folder_filtered_impl(nullptr, folder, each.name.c_str(), 0))
+            project_each_folder(inner, visit);
+    }
 }
 
 std::string full_pathname(t_pathid folder) {
@@ -357,7 +346,7 @@ static void take_type(const char* name, t_pathid path, uint32_t* type, const uin
                       short count) {
     *type = 0;
     if (path != PROJECT_INPATCHER)
-        fileformat_filetype(name, path, type, types, count, 1);
+        fileformat_filetype_foldertest(name, path, type, types, count, 1, 0);
 }
 
 static bool find(_project* x, char* name, short* path, uint32_t* type, const uint32_t* types,

@@ -2,6 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "packages/projects/records.h"
 #include "tests/support/start_kernel.h"
+#include "zub/fileformat.h"
 #include "zub/object.h"
 
 #include <cstdlib>
@@ -29,6 +30,7 @@ struct largeproject {
         start_kernel();
         project_init();
         path_buildcache();
+        fileformat_add(gensym(".json"), gensym("JSON"), 1, ps_, gensym("json"));
         char made[] = "/tmp/projects_bench.XXXXXX";
         folder = fs::canonical(mkdtemp(made)) / "large";
         std::string contents;
@@ -41,8 +43,8 @@ struct largeproject {
             names.push_back(name);
             paths.push_back(path);
             map[name] = i;
-            contents += (i ? ", " : "") + ("\"" + name) +
-                           R"(": {"kind": ")" + (sound ? "json" : "textfile") + R"(", "local": 1})";
+            contents += (i ? ", " : "") + ("\"" + name) + R"(": {"kind": ")" +
+                        (sound ? "json" : "textfile") + R"(", "local": 1})";
         }
         std::ofstream(folder / "large.zubproj")
             << R"({"name": "large", "readonly": 0, "contents": {"data": {)" << contents << "}}}";

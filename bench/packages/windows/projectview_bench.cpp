@@ -24,8 +24,8 @@ _project* project() {
         auto* const x = (_project*)object_new(gensym("nobox"), gensym("project"), gensym("large"),
                                               (long)PROJECT_INPATCHER, 3L);
         for (int i = 0; i < items; ++i)
-            project_add_dataspec(x, project_init_dataspec(x, name_of(i).c_str(), "audiofile", 1, 1,
-                                                          0, 0));
+            project_add_dataspec(
+                x, project_init_dataspec(x, name_of(i).c_str(), "audiofile", 1, 1, 0, 0));
         return x;
     }();
     return made;
@@ -99,7 +99,7 @@ void fill_plain(benchmark::State& state) {
 
 } // namespace
 
-YARDSTICK("paint the tree of a project of 5,000 files", paint_project, "juce::TreeView", paint_plain,
-          3.0);
+YARDSTICK("paint the tree of a project of 5,000 files", paint_project, "juce::TreeView",
+          paint_plain, 3.0);
 YARDSTICK("fill the tree of a project of 5,000 files", fill_project, "juce::TreeView", fill_plain,
           10.0);

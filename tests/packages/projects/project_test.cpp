@@ -123,7 +123,8 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     EXPECT_EQ(located(x, "only.wav", 1), "search/only.wav outside");
     EXPECT_EQ(located(x, "sounds/own.wav"), "song/media/own.wav");
     EXPECT_EQ(located(x, "synth", 1, filetype("JSON")), "song/patchers/synth.zubpat inside");
-    EXPECT_EQ(located(x, "synth.pat", 1, fileformat_suffixtotype(".pat")), "song/patchers/synth.zubpat inside");
+    EXPECT_EQ(located(x, "synth.pat", 1, fileformat_suffixtotype(".pat")),
+              "song/patchers/synth.zubpat inside");
     EXPECT_EQ(located(x, "nothing.wav"), "-");
     // An item that wants the other one gets it.
     project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr);

@@ -20,9 +20,10 @@ protected:
         if (!path_getcache())
             path_buildcache();
         // A few of those that a file in the start-up folder registers.
-        for (const auto& [suffix, type, kind] :
-             {std::tuple(".zubproj", "mPrj", "project"), {".wav", "WAVE", "audiofile"},
-              {".png", "PNG", "imagefile"}, {".js", "TEXT", "javascript"}})
+        for (const auto& [suffix, type, kind] : {std::tuple(".zubproj", "mPrj", "project"),
+                                                 {".wav", "WAVE", "audiofile"},
+                                                 {".png", "PNG", "imagefile"},
+                                                 {".js", "TEXT", "javascript"}})
             fileformat_add(gensym(suffix), gensym(type), 0, ps_, gensym(kind));
         posted();
     }
