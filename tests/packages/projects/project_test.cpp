@@ -283,6 +283,35 @@ TEST_F(Projects, CollectWhatTheyUse) {
     pathcache_fast_removefolder(path_getcache(), id("search"));
 }
 
+TEST_F(Projects, OpenWhereverTheyAreTakenTo) {
+    write("search/loop.wav", "loop");
+    write("song/patchers/main.zubpat",
+          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ loop.wav"}}]}})");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "media": {"loop.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    EXPECT_EQ(project_pack(x, "song 2024", id("archives"), "song.zubzip"), 0);
+    object_free(x);
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+    fs::remove_all(folder / "search");
+    fs::remove_all(folder / "song");
+    id("elsewhere");
+    char projects[PATH_NAME_SIZE];
+    snprintf(projects, sizeof projects, "%s", full_pathname(id("elsewhere")).c_str());
+    project_setdefaultpotentialpath(projects, 0);
+    for (const char* name : {"song 2024", "song 2024 2"}) { // the second beside the first
+        x = project_unpack("song.zubzip", id("archives"));
+        ASSERT_TRUE(x) << posted();
+        EXPECT_EQ(located(x, "loop.wav"),
+                  "elsewhere/Projects/" + std::string(name) + "/media/loop.wav");
+        EXPECT_FALSE(item(x, "loop.wav")->missing);
+        EXPECT_FALSE(item(x, "main.zubpat")->missing);
+        object_free(x);
+    }
+}
+
 TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
     write("other/song.zubproj", "{}");
     EXPECT_EQ(project_load("song.zubproj", id("other")), nullptr);
