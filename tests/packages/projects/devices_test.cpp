@@ -38,6 +38,7 @@ TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
     jpatcher_setnextobexprototype(prototype);
     _jpatcher* const patcher = new_patcher(
         R"({"project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}})");
+    jpatcher_setnextobexprototype(nullptr);
     auto* const x = (_project*)object_attr_getobj(patcher, "project"_sym);
     ASSERT_TRUE(x);
     EXPECT_STREQ(x->browsertext->name, "Long waves");

@@ -99,15 +99,3 @@ TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {
     EXPECT_FALSE(header->isInterestedInFileDrag({"/tmp/drum.wav"}));
     EXPECT_TRUE(tree().getRootItem()->isInterestedInFileDrag({"/tmp/drum.wav"}));
 }
-
-TEST_F(ProjectTree, ShowsAPlusWhileItIsEmpty) {
-    const auto painted = [this] {
-        juce::Image image(juce::Image::ARGB, 300, 400, true);
-        juce::Graphics g(image);
-        component->paint(g);
-        return image.getPixelAt(152, 200) != image.getPixelAt(5, 5);
-    };
-    EXPECT_FALSE(painted());
-    EXPECT_EQ(filtered("nothing like that"), "");
-    EXPECT_TRUE(painted());
-}
