@@ -8,7 +8,6 @@
 
 // The command line as one text, or null when it is empty. The remote-control server reads its port
 // from it.
-extern const char* g_zubapp_commandline;
 
 class ZubApplication : public juce::JUCEApplication, private juce::FocusChangeListener {
 public:
@@ -26,8 +25,6 @@ public:
     static void processCommandLine(const juce::StringArray& arguments);
     // The file names among the arguments, relative ones taken from the working directory.
     static juce::StringArray filesOfCommandLine(const juce::StringArray& arguments);
-
-    static void hideAllTemporaryWindows();
 
     // The deepest visible component under a point of the screen that the predicate accepts, or
     // null.

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

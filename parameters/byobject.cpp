@@ -10,7 +10,6 @@
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/eventcontext.h"
 #include "zub/post.h"

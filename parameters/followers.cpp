@@ -6,7 +6,6 @@
 #include "kernel/object/messagerow.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"

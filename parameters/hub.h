@@ -10,8 +10,8 @@
 #pragma once
 
 #include "parameters/record.h"
-#include "patcher/patcher.h"
 #include "zub/hashtab.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 

@@ -11,6 +11,7 @@
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"

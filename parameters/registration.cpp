@@ -9,6 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/post.h"

@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"

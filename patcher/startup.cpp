@@ -6,7 +6,6 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "web/chromium/cweb.h"

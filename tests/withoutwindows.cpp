@@ -96,6 +96,8 @@ void jsoundfile_initclass() {
 }
 void jaudiowrapper_initclass() {
 }
+void jipcwrapper_initclass() {
+}
 void jpluginwrapper_initclass() {
 }
 void jglbox_initclass() {
@@ -237,8 +239,6 @@ long zubdebug_setformat(const char*, const char*, ...) {
 }
 long zubdebug_isenabled() {
     return 0;
-}
-void zub_askrelaunch(const char*) {
 }
 
 t_jpopupmenu* jpopupmenu_create() {

@@ -4,6 +4,7 @@
 #include "graphics/windowrect.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"

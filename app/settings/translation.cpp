@@ -1,6 +1,5 @@
 #include "app/settings/translation.h"
 
-#include "app/quit.h"
 #include "app/settings/translationfiles.h"
 #include "browser/search/filedatabase.h"
 #include "files/loading/extras.h"
@@ -10,6 +9,7 @@
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "kernel/upcalls.h"
 #include "packages/packages.h"
 #include "platform/userlanguage.h"
 #include "zub/atom.h"
@@ -301,7 +301,7 @@ static long translation_setter(void*, void*, long count, atom* atoms) {
     zubdb_setdroponquit(
         !translation_matchsym(symbol_stripquotes(chosen), symbol_stripquotes(s_currentname)));
     translation_set(chosen);
-    zub_askrelaunch("Restart Zub to change Zub Translation");
+    g_upcalls.zub_askrelaunch("Restart Zub to change Zub Translation");
     return 0;
 }
 

@@ -5,7 +5,6 @@
 #include "parameters/mapping/banks.h"
 #include "parameters/windows/tablebox.h"
 #include "parameters/windows/windows.h"
-#include "patcher/patcher.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"

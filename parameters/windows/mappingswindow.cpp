@@ -8,7 +8,6 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/windows/tablebox.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"

@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
-#include "patcher/patcher.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"

@@ -8,6 +8,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/functions.h"
 #include "patcher/instancecount.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"

@@ -9,7 +9,6 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/defaults/defaults.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

@@ -7,7 +7,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -17,6 +17,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/userhistory.h"
+#include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"

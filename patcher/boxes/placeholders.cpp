@@ -7,7 +7,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -6,7 +6,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"

@@ -5,6 +5,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "view/BoxGroupComponent.h"

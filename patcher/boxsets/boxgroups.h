@@ -5,7 +5,7 @@
 // view and can undo it.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 #include <vector>
 

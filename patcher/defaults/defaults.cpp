@@ -12,7 +12,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/defaults/skins.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/jmenu.h"
 #include "zub/atomlist.h"

@@ -5,7 +5,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "platform/sysprocess.h"
+#include "zub/sysprocess.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -277,7 +277,7 @@ long jdrag_matchdragrole(_jdrag* x, symbol* role, long any) {
 
 static symbol* name_of(object* item) {
     const method getname = item ? zgetfn(item, "getname"_sym) : nullptr;
-    auto* const name = getname ? (symbol*)getname(item) : nullptr;
+    auto* const name = getname ? (symbol*)getname(item, nullptr) : nullptr;
     return name ? name : ps_;
 }
 
@@ -428,7 +428,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
     // What becomes of several items is one step.
     auto* const patcher = count > 1 && view ? (_jpatcher*)patcherview_get_patcher(view) : nullptr;
-    symbol* const id = patcher ? patcher->patcherid : nullptr;
+    const ObjectWatch there(patcher);
     if (patcher)
         jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
     for (long i = 0; i < count && !gone(); ++i) {
@@ -439,7 +439,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         if (const method act = zgetfn(receiver, action.message))
             act(receiver, x, i, view, action.argument);
     }
-    if (patcher && jpatcher_frompatcherid(id) == patcher)
+    if (there)
         jpatchercontroller_endtransaction(patcher->controller);
 }
 

@@ -3,8 +3,10 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -311,9 +313,9 @@ static void open_boxes() {
     jpatchercontroller_begintransaction(patcher->controller, "New From Clipboard");
     jpatchercontroller_paste(patcher->controller);
     jpatchercontroller_endtransaction(patcher->controller);
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     object_method(patcher, "vis"_sym);
-    if (jpatcher_frompatcherid(id) != patcher)
+    if (!there)
         return; // something in it didn't want to be seen
     loadbang_patcher(patcher);
     loadbang_dequeue();

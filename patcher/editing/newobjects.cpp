@@ -8,6 +8,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"

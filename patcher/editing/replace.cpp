@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "zub/atom.h"

@@ -4,6 +4,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"

@@ -1,12 +1,14 @@
 // What the inspector asks of a patcher, and the attribute of those that run in a host application.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/translation.h"

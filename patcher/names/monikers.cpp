@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"

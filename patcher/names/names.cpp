@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/functions.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"

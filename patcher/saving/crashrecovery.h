@@ -2,7 +2,7 @@
 // of their unsaved edits. Main thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 extern "C" {
 // Of a document with a window; else nothing is added.

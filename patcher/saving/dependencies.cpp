@@ -2,6 +2,7 @@
 
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"

@@ -6,6 +6,7 @@
 #include "packages/collective.h"
 #include "packages/dependencies.h"
 #include "patcher/editing/stateedits.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"

@@ -6,6 +6,7 @@
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
 #include "patcher/names/freenames.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/dictionary.h"

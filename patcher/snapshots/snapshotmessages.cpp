@@ -29,7 +29,7 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
     _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
     if (!snapshot)
         return;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (snapshotlist_isrecorded(x)) {
         snapshot_holdpayload(snapshot); // undo needs it
         jpatchercontroller_deletesnapshot(client, container_id(snapshotlist_container(x, index)),

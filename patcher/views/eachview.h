@@ -1,7 +1,7 @@
 // The views of a patcher. Main thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/linklist.h"
 
@@ -9,12 +9,14 @@
 #include <vector>
 
 inline void* first_view(const _jpatcher* x) {
-    return x && x->views ? linklist_getindex(x->views, 0) : nullptr;
+    _linklist* const views = x ? jpatcher_viewlist(x) : nullptr;
+    return views ? linklist_getindex(views, 0) : nullptr;
 }
 
 // Calls function(view) for each, in the order of opening. It may close them, and free the patcher.
 template <class Function> void each_view(const _jpatcher* x, Function function) {
-    const linklistelem* e = x && x->views ? x->views->head : nullptr;
+    const _linklist* const views = x ? jpatcher_viewlist(x) : nullptr;
+    const linklistelem* e = views ? views->head : nullptr;
     if (!e)
         return;
     if (!e->next) { // as a rule
@@ -30,7 +32,8 @@ template <class Function> void each_view(const _jpatcher* x, Function function) 
         many.push_back(e->thing);
     const WalkedPatcher walked(x);
     const auto call = [&](void* view) {
-        if (walked.unchanged() || (walked.there() && linklist_objptr2index(x->views, view) >= 0))
+        if (walked.unchanged() ||
+            (walked.there() && linklist_objptr2index(jpatcher_viewlist(x), view) >= 0))
             function(view);
     };
     for (size_t i = 0; i < count; ++i)

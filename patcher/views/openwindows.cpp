@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object_attr.h"

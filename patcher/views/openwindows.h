@@ -1,7 +1,7 @@
 // The patchers that have windows. Main thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 #include <functional>
 

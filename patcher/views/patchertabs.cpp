@@ -3,7 +3,9 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
@@ -28,8 +30,12 @@ static long jpatcher_addtab_cmpfun(patchertabimpl* a, patchertabimpl* b) {
     return first.x < second.x || (first.x == second.x && first.y < second.y);
 }
 
-static patchertabimpl* own_entry(const _jpatcher* x) {
-    return (patchertabimpl*)x->tabimpl;
+static patchertabs& tabs_of(_jpatcher* x) {
+    return record_of<patchertabs>(x);
+}
+
+static patchertabimpl* own_entry(_jpatcher* x) {
+    return (patchertabimpl*)tabs_of(x).entry;
 }
 
 static void tell_views(_jpatcher* host) {
@@ -41,16 +47,16 @@ static void tell_views(_jpatcher* host) {
 
 static void jpatcher_removetab(_jpatcher* host, patchertabimpl* entry) {
     entry->host = nullptr;
-    if (!host->tabpatchers)
+    if (!tabs_of(host).list)
         return;
-    const long index = linklist_objptr2index(host->tabpatchers, entry);
+    const long index = linklist_objptr2index(tabs_of(host).list, entry);
     if (index >= 0)
-        linklist_chuckindex(host->tabpatchers, index);
+        linklist_chuckindex(tabs_of(host).list, index);
     patchertabimpl* const root = own_entry(host);
-    const long others = linklist_getsize(host->tabpatchers) - (root && root->host == host);
+    const long others = linklist_getsize(tabs_of(host).list) - (root && root->host == host);
     if (entry != root && others <= 0 && !host->freeing) { // nothing but the window's own patcher
-        linklist_chuck(host->tabpatchers);
-        host->tabpatchers = nullptr;
+        linklist_chuck(tabs_of(host).list);
+        tabs_of(host).list = nullptr;
         object_attr_setdisabled(host, "showontab"_sym, 0);
         if (root && root->host == host)
             root->host = nullptr;
@@ -58,7 +64,7 @@ static void jpatcher_removetab(_jpatcher* host, patchertabimpl* entry) {
             root->showontab = std::exchange(root->ownmode, SHOWONTAB_NOT);
             patchertabimpl_findhost(root);
         } else if (root) {
-            host->tabimpl = nullptr;
+            tabs_of(host).entry = nullptr;
             object_free(root);
         }
     }
@@ -66,45 +72,45 @@ static void jpatcher_removetab(_jpatcher* host, patchertabimpl* entry) {
 }
 
 static void jpatcher_addtab(_jpatcher* host, patchertabimpl* entry) {
-    if (!host->tabpatchers) {
-        host->tabpatchers = linklist_new();
+    if (!tabs_of(host).list) {
+        tabs_of(host).list = linklist_new();
         if (patchertabimpl* const own = own_entry(host))
             own->ownmode = own->showontab;
-        jpatcher_set_showrootpatcherontab(host, host->showrootpatcherontab);
+        jpatcher_set_showrootpatcherontab(host, tabs_of(host).showroot);
         object_attr_setdisabled(host, "showontab"_sym, 1); // it can't be a tab itself
     }
-    linklist_insert_sorted(host->tabpatchers, entry, (method)jpatcher_addtab_cmpfun);
+    linklist_insert_sorted(tabs_of(host).list, entry, (method)jpatcher_addtab_cmpfun);
     tell_views(host);
 }
 
 void jpatcher_set_showrootpatcherontab(void* patcher, long on) {
     main_thread_only();
     auto* const host = (_jpatcher*)patcher;
-    host->showrootpatcherontab = on != 0;
-    if (!host->tabpatchers)
+    tabs_of(host).showroot = on != 0;
+    if (!tabs_of(host).list)
         return;
-    if (host->tabimpl)
-        patchertabimpl_setshowontab(host->tabimpl, on != 0);
+    if (tabs_of(host).entry)
+        patchertabimpl_setshowontab(tabs_of(host).entry, on != 0);
     else
-        host->tabimpl = (object*)patchertabimpl_new(host, on != 0);
-    if (host->tabimpl && own_entry(host)->host != host)
-        patchertabimpl_addtab(host->tabimpl, host);
+        tabs_of(host).entry = (object*)patchertabimpl_new(host, on != 0);
+    if (tabs_of(host).entry && own_entry(host)->host != host)
+        patchertabimpl_addtab(tabs_of(host).entry, host);
 }
 
 void jpatcher_set_showontab(void* patcher, long mode) {
     main_thread_only();
     auto* const x = (_jpatcher*)patcher;
-    if (x->tabpatchers) {
+    if (tabs_of(x).list) {
         if (patchertabimpl* const root = own_entry(x))
             root->ownmode = mode;
         return;
     }
-    if (x->tabimpl)
-        patchertabimpl_setshowontab(x->tabimpl, mode);
+    if (tabs_of(x).entry)
+        patchertabimpl_setshowontab(tabs_of(x).entry, mode);
     else
-        x->tabimpl = (object*)patchertabimpl_new(x, mode);
-    if (x->tabimpl && (x->box || x->owner))
-        patchertabimpl_findhost(x->tabimpl);
+        tabs_of(x).entry = (object*)patchertabimpl_new(x, mode);
+    if (tabs_of(x).entry && (x->box || x->owner))
+        patchertabimpl_findhost(tabs_of(x).entry);
 }
 
 // What it listed as the outermost patcher moves out to the one that is outermost now.
@@ -112,27 +118,27 @@ void jpatcher_imbedtabs(void* patcher) {
     main_thread_only();
     auto* const x = (_jpatcher*)patcher;
     std::vector<patchertabimpl*> outwards;
-    for (const linklistelem* e = x->tabpatchers ? x->tabpatchers->head : nullptr; e; e = e->next)
+    for (const linklistelem* e = tabs_of(x).list ? tabs_of(x).list->head : nullptr; e; e = e->next)
         if (auto* const entry = (patchertabimpl*)e->thing;
             entry != own_entry(x) && entry->showontab == SHOWONTAB_TOP)
             outwards.push_back(entry);
     for (patchertabimpl* const entry : outwards)
         patchertabimpl_findhost(entry);
-    if (x->tabimpl)
-        patchertabimpl_findhost(x->tabimpl);
+    if (tabs_of(x).entry)
+        patchertabimpl_findhost(tabs_of(x).entry);
 }
 
 void jpatcher_resorttabs(void* patcher) {
     main_thread_only();
     auto* const host = (_jpatcher*)patcher;
     bool inorder = true;
-    for (const linklistelem* e = host->tabpatchers ? host->tabpatchers->head : nullptr;
+    for (const linklistelem* e = tabs_of(host).list ? tabs_of(host).list->head : nullptr;
          e && e->next; e = e->next)
         inorder = inorder && !jpatcher_addtab_cmpfun((patchertabimpl*)e->next->thing,
                                                      (patchertabimpl*)e->thing);
     if (inorder)
         return;
-    linklist_sort(host->tabpatchers, (method)jpatcher_addtab_cmpfun);
+    linklist_sort(tabs_of(host).list, (method)jpatcher_addtab_cmpfun);
     tell_views(host);
 }
 
@@ -144,7 +150,7 @@ static bool jpatcher_matchtabname(const patchertabimpl* entry, symbol* name) {
 
 void* jpatcher_gettabpatcherbyname(void* host, symbol* name) {
     main_thread_only();
-    const _linklist* const tabs = ((_jpatcher*)host)->tabpatchers;
+    const _linklist* const tabs = tabs_of((_jpatcher*)host).list;
     for (const linklistelem* e = tabs ? tabs->head : nullptr; e; e = e->next)
         if (jpatcher_matchtabname((patchertabimpl*)e->thing, name))
             return ((patchertabimpl*)e->thing)->tabpatcher;
@@ -153,7 +159,7 @@ void* jpatcher_gettabpatcherbyname(void* host, symbol* name) {
 
 void* jpatcher_gettabpatcherbyindex(void* host, long index) {
     main_thread_only();
-    _linklist* const tabs = ((_jpatcher*)host)->tabpatchers;
+    _linklist* const tabs = tabs_of((_jpatcher*)host).list;
     auto* const entry = tabs ? (patchertabimpl*)linklist_getindex(tabs, index) : nullptr;
     return entry ? entry->tabpatcher : nullptr;
 }
@@ -203,7 +209,7 @@ void patchertabimpl_addtab(void* tab, void* host) {
 void patchertabimpl_findhost(void* tab) {
     main_thread_only();
     auto* const x = (patchertabimpl*)tab;
-    if (x->tabpatcher->tabpatchers)
+    if (tabs_of(x->tabpatcher).list)
         return;
     _jpatcher* host = jpatcher_getparentpatcher(x->tabpatcher);
     while (_jpatcher* const around =

@@ -5,12 +5,22 @@
 // thread.
 #pragma once
 
-#include "zub/base.h"
-
-typedef struct _jbox _jbox;
-typedef struct _jpatcher _jpatcher;
+#include "patcher/records.h"
+#include "zub/jpatcher.h"
 
 enum { SHOWONTAB_NOT, SHOWONTAB_PARENT, SHOWONTAB_TOP };
+
+// Hangs on each patcher (records.h).
+struct patchertabs {
+    _linklist* list = nullptr; // of entries, while it hosts some
+    object* entry = nullptr;   // its own, which it owns
+    int8_t showroot = 1;
+};
+
+// The patcher's own entry, or null.
+inline object* patcher_tabentry(const _jpatcher* x) {
+    return peek_record<patchertabs>(x).entry;
+}
 
 // Belongs to its patcher. Its attributes are "tabname" and "tabpatcher".
 struct patchertabimpl {

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
@@ -219,27 +220,6 @@ long jpatcher_get_dontshowsubpatcher() {
 
 void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on) {
     s_dontshowsubpatcher = on;
-}
-
-// An item that the kind of patcher shows, or doesn't, is listed once it differs from that.
-static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
-    const long index = from ? linklist_objptr2index(from, item) : -1;
-    if (index >= 0) {
-        linklist_chuckindex(from, index);
-        return;
-    }
-    if (!to && (to = linklist_new()))
-        linklist_flags(to, KFLAG_DATA);
-    if (to)
-        linklist_append(to, item);
-}
-
-void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item) {
-    move_toolbaritem(x->toolbaradditions, x->toolbarexclusions, item);
-}
-
-void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item) {
-    move_toolbaritem(x->toolbarexclusions, x->toolbaradditions, item);
 }
 
 // An object that waits in the middle of a message, while somebody looks at it in the debugger.

@@ -6,8 +6,11 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/undomanager.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/patchertabs.h"
 #include "ui/userinterface.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -261,7 +264,7 @@ long jpatcher_canbevisible(void* patcher) {
     void* view = first_view(x);
     if (!view)
         return jpatcher_getparentpatcher(x) != nullptr;
-    return x->showrootpatcherontab || ask_pointer(view, "rootpatcherview"_sym) != view;
+    return peek_record<patchertabs>(x).showroot || ask_pointer(view, "rootpatcherview"_sym) != view;
 }
 
 // Text layouts wait until somebody sees them: sizes of text depend on the view's fonts.

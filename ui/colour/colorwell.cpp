@@ -4,7 +4,6 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"

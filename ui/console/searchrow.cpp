@@ -2,7 +2,6 @@
 
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/colour/clickscreen.h"
 #include "ui/console/poststore.h"
 #include "ui/console/reveal.h"

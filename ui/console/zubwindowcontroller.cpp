@@ -5,7 +5,6 @@
 #include "kernel/messaging/post.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubviewerbox.h"

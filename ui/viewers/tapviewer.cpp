@@ -5,7 +5,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "ui/editors/jed.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"

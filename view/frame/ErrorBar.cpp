@@ -1,6 +1,7 @@
 #include "view/frame/ErrorBar.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"

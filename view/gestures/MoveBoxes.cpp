@@ -5,7 +5,6 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/gestures/loosecord.h"

@@ -3,6 +3,7 @@
 #include "bench/support/yardstick.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 #include "zub/json.h"

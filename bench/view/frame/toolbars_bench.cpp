@@ -5,7 +5,6 @@
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/userinterface.h"

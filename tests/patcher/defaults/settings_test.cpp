@@ -4,6 +4,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"
 #include "zub/jpatchercontroller.h"
@@ -78,6 +79,20 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     EXPECT_EQ(made->gridsize[0], 5);
     object_free(made);
     EXPECT_FALSE(templates_loaddefault("box"_sym));
+}
+
+// Or saving what was made from it would write into that file.
+TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
+    write("second/Thief.zubpat",
+          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "boxes": []}})");
+    symbol* const name = "Thief"_sym;
+    templates_setdefaultname(name, "box"_sym);
+    auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
+    templates_setdefaultname(ps_, "box"_sym);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->path, 0);
+    EXPECT_EQ(made->filename, ps_);
+    object_free(made);
 }
 
 TEST_F(Settings, OfBoxesComeFromTheFirstPrototypeOfAName) {

@@ -2,6 +2,7 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/names/description.h"
 #include "patcher/names/finding.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/folder.h"

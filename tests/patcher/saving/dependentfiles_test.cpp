@@ -1,6 +1,7 @@
 // Files that patchers are made from, and that change on disk.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"

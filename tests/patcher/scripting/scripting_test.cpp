@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
+#include "patcher/patcher.h"
 #include "patcher/scripting/scripting.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"

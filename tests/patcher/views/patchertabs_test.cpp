@@ -1,4 +1,6 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
@@ -28,8 +30,10 @@ protected:
     std::string tabs() const { return tabs_of(host); }
     static std::string tabs_of(const _jpatcher* x) {
         std::string names;
-        for (const linklistelem* e = x->tabpatchers ? x->tabpatchers->head : nullptr; e;
-             e = e->next)
+        for (const linklistelem* e = peek_record<patchertabs>(x).list
+                                         ? peek_record<patchertabs>(x).list->head
+                                         : nullptr;
+             e; e = e->next)
             names += std::string(object_attr_getsym(e->thing, "tabname"_sym)->name) + "\n";
         return names;
     }
@@ -83,8 +87,8 @@ TEST_F(PatcherTabs, AreThereWhileSubpatchersAreShownOnThem) {
     object_attr_setlong(host, "showrootpatcherontab"_sym, 1);
     EXPECT_EQ(tabs(), "Night clock (root)\ntwo\n");
     object_free(two->box); // with its patcher
-    EXPECT_EQ(host->tabpatchers, nullptr);
-    EXPECT_EQ(host->tabimpl, nullptr);
+    EXPECT_EQ(peek_record<patchertabs>(host).list, nullptr);
+    EXPECT_EQ(peek_record<patchertabs>(host).entry, nullptr);
     show_on_tab(one, SHOWONTAB_PARENT);
     EXPECT_EQ(tabs(), "Night clock (root)\none\n");
     show_on_tab(one, SHOWONTAB_TOP); // the same window, once

@@ -2,6 +2,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/messaging/systemlog.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/console/postrow.h"

@@ -1,5 +1,6 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/JPopupHolderComponent.h"

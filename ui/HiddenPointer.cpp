@@ -1,9 +1,10 @@
 // Hides the mouse's pointer and keeps it on the screen.
-#include "view/gestures/HiddenPointer.h"
+#include "ui/HiddenPointer.h"
 
 #include <utility>
 
-HiddenPointer::HiddenPointer(juce::Component& component) : where(&component), before(component.getMouseCursor()) {
+HiddenPointer::HiddenPointer(juce::Component& component)
+    : where(&component), before(component.getMouseCursor()) {
     component.setMouseCursor(juce::MouseCursor::NoCursor);
 }
 

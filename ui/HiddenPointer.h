@@ -21,7 +21,7 @@ public:
 
 private:
     const juce::Component::SafePointer<juce::Component> where;
-    const juce::MouseCursor before; // which the box under it has chosen
+    const juce::MouseCursor before;             // which the box under it has chosen
     std::optional<juce::Point<float>> sentBack; // the edge from where it comes
     juce::Point<float> beyond;
 };

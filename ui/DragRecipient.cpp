@@ -1,4 +1,4 @@
-#include "view/DragRecipient.h"
+#include "ui/DragRecipient.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
@@ -165,8 +165,7 @@ static symbol* digest_of(const juce::StringArray& files) {
     };
     if (!digest || !std::equal(files.begin(), files.end(), last.begin(), last.end(), same)) {
         last = files;
-        digest = gensym(
-            juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString().toRawUTF8());
+        digest = gensym(juce::MD5(files.joinIntoString("\n").toUTF8()).toHexString().toRawUTF8());
     }
     return digest;
 }
@@ -212,7 +211,8 @@ static void shorten_names(_jdrag* drag) {
         char name[FILE_NAME_SIZE], found[FILE_NAME_SIZE];
         t_pathid folder = 0, place = 0;
         uint32_t type = 0;
-        if (!getname || path_frompathname(((symbol*)getname(item.object))->name, &folder, name) ||
+        if (!getname ||
+            path_frompathname(((symbol*)getname(item.object, nullptr))->name, &folder, name) ||
             !*name)
             continue;
         strcpy(found, name);
