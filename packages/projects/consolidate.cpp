@@ -98,6 +98,15 @@ static void gather(_project* x, t_pathid from, t_pathid to) {
     }
 }
 
+// Those that files have left.
+static void remove_emptyfolders_in(t_pathid folder) {
+    for (const folderentry& each : list_folder(folder, true))
+        if (each.inner) {
+            remove_emptyfolders_in(each.inner);
+            remove_emptyfolder(each.inner);
+        }
+}
+
 // --- And back
 
 struct Consolidation {
@@ -229,6 +238,7 @@ static long consolidate(_project* x, bool collect) {
         if (hide)
             self->enabled = true;
         project_pathcache_free(x);
+        remove_emptyfolders_in(run.temp);
         t_pathid left = 0;
         if (!is_emptyfolder(run.temp) && !path_createfolder(x->path, "_DeletedItems", &left) &&
             left)
