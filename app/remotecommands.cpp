@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/bus.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -122,6 +123,11 @@ static long zub_signedtexttodictionary(void*, const char* key, const char* text,
     return jcrypto_signedtexttodictionary(key, text, length, d);
 }
 
+static void zub_openrefbar(void*, symbol* name) {
+    if (*name->name)
+        openrefbar(name);
+}
+
 const char* zub_getpattr_separator() {
     return "::";
 }
@@ -140,6 +146,7 @@ std::span<const command> remote_commands() {
         {"runtime", (method)zub_runtime, {ATYPE_GIMME}},
         {"sendtonamed", (method)zub_sendtonamed, {ATYPE_GIMME}},
         {"handleremotesend", (method)zub_handleremotesend, {ATYPE_GIMME}},
+        {"openrefbar", (method)zub_openrefbar, {ATYPE_DEFSYM}},
         {"getpattr_separator", (method)zub_getpattr_separator, {ATYPE_CANT}},
         {"dictionarytosignedtext", (method)zub_dictionarytosignedtext, {ATYPE_CANT}},
         {"signedtexttodictionary", (method)zub_signedtexttodictionary, {ATYPE_CANT}},

@@ -22,6 +22,10 @@ namespace {
 constexpr int port = 47312;
 const juce::String request("remote message object_free\r\n");
 
+void start_framework() { // for as long as the process
+    [[maybe_unused]] static auto* const framework = new juce::ScopedJuceInitialiser_GUI;
+}
+
 // Everything that a caller does: connects, asks, reads the line, hangs up.
 void ask(int where) {
     juce::StreamingSocket socket;
@@ -50,8 +54,8 @@ void measure(benchmark::State& state, int where) {
 }
 
 void ask_server(benchmark::State& state) {
-    static const juce::ScopedJuceInitialiser_GUI framework;
-    static MainThreadEventHandler pump;
+    start_framework();
+    static auto& pump = *new MainThreadEventHandler;
     start_kernel();
     defer_init();
     sched_set_triggerscheddequeuemethod([] { pump.triggerSchedDequeue(); });
@@ -65,7 +69,7 @@ void ask_server(benchmark::State& state) {
 }
 
 void ask_echo(benchmark::State& state) {
-    static const juce::ScopedJuceInitialiser_GUI framework;
+    start_framework();
     juce::StreamingSocket listener;
     listener.createListener(port + 1, "127.0.0.1");
     std::thread server([&] {

@@ -128,8 +128,9 @@ static long answer_request(zubserver* x, requestqueue& queue, void* connection) 
         return -1;
     remote_trace("zubserver_handleconnection: x=%p connection=%p msc=%p waitcompletion returned\n",
                  (void*)x, connection, (void*)&r);
+    const bool stays = enter(queue, connection); // the reply may be what stopped the server
     zubremote_sendbytes(connection, r.reply);
-    if (enter(queue, connection))
+    if (stays)
         object_method(connection, "waitforclientdisconnect"_sym);
     remote_trace("zubserver_handleconnection: x=%p connection=%p msc=%p waitforclientdisconnect "
                  "returned\n",

@@ -283,7 +283,7 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
         ASSERT_TRUE(
-            next.play("Zub ended unexpectedly. Bring back what was open?", "key Return sleep 0.2"));
+            next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return sleep 0.2"));
         EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
         EXPECT_TRUE(next.shows("chord"));
     }

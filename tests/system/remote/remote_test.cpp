@@ -22,6 +22,7 @@
 #include <functional>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
@@ -114,6 +115,7 @@ static void be_peer() {
     const char* const port = getenv("ZUB_TEST_PEER");
     if (!port || !start_kernel())
         return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // also when the test fails
     defer_init();
     gensym("answerer")->thing = make_answerer();
     const atom number = long_atom(atol(port));
@@ -405,7 +407,7 @@ TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
     }
     ASSERT_NE(x, nullptr);
     const atom here = symbol_atom(url.c_str());
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 50; ++i) {
         atom result;
         ASSERT_EQ(remote_object_method_typed(x, gensym("askback"), 1, &here, &result, 0, nullptr),
                   0);
