@@ -35,6 +35,7 @@ int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
+int8_t g_zub_safemode;
 
 extern "C" {
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
@@ -142,6 +143,9 @@ void jed_initclass() {
 void projectview_initclass() {
 }
 void projectsave_initclass() {
+}
+long jmenu_command_setstate(symbol*, long) {
+    return -1;
 }
 void project_add_existingfile(_project*) {
 }

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -83,6 +84,17 @@ static long always(_project*, symbol*) {
     return 1;
 }
 
+// With a check mark for what is on.
+static long can_list(_project* x, symbol* name) {
+    jmenu_command_setstate(name, x->viewmode);
+    return 1;
+}
+
+static long can_showdetails(_project* x, symbol* name) {
+    jmenu_command_setstate(name, x->detailsvisible);
+    return 1;
+}
+
 static long has_folder(_project* x, symbol*) {
     return project_has_path(x);
 }
@@ -116,7 +128,9 @@ static void showopenactions(_project* x) {
 }
 
 static void showprojectinspector(_project* x) {
-    object_new("nobox"_sym, "singleinspector"_sym, x);
+    atom argument;
+    atom_setobj(&argument, x);
+    object_new_typed("nobox"_sym, "singleinspector"_sym, 1, &argument);
 }
 
 static void toggle(_project* x, symbol* name, char value) {
@@ -183,10 +197,10 @@ static void add_commands(zubclass* c) {
         {"savecoll", run<savecoll>, always},
         {"dupeproject", run<duplicate>, can_duplicate},
         {"exportkdev", run<exportkdev>, can_export},
-        {"projectviewmode", run<projectviewmode>, always},
+        {"projectviewmode", run<projectviewmode>, can_list},
         {"addnewfile", run<addnewfile>, always},
         {"addexistingfile", run<project_add_existingfile>, always},
-        {"showitemdetails", run<showitemdetails>, always},
+        {"showitemdetails", run<showitemdetails>, can_showdetails},
         {"reloadproject", run<reloadproject>, has_folder},
     };
     for (const auto& each : rows)
