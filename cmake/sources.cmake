@@ -279,6 +279,10 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+if(NOT ZUB_SANITIZE)
+    add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+endif()
+
 # The object that edits at random, for tests/crash/run.
 add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)
 target_link_libraries(crash_edits PRIVATE own_sources)
