@@ -6,7 +6,6 @@
 #include "app/startup.h"
 #include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
-#include "packages/bundleproperties.h"
 #include "packages/packages.h"
 #include "ui/editors/jed.h"
 #include "zub/filedialog.h"
@@ -23,15 +22,7 @@ void fill_upcalls() {
     g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
-    g_upcalls.packages_createsubpathlist = packages_createsubpathlist;
-    g_upcalls.packages_path_build = packages_path_build;
-    g_upcalls.packages_getpackagepath_caseinsensitive = packages_getpackagepath_caseinsensitive;
-    g_upcalls.packages_suspend_startup = packages_suspend_startup;
-    g_upcalls.packages_resume_startup = packages_resume_startup;
-    g_upcalls.packages_unpack = [](const char* name, short path) {
-        return packages_unpack(name, path, 1, 1);
-    };
-    g_upcalls.classfilename_verify_version = classfilename_verify_version;
+    packages_fillupcalls();
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zub_askrelaunch = zub_askrelaunch;

@@ -109,7 +109,6 @@ struct kernel_upcalls {
     // Packages, projects and collectives. Folders are path identifiers.
 
     void (*packages_path_build)() = neutral();
-    long (*packages_unpack)(const char* name, short path) = neutral(); // installs an archive
     void* (*event_getproject)(void** patcher) = neutral(); // of the current work
     // 0 when found.
     long (*project_object_locatefile)(void* project, char* name, short* path, uint32_t* type,

@@ -164,7 +164,8 @@ long make_links(zip_t* archive, const std::vector<Entry>& links, const std::stri
     // A link may lead out by way of others, so they are tried when all are there.
     for (const std::string& path : made) {
         std::error_code failed;
-        const fs::path target = fs::weakly_canonical(path, failed);
+        const fs::path named = disk_foldername(path) / fs::read_symlink(path, failed);
+        const fs::path target = fs::weakly_canonical(named, failed);
         if (failed || !disk_isinside(target, folder))
             code = KERR_GENERIC;
     }

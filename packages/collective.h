@@ -123,7 +123,8 @@ xpcentry* xpcoll_addhandle(xpcoll* x, sysmem_handle data, const char* name, uint
                            uint32_t restype, long resid, long flags, uint32_t date);
 xpcentry* xpcoll_addfilehandle(xpcoll* x, const char* name, sysfile* file, uint32_t type,
                                uint32_t date, long flags);
-long xpcoll_endwrite(xpcoll* x); // whether all was written
+long xpcoll_endwrite(xpcoll* x);    // whether all was written
+void xpcoll_cancelwrite(xpcoll* x); // then xpcoll_endwrite fails, and the old file stays
 
 // --- Into folders
 

@@ -99,6 +99,7 @@ struct packages {
     object header;
 };
 zubclass* s_class;
+packages* s_instance;
 
 packages* packages_new() {
     return (packages*)object_alloc(s_class);
@@ -137,6 +138,7 @@ void packages_initclass() {
     s_class = class_new("packages", (method)packages_new, nullptr, sizeof(packages), nullptr, 0);
     class_addmethod(s_class, (method)packages_getsubpaths, "getsubpaths", ATYPE_GIMMEBACK, 0);
     class_register("nobox"_sym, s_class);
+    s_instance = packages_new();
 }
 
 _linklist* packages_createsubpathlist(const char* name, long extra) {

@@ -6,6 +6,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/archive.h"
 #include "packages/files.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
@@ -294,9 +295,13 @@ void packages_initpaths() {
     main_thread_only();
     if (packages_held())
         return;
+    packages_initclass();
+    zubzlib_initclass();
     find_program_root("Vx9:/packages/", package_path_vx9);
     find_program_root("./packages/", package_path_app);
-    find_user_root(); // which may hold packages back: see packages_suspend_startup
+    static bool looked; // without a folder for documents, each look ends with an error
+    if (!std::exchange(looked, true))
+        find_user_root(); // which may hold packages back: see packages_suspend_startup
     packagewatcher_update();
 }
 
@@ -333,8 +338,11 @@ void packages_resume_startup() {
 void packages_path_build() {
     main_thread_only();
     packages_initpaths();
+    if (!packages_held())
+        find_user_root();
     if (packages_held())
         return;
+    packagewatcher_update();
     _dictionary* const before = s_list;
     s_list = dictionary_new();
     s_names.clear();

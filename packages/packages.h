@@ -19,6 +19,8 @@ enum {
     PACKAGE_DOMAIN_APPLICATION = 32,
 };
 
+void packages_fillupcalls(); // also those of collectives
+
 extern "C" {
 
 // --- Start-up

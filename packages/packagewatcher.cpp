@@ -65,7 +65,7 @@ void packagewatcher_initclass() {
 
 void packagewatcher_update() {
     main_thread_only();
-    if (s_quit)
+    if (s_quit || !packages_started) // what watches needs the scheduler
         return;
     if (!s_class)
         packagewatcher_initclass();

@@ -81,7 +81,6 @@
     X(projectsave_initclass)                                                                       \
     X(svgcolor_initclass)                                                                          \
     X(palettepopup_initclass)                                                                      \
-    X(zubzlib_initclass)                                                                           \
     X(collection_initclass)                                                                        \
     X(lesson_initclass)                                                                            \
     X(lessonwindow_initclass)                                                                      \

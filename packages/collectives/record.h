@@ -27,8 +27,12 @@ extern resourcefile* (*g_open_resources)(const char* name,
                                          t_pathid path); // null when there are none
 
 struct collectivetables {
+    struct namesakes {
+        xpcentry* first;
+        std::vector<xpcentry*> others;
+    };
     // The entries that aren't hidden, by lookup name, in their order.
-    std::unordered_map<std::string_view, std::vector<xpcentry*>> names;
+    std::unordered_map<std::string_view, namesakes> names;
     bool indexed = false;
 };
 

@@ -36,15 +36,24 @@ zubclass *c_xpcoll, *c_xpcentry;
 std::vector<xpcoll*> s_collectives; // in the order of opening
 t_pathid s_nextvolume = FIRST_VOLUME;
 
-// As lookup names are written. False when it is too long for one.
-bool lower(const char* name, char (&text)[LONGEST_NAME + 1]) {
-    const size_t length = strlen(name);
-    if (length > LONGEST_NAME)
-        return false;
-    for (size_t i = 0; i <= length; ++i)
-        text[i] = name[i] >= 'A' && name[i] <= 'Z' ? (char)(name[i] + 32) : name[i];
-    return true;
-}
+// A name as lookup names are written; empty when it is too long for one.
+class LookupName {
+public:
+    explicit LookupName(const char* name) {
+        if (!name)
+            return;
+        for (; length <= LONGEST_NAME && name[length]; ++length)
+            text[length] = name[length] >= 'A' && name[length] <= 'Z' ? (char)(name[length] + 32)
+                                                                      : name[length];
+        if (length > LONGEST_NAME)
+            length = 0;
+    }
+    operator std::string_view() const { return {text, length}; }
+
+private:
+    char text[LONGEST_NAME + 1];
+    size_t length = 0;
+};
 
 bool is_wanted(uint32_t type, const uint32_t* types, short count) {
     return count <= 0 || !types || std::find(types, types + count, type) != types + count;
@@ -56,45 +65,67 @@ template <class Visit> void each_entry(xpcoll* x, Visit visit) {
             visit((xpcentry*)e->thing);
 }
 
-const std::vector<xpcentry*>* entries_named(xpcoll* x, const char* name) {
-    if (!x->tables->indexed) {
-        x->tables->names.clear();
-        each_entry(x, [x](xpcentry* entry) {
-            if (entry->lookupname && !(entry->flags & XPCENTRY_FLAG_HIDDEN))
-                x->tables->names[entry->lookupname->name].push_back(entry);
-        });
-        x->tables->indexed = true;
-    }
-    char text[LONGEST_NAME + 1];
-    if (!lower(name, text))
-        return nullptr;
-    const auto found = x->tables->names.find(text);
-    return found == x->tables->names.end() ? nullptr : &found->second;
+void index_names(xpcoll* x) {
+    auto& names = x->tables->names;
+    names.clear();
+    names.reserve((size_t)linklist_getsize(x->entries));
+    each_entry(x, [&names](xpcentry* entry) {
+        if (!entry->lookupname || entry->flags & XPCENTRY_FLAG_HIDDEN)
+            return;
+        const auto [known, added] = names.try_emplace(entry->lookupname->name);
+        if (added)
+            known->second.first = entry;
+        else
+            known->second.others.push_back(entry);
+    });
+    x->tables->indexed = true;
 }
 
-xpcentry* find_entry(xpcoll* x, const char* name, uint32_t type) {
-    if (!name) {
-        for (const linklistelem* e = x->entries->head; e; e = e->next) {
-            auto* const entry = (xpcentry*)e->thing;
-            if (entry->flags & XPCENTRY_FLAG_TOPLEVEL && !(entry->flags & XPCENTRY_FLAG_HIDDEN) &&
-                (!type || type == entry->type))
-                return entry;
-        }
+// Of any type for type 0.
+xpcentry* find_named(xpcoll* x, std::string_view name, uint32_t type = 0) {
+    if (!x->tables->indexed)
+        index_names(x);
+    const auto found = x->tables->names.find(name);
+    if (found == x->tables->names.end())
         return nullptr;
-    }
-    if (const auto* const found = entries_named(x, name))
-        for (xpcentry* const entry : *found)
-            if (!type || type == entry->type)
-                return entry;
+    if (!type || found->second.first->type == type)
+        return found->second.first;
+    for (xpcentry* const entry : found->second.others)
+        if (entry->type == type)
+            return entry;
     return nullptr;
 }
 
-xpcoll* from_name(const char* name) {
+xpcentry* find_toplevel(xpcoll* x, uint32_t type) {
+    for (const linklistelem* e = x->entries->head; e; e = e->next) {
+        auto* const entry = (xpcentry*)e->thing;
+        if (entry->flags & XPCENTRY_FLAG_TOPLEVEL && !(entry->flags & XPCENTRY_FLAG_HIDDEN) &&
+            (!type || type == entry->type))
+            return entry;
+    }
+    return nullptr;
+}
+
+xpcentry* find_entry(xpcoll* x, const char* name, uint32_t type = 0) {
+    return name ? find_named(x, LookupName(name), type) : find_toplevel(x, type);
+}
+
+bool is_extracted(xpcoll* x, const char* name, t_pathid* path, uint32_t* type) {
+    return name && x->cache && !xpcoll_filesearch_tempfolder(x, name, path, type);
+}
+
+// The first collective that holds a name, and the entry, unless it was put on disk.
+xpcoll* from_name(const char* name, xpcentry** entry = nullptr) {
+    const LookupName lookup(name);
     for (xpcoll* const x : s_collectives) {
+        if (x->hidden & 1)
+            continue;
+        xpcentry* const found = name ? find_named(x, lookup) : find_toplevel(x, 0);
         t_pathid path = 0;
         uint32_t type = 0;
-        if (!(x->hidden & 1) && (find_entry(x, name, 0) ||
-                                 (name && !xpcoll_filesearch_tempfolder(x, name, &path, &type))))
+        if (entry)
+            *entry = found;
+        if (found || is_extracted(x, name, &path, &type))
             return x;
     }
     return nullptr;
@@ -134,11 +165,11 @@ void xpcoll_fclose(xpcoll* x) {
     free_when_left(x);
 }
 
-long keep_open(xpcoll* x, long code, sysfile* file) {
-    if (code || !file)
+long keep_open(xpcoll* x, long code, sysfile** file) {
+    if (code || !*file)
         return code ? code : (long)KERR_GENERIC;
     xpcoll_fopen(x);
-    sysfile_setobject(file, x);
+    sysfile_setobject(*file, x);
     return KERR_NONE;
 }
 
@@ -560,13 +591,13 @@ long xpcoll_openentry(xpcoll* x, xpcentry* entry, sysfile** file) {
     main_thread_only();
     *file = nullptr;
     if (x->resources)
-        return keep_open(x, open_resource(x, entry, file), *file);
+        return keep_open(x, open_resource(x, entry, file), file);
     if (x->path == NO_FILE)
-        return keep_open(x, open_inmemory(x, entry, file), *file);
+        return keep_open(x, open_inmemory(x, entry, file), file);
     if (path_opensysfile(x->filename->name, x->path, file, SYSFILE_READ) || !*file)
         return KERR_GENERIC;
     sysfile_subfile(*file, entry->offset, entry->size);
-    return keep_open(x, KERR_NONE, *file);
+    return keep_open(x, KERR_NONE, file);
 }
 
 // --- For whoever looks for files
@@ -576,18 +607,20 @@ long xpcoll_filesearch(const char* name, t_pathid volume, t_pathid* path, uint32
     if (s_collectives.empty())
         return KERR_GENERIC;
     main_thread_only();
-    xpcoll* const x = volume ? xpcoll_fromvolid(volume) : from_name(name);
+    xpcentry* entry = nullptr;
+    xpcoll* const x = volume ? xpcoll_fromvolid(volume) : from_name(name, &entry);
     uint32_t found = 0;
     if (!x || !x->volume)
         return KERR_GENERIC;
     if (lowpriority)
         *lowpriority = 0;
-    if (name && !xpcoll_filesearch_tempfolder(x, name, path, &found)) {
+    if (is_extracted(x, name, path, &found)) {
         if (type)
             *type = found;
         return KERR_NONE;
     }
-    const xpcentry* const entry = find_entry(x, name, 0);
+    if (volume)
+        entry = find_entry(x, name);
     if (!entry || !is_wanted(entry->type, types, count) ||
         (entry->type == filetype("iLaX") && single_check()))
         return KERR_GENERIC;
@@ -606,9 +639,9 @@ long xpcoll_gettype(const char* name, t_pathid volume, const uint32_t* types, sh
     if (!x)
         return KERR_GENERIC;
     t_pathid path = 0;
-    if (name && !xpcoll_filesearch_tempfolder(x, name, &path, &info->type))
+    if (is_extracted(x, name, &path, &info->type))
         return KERR_NONE;
-    const xpcentry* const entry = find_entry(x, name, 0);
+    const xpcentry* const entry = find_entry(x, name);
     if (!entry || !is_wanted(entry->type, types, count))
         return KERR_GENERIC;
     info->type = entry->type;
@@ -628,9 +661,9 @@ long xpcoll_openfile(const char* name, t_pathid volume, sysfile** file, long per
                    ? (long)KERR_GENERIC
                    : path_opensysfile(found, path, file, permission);
     }
-    if (name && !xpcoll_filesearch_tempfolder(x, name, &path, &type))
-        return keep_open(x, path_opensysfile(name, path, file, permission), *file);
-    xpcentry* const entry = find_entry(x, name, 0);
+    if (is_extracted(x, name, &path, &type))
+        return keep_open(x, path_opensysfile(name, path, file, permission), file);
+    xpcentry* const entry = find_entry(x, name);
     return entry ? xpcoll_openentry(x, entry, file) : (long)KERR_GENERIC;
 }
 

@@ -234,6 +234,10 @@ xpcentry* xpcoll_addlargefile(xpcoll* x, const char* name, sysfile* file, uint32
     return add_entry(x, name, position, size, type, flags, date);
 }
 
+void xpcoll_cancelwrite(xpcoll* x) {
+    keep(x, KERR_GENERIC);
+}
+
 long xpcoll_endwrite(xpcoll* x) {
     main_thread_only();
     if (!x->failure)

@@ -95,7 +95,10 @@ TEST_F(Archives, OfOtherProgramsAreRead) {
 }
 
 TEST_F(Archives, ReportDamageAndAFullDisk) {
-    write("song/long.txt", std::string(100000, 'a') + "end");
+    std::string text;
+    for (int i = 0; i < 20000; ++i)
+        text += std::to_string(i * i);
+    write("song/long.txt", text);
     write("song/other.txt", "o");
     ASSERT_EQ(zip("song", "song.zip"), 0);
     for_each_full_disk([&](const FullDisk& full) {
@@ -107,7 +110,7 @@ TEST_F(Archives, ReportDamageAndAFullDisk) {
     EXPECT_NE(unzip("cut.zip", "cut"), 0);
     EXPECT_EQ(archive_getfilelist(name("cut.zip").c_str()), nullptr);
     std::string changed = whole;
-    changed[whole.find("long.txt") + strlen("long.txt") + 40] ^= 0x55;
+    changed[whole.find("PK\3\4", whole.find("long.txt")) - 60] ^= 0x55;
     write("changed.zip", changed);
     EXPECT_NE(unzip("changed.zip", "changed"), 0);
     // What can't be packed costs nothing.

@@ -1,3 +1,4 @@
+#include "kernel/messaging/legacy.h"
 #include "packages/bundleproperties.h"
 #include "tests/support/folder.h"
 #include "zub/symbol.h"
@@ -5,6 +6,7 @@
 using BundleProperties = FolderTest;
 
 TEST_F(BundleProperties, TellOfPluginsOfAnotherVersion) {
+    zubversion_set(8 << 8);
     const struct {
         const char *name, *info;
         long result;

@@ -16,7 +16,7 @@ static long note(void*, symbol*, symbol* message, void*, void* data) {
     return 0;
 }
 
-class Collections : public FolderTest {
+class FileCollections : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
@@ -63,7 +63,7 @@ protected:
     t_pathid user;
 };
 
-TEST_F(Collections, AreMadeRenamedDeletedAndHeard) {
+TEST_F(FileCollections, AreMadeRenamedDeletedAndHeard) {
     EXPECT_EQ(names(COLLECTIONS_USER), "(none)");
     ASSERT_EQ(save(R"({"collections": [
         {"name": "drums", "type": "filelist", "contents": ["kick.wav", "snare.wav"]},
@@ -96,7 +96,7 @@ TEST_F(Collections, AreMadeRenamedDeletedAndHeard) {
     EXPECT_EQ(save(R"({"collections": [{"name": "x", "type": "container", "contents": []}]})"), -1);
 }
 
-TEST_F(Collections, StandInEachOther) {
+TEST_F(FileCollections, StandInEachOther) {
     write("list.json", R"({"collections": [
         {"name": "A", "type": "container", "contents": [
             {"name": "B", "type": "filelist", "contents": ["b", {"name": "no", "contents": []}]},

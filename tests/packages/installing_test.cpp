@@ -1,7 +1,9 @@
+#include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "packages/archive.h"
 #include "tests/packages/archives.h"
 #include "tests/packages/packagestest.h"
+#include "tests/support/ending.h"
 #include "tests/support/failing.h"
 
 #include <chrono>
@@ -137,10 +139,14 @@ TEST_F(Installing, SurvivesAKillAtAnyMoment) {
     fs::last_write_time(folder / "user/Packages/Song/patchers/mine.txt",
                         fs::file_time_type::clock::now() + std::chrono::minutes(1));
     make("b.zubpack", "2.0.0");
+    // A thread that tells of changes may hold locks just then, and the child would wait for them.
+    path_remove(&s_pathlist_search, id("user/Packages/Song/patchers"), 1);
+    const PackagesUnwatched quiet;
     long moments = 0;
     for (bool killed = true; killed && moments < 200;) {
         const pid_t child = fork();
         if (!child) {
+            alarm(60);
             end_at_disk_change(++moments);
             _exit(packages_unpack("b.zubpack", id(), 1, 1) ? 1 : 0);
         }

@@ -1,5 +1,9 @@
+#include "app/startup.h"
 #include "tests/packages/packagestest.h"
+#include "tests/support/atoms.h"
+#include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/fileusage.h"
 #include "zub/linklist.h"
 #include "zub/typedmess.h"
 
@@ -98,4 +102,36 @@ TEST_F(PackageList, GathersTheFilesOfAllPackages) {
     }
     EXPECT_EQ(found, "a a.json B, b.two b.two.json A, Zoo Zoo.json A, ");
     object_free(contents);
+}
+
+TEST_F(PackageList, IsEmptyInSafeMode) {
+    write("program/Song/media/a.txt", "la");
+    g_zub_safemode = 1;
+    packages_path_build();
+    EXPECT_FALSE(finds("a.txt"));
+    _linklist* const folders = packages_createsubpathlist("media", 1);
+    EXPECT_EQ(linklist_getsize(folders), 0);
+    object_free(folders);
+    g_zub_safemode = 0;
+    packages_path_build();
+    EXPECT_TRUE(finds("a.txt"));
+}
+
+TEST_F(PackageList, IsWhatObjectsReportOf) {
+    write("program/Song/media/a.txt", "la");
+    packages_path_build();
+    posted();
+    binbuf* const reports = binbuf_new();
+    atom names[2];
+    atom_setsym(names, gensym("media"));
+    atom_setsym(names + 1, gensym("help"));
+    _atomarray* const folders = atomarray_new(2, names);
+    fileusage_addpackage(reports, "Song", nullptr);
+    fileusage_addpackage(reports, "Song", folders);
+    fileusage_addpackage(reports, "Lost", folders);
+    EXPECT_EQ(posted(), "unable to locate package 'Lost', could not add to standalone");
+    EXPECT_EQ(describe(atoms_of(reports)),
+              "s#CX saddpackage sSong s ; s#CX saddpackage sSong sSong_media_help ;");
+    object_free(folders);
+    object_free(reports);
 }

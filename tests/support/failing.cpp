@@ -1,6 +1,7 @@
 #include "tests/support/failing.h"
 
 #include "kernel/object/sysmem.h"
+#include "tests/support/ending.h"
 
 #include <cerrno>
 #include <cstdio>

@@ -45,7 +45,3 @@ template <class Work> void for_each_full_disk(Work work) {
             return;
     }
 }
-
-// Ends the process at its n-th change of the disk (from 1): a write, or a name that comes, moves or
-// goes. For a child of the test's process.
-void end_at_disk_change(long n);
