@@ -19,6 +19,9 @@ long zubserver_stop(zubserver* x);
 void zubserver_setcommandline(const char* text); // "... /sms PORT" asks for a server
 }
 
+// Milliseconds that the main thread waits for a program that neither answers nor asks for anything.
+extern long g_zubremote_patience;
+
 // Reads an answer. The main thread does meanwhile what other programs ask for.
 long zubremote_readmessage(void* connection, remotemessage& message);
 
