@@ -1,5 +1,5 @@
 #include "tests/packages/projects/projecttest.h"
-#include "tests/support/failing.h"
+#include "tests/support/ending.h"
 #include "zub/attr.h"
 
 #include <fstream>
