@@ -7,6 +7,7 @@
 #include "app/settings/preferences.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
@@ -150,6 +151,18 @@ void colorpopup_initclass() {
 void dictionaryview_initclass() {
 }
 void jed_initclass() {
+}
+void projectview_initclass() {
+}
+void projectsave_initclass() {
+}
+long jmenu_command_setstate(symbol*, long) {
+    return -1;
+}
+void project_add_existingfile(_project*) {
+}
+_project* project_create() {
+    return nullptr;
 }
 void markup_initclass() {
 }
@@ -312,4 +325,15 @@ void jpatcher_drag_url(void*, _jdrag*, long) {
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;
 }
+}
+
+void project_vis(_project*) {
+}
+void project_unvis(_project*) {
+}
+void project_resized(_project*) {
+}
+void project_show_searchpaths(_project*) {
+}
+void project_duplicate(_project*) {
 }
