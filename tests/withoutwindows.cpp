@@ -23,6 +23,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
+#include "web/chromium/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
@@ -248,6 +249,16 @@ long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {
 }
 
 void quittask_install(method, void*) {
+}
+
+void rudi_initclass() {
+}
+void zubcefbrowser_initclass() {
+}
+long cweb_getremotedebuggingport() {
+    return 0;
+}
+void cweb_setremotedebuggingport(long) {
 }
 long zubdebug_setformat(const char*, const char*, ...) {
     return 0;
