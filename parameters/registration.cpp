@@ -9,7 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -435,7 +435,8 @@ void param_object_loadfn(param_object* p) {
 
 static long param_object_bogusify_testtransactions(_jpatcher* patcher,
                                                    std::initializer_list<const char*> names) {
-    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    const auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     const undoable_command* const command = controller ? controller->command : nullptr;
     if (!command || !command->name || !*command->name)
         return BOGUS_FREED;

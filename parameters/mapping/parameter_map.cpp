@@ -9,7 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
 #include "patcher/editing/stateedits.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
 #include "zub/registry.h"
@@ -306,7 +306,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
     if (!range && setting != param_sym(parameter_bogus))
         return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     if (range) { // it may be half way: a minimum is set before its maximum
         const std::lock_guard hold(x->maps->lock);
@@ -326,7 +326,7 @@ void parameter_map_parameterfreed(void* patcher, const param_object* p) {
     main_thread_only();
     _parameter_map* const x =
         p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
     if (!successor || successor == p)
@@ -353,7 +353,7 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
 void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside) {
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     for (symbol* type : parameter_map_types())
         if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, p->longname))
@@ -430,7 +430,7 @@ _parameter_map* parameter_map_frompatcher(void* patcher, long create) {
     void* x = nullptr;
     if (holder)
         object_obex_lookup(holder, "##parameter_maps##"_sym, &x);
-    if (x || !create || !holder || holder->freeing || !s_class)
+    if (x || !create || !holder || jpatcher_isfreeing(holder) || !s_class)
         return (_parameter_map*)x;
     if ((x = parameter_map_new(holder)))
         object_obex_store(holder, "##parameter_maps##"_sym, x);

@@ -6,7 +6,7 @@
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -120,7 +120,7 @@ long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, l
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping) {
     main_thread_only();
     for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p)) {
-        auto* const x = (jpatchercontroller*)p->controller;
+        auto* const x = (jpatchercontroller*)jpatcher_get_controller(p);
         if (!x || !x->command || is_replaying(x))
             continue;
         append_undo(x, "mapping_create"_sym, copy_of(mapping));
