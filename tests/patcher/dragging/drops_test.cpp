@@ -64,6 +64,15 @@ static void* player_new(symbol* name, long, atom*) {
     return object_alloc(class_findbyname("box"_sym, name));
 }
 
+TEST_F(Drops, InstallPackagesAlsoWhereNothingMayChange) {
+    for (const char locked : {0, 1}) {
+        p->locked = locked;
+        object_attr_setlong(view, "locked"_sym, locked);
+        EXPECT_EQ(offered(p, drag_files({"a.zubpack"}, "package")), "Install a.zubpack\n");
+        EXPECT_EQ(offered(p, drag_files({"a.zbf"}, "collective")), "Open a.zbf in a new window\n");
+    }
+}
+
 TEST_F(Drops, MakePlayersOfSounds) {
     _jdrag* const drag = drag_files({"a.wav", "my song.wav", "c.wav"}, "audiofile");
     EXPECT_EQ(offered(p, drag), ""); // nothing here can play them
