@@ -301,7 +301,7 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
 // Undo or redo makes the box: its record holds all settings, as they were then.
 static bool comes_back(_jpatcher* patcher) {
     for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
-        if (const auto* const controller = (jpatchercontroller*)x->controller;
+        if (const auto* const controller = (jpatchercontroller*)jpatcher_get_controller(x);
             controller && is_replaying(controller))
             return true;
     return false;
