@@ -88,6 +88,8 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
         g_open_package(name, path);
     } else if (dialogtype == filetype("mPrj")) {
         g_upcalls.project_load(name, path);
+    } else if (dialogtype == filetype("mZip")) {
+        g_upcalls.project_unpack(name, path);
     } else if (is_collective(dialogtype)) {
         g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
     } else {
@@ -134,6 +136,8 @@ long dropload(const char* name, short path) {
         g_upcalls.project_load(name, path);
         recent_add(name, path, info.type, 0);
         return 1;
+    case filetype("mZip"):
+        return g_upcalls.project_unpack(name, path) != nullptr;
     case filetype("mPak"):
         g_open_package(name, path);
         return 1;
