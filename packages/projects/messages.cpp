@@ -52,7 +52,7 @@ static void inspector_customize(_project*, void* inspector) {
     object_attr_setlong(inspector, "name_width"_sym, 260);
 }
 
-static void inspector_rect(_project*, long* width, long* height) {
+static void inspector_rect(_project*, double*, double*, double* width, double* height) {
     *width = 400;
     *height = 280;
 }

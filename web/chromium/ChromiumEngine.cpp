@@ -58,6 +58,7 @@ bool ChromiumEngine::start() {
     if (!program)
         return false;
     call({}, "Target.setDiscoverTargets", parameters("discover", true));
+    call({}, "Browser.setDownloadBehavior", parameters("behavior", "deny"));
     call({}, "Target.setAutoAttach",
          parameters("autoAttach", true, "waitForDebuggerOnStart", true, "flatten", true, "filter",
                     List{parameters("type", "page")}),
