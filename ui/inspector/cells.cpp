@@ -7,7 +7,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "zub/atom.h"
@@ -330,9 +330,10 @@ void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
     auto* const patcher = (_jpatcher*)edited_patcher(x);
     if (!patcher || x->parts->edited)
         return;
-    x->parts->edited = patcher->patcherid;
-    jpatchercontroller_begintransaction_localized(
-        patcher->controller, x->boxtarget ? "attrchange"_sym : "patcherattrchange"_sym);
+    x->parts->edited = jpatcher_patcherid(patcher);
+    jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
+                                                  x->boxtarget ? "attrchange"_sym
+                                                               : "patcherattrchange"_sym);
 }
 
 void jinspector_endchange(jinspector* x) {
@@ -344,7 +345,7 @@ void jinspector_endchange(jinspector* x) {
     _jpatcher* const patcher = id ? jpatcher_frompatcherid(id) : nullptr;
     if (!patcher)
         return;
-    void* const controller = patcher->controller;
+    void* const controller = jpatcher_get_controller(patcher);
     const bool empty = jpatchercontroller_currenttransactionisempty(controller) != 0;
     const ObjectWatch there(x);
     jpatchercontroller_endtransaction(controller);

@@ -1,7 +1,7 @@
 #include "view/frame/PatcherTabbedComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
 #include "ui/DrawableRemapper.h"
@@ -165,8 +165,8 @@ public:
             return;
         atom value;
         atom_setlong(&value, !peek_record<patchertabs>(patcher).showroot);
-        jpatchercontroller_setpatcherattr(patcher->controller, "showrootpatcherontab"_sym, 1,
-                                          &value);
+        jpatchercontroller_setpatcherattr(jpatcher_get_controller(patcher),
+                                          "showrootpatcherontab"_sym, 1, &value);
     }
 
 private:
