@@ -142,7 +142,7 @@ static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuhei
                    : content;
 }
 
-// In title and task bars.
+// In title and task bars. So many data for a lost display would never leave its full buffer.
 static void show_programicon(const juce::Component& window) {
     static const juce::Image icon = [] {
         juce::Image picture(juce::Image::ARGB, 64, 64, true);
@@ -154,7 +154,8 @@ static void show_programicon(const juce::Component& window) {
                                 1);
         return picture;
     }();
-    if (juce::ComponentPeer* const peer = window.getPeer())
+    juce::ComponentPeer* const peer = window.getPeer();
+    if (peer && !juce::MessageManager::getInstance()->hasStopMessageBeenSent())
         peer->setIcon(icon);
 }
 
