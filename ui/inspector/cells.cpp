@@ -1,4 +1,5 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
+#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
@@ -454,8 +455,13 @@ static void cell_clue(jinspector* x, symbol* column, attreditor* row, const char
         *ismessage = 1;
         return;
     }
+    // At least what the object does.
+    void* const first = attreditor_first(row);
+    const char* const digest = first ? objdata_getdigest(object_classname(first)) : nullptr;
     *title = row->label->name;
-    *text = description ? description : str_tr("No reference description available");
+    *text = description ? description
+            : digest    ? digest
+                        : str_tr("No reference description available");
 }
 
 // --- Fonts

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "ui/frameclue.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -16,6 +17,7 @@
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
     addListener(this);
+    set_frameclue(*this, "errorbar");
 }
 
 static juce::String text_of(const char* text) {
