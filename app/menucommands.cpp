@@ -12,6 +12,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
+#include "packages/project.h"
 #include "patcher/defaults/skins.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/clipboard.h"
@@ -92,6 +93,10 @@ static void zub_openastext(void*, symbol*, long, atom*) {
 static void zub_newtext(void*, symbol*, long, atom*) {
     if (void* const editor = jed_new(nullptr, 0))
         object_attr_setsym(editor, "title"_sym, jwind_nextuntitled());
+}
+
+static void zub_newproject(void*, symbol*, long, atom*) {
+    project_create();
 }
 
 static void zub_newtable(void*, symbol*, long, atom*) {
@@ -301,7 +306,7 @@ std::span<const command> menu_commands() {
         {"newtext", (method)zub_newtext, {ATYPE_GIMME}},
         {"runtime_newtext", (method)zub_newtext, {ATYPE_GIMME}},
         {"newtable", (method)zub_newtable, {ATYPE_GIMME}},
-        {"newproj", (method)ignore, {ATYPE_GIMME}},
+        {"newproj", (method)on_mainthread<zub_newproject>, {ATYPE_GIMME}},
         {"newtimeline", (method)ignore, {ATYPE_GIMME}},
         {"template", (method)zub_template, {ATYPE_GIMME}},
         {"templatebyname", (method)zub_template, {ATYPE_GIMME}},

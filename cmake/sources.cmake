@@ -44,7 +44,7 @@ target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
 
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
-                  icu-uc icu-i18n openssl expat libpcre muparser zlib)
+                  icu-uc icu-i18n openssl expat libpcre muparser zlib libzip)
 find_layer(base_sources "" base)
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
@@ -57,9 +57,11 @@ target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_gr
 
 # Everything but main.
 find_layer(upper_sources "" upper)
+list(FILTER upper_sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
 add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
+target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries}
+                             PRIVATE engine_display)
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
@@ -122,6 +124,9 @@ foreach(folder ${externals})
         set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} PLACE ${place}
                               LIBRARY_OUTPUT_DIRECTORY
                               "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Linux")
+        # Says that it ships with this version of the program.
+        configure_file(externals/Info.json
+                       "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Info.json" @ONLY)
         add_dependencies(program external_${name})
     endif()
 endforeach()
@@ -275,6 +280,10 @@ foreach(folder ${externals})
         endforeach()
     endif()
 endforeach()
+
+if(NOT ZUB_SANITIZE)
+    add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+endif()
 
 # The object that edits at random, for tests/crash/run.
 add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)

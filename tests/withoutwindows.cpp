@@ -7,6 +7,7 @@
 #include "app/settings/preferences.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
@@ -14,6 +15,7 @@
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/popup.h"
+#include "ui/dialogs/progress.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
@@ -21,6 +23,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
+#include "web/chromium/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
@@ -35,7 +38,18 @@ int g_chosenitem;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
+int8_t g_zub_safemode;
+bool g_cancelled;
+
 extern "C" {
+void* progress_new(const char*) {
+    return nullptr;
+}
+long progress_update(void*, double, const char*) {
+    return !g_cancelled;
+}
+void progress_free(void*) {
+}
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
 }
@@ -138,6 +152,18 @@ void dictionaryview_initclass() {
 }
 void jed_initclass() {
 }
+void projectview_initclass() {
+}
+void projectsave_initclass() {
+}
+long jmenu_command_setstate(symbol*, long) {
+    return -1;
+}
+void project_add_existingfile(_project*) {
+}
+_project* project_create() {
+    return nullptr;
+}
 void markup_initclass() {
 }
 void jinspector_initclass() {
@@ -224,6 +250,16 @@ long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {
 
 void quittask_install(method, void*) {
 }
+
+void rudi_initclass() {
+}
+void zubcefbrowser_initclass() {
+}
+long cweb_getremotedebuggingport() {
+    return 0;
+}
+void cweb_setremotedebuggingport(long) {
+}
 long zubdebug_setformat(const char*, const char*, ...) {
     return 0;
 }
@@ -289,4 +325,15 @@ void jpatcher_drag_url(void*, _jdrag*, long) {
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;
 }
+}
+
+void project_vis(_project*) {
+}
+void project_unvis(_project*) {
+}
+void project_resized(_project*) {
+}
+void project_show_searchpaths(_project*) {
+}
+void project_duplicate(_project*) {
 }

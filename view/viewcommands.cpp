@@ -36,6 +36,12 @@ static long has_window(_patcherview* x, const ViewCommand&) {
     return x->holder != nullptr;
 }
 
+static void build_collective(_patcherview* x, const ViewCommand&, long) {
+    atom what;
+    atom_setsym(&what, "build"_sym);
+    object_method_typed(jpatcher_get_toppatcher(x->patcher), "dependency"_sym, 1, &what, nullptr);
+}
+
 static long has_file(_patcherview* x, const ViewCommand&) {
     const symbol* const path = object_attr_getsym(x, "filepath"_sym);
     return x->holder && path && *path->name;
@@ -175,6 +181,7 @@ static long can_help(_patcherview* x, const ViewCommand&) {
 static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, has_window},
     {"windsaveas", tell_window<"saveas">, has_window},
+    {"savecoll", build_collective, has_canvas},
     {"saveastemplate", save_as_template, has_canvas},
     {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},
@@ -256,10 +263,24 @@ long commandenabled_withowner(void* x, object* owner, symbol* name, long* handle
     return object_commandenabled(x, name);
 }
 
+// What its project does for a patcher; null for what the view does itself.
+static object* project_for(_patcherview* x, symbol* name) {
+    method command;
+    if (!x->patcher || !object_getcommand(x, name, &command))
+        return nullptr;
+    auto* const project = (object*)object_method(x->patcher, "getproject"_sym);
+    return project && !object_getcommand(project, name, &command) ? project : nullptr;
+}
+
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
     if (_patcherview* const beside = answers_instead(x, name))
         x = beside;
-    return commandenabled_withowner(x, x->owner, name, handled);
+    long answered = 0;
+    const long enabled = commandenabled_withowner(x, x->owner, name, &answered);
+    object* const project = answered ? nullptr : project_for(x, name);
+    if (handled)
+        *handled = answered || project;
+    return project ? object_commandenabled(project, name) : enabled;
 }
 
 static void patcherview_commandupdate(_patcherview*) {
@@ -268,7 +289,7 @@ static void patcherview_commandupdate(_patcherview*) {
 
 // A command that only others know: the owner, or the window.
 static void patcherview_anything(_patcherview* x, symbol* name, long count, atom* atoms) {
-    for (object* const other : {x->owner, x->holder})
+    for (object* const other : {x->owner, project_for(x, name), x->holder})
         if (other && object_mess(other, name)) {
             atom result;
             object_method_typed(other, name, count, atoms, &result);

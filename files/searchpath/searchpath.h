@@ -24,11 +24,18 @@ void path_buildresources(); // the support folder and what is in it
 void path_getapppaths();    // the application's folder
 void path_setsupportpath(t_pathid id);
 
+// Walks leave out the folders whose names path_addtoskiplist got. They forget them when it ends.
+void path_setskipping(long on);
+
 // The folders of the support folder and of packages that are searched; ends with a null.
 const char* const* packages_getsearchpaths();
 
 // Something in a folder of the search path has changed.
 void path_pathcache_notifyfolderchanged(void* ignored, t_pathid id);
+
+// In the default folder and those that are searched with it.
+long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
+                                       const uint32_t* types, short count);
 
 long path_defaultisfixed(); // 1 while a project or start-up keeps the default folder as it is
 

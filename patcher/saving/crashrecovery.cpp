@@ -353,7 +353,7 @@ static _jpatcher* open_patcher(_dictionary* d) {
         return nullptr;
     }
     if (project) {
-        void* const x = project_open_patcher(project, file.name, 1);
+        void* const x = project_open_patcher((_project*)project, file.name, 1);
         if (!x)
             post("crash recovery: unable to open patcher [%s] from project [%s]", filepath->name,
                  projectpath->name);

@@ -27,6 +27,7 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 using namespace std::string_literals;
 
@@ -416,6 +417,20 @@ TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
     object_free(x);
     kill(peer, SIGKILL);
     waitpid(peer, nullptr, 0);
+}
+
+// The main thread would wait for ever: for an answer, or to be rid of its content.
+TEST_F(Remote, GivesUpAProgramThatHangs) {
+    const int peer = new_socket();
+    ASSERT_TRUE(bind_port(peer, port + 1));
+    ASSERT_EQ(listen(peer, 2), 0);
+    const char* const there = zubserver_getremoteurl()->name;
+    const std::string much(32 << 20, 'x');
+    const long before = std::exchange(g_zubremote_patience, 50);
+    EXPECT_EQ(remote_object_get(there, gensym("any"), 0, nullptr), nullptr);
+    EXPECT_EQ(remote_object_get(there, gensym("any"), long(much.size()), much.data()), nullptr);
+    g_zubremote_patience = before;
+    close(peer);
 }
 
 // Held back while the main thread waits for an answer of its own.
