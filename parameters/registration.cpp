@@ -9,7 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -301,7 +301,7 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
 // Undo or redo makes the box: its record holds all settings, as they were then.
 static bool comes_back(_jpatcher* patcher) {
     for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
-        if (const auto* const controller = (jpatchercontroller*)x->controller;
+        if (const auto* const controller = (jpatchercontroller*)jpatcher_get_controller(x);
             controller && is_replaying(controller))
             return true;
     return false;
@@ -445,7 +445,8 @@ void param_object_loadfn(param_object* p) {
 
 static long param_object_bogusify_testtransactions(_jpatcher* patcher,
                                                    std::initializer_list<const char*> names) {
-    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    const auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     const undoable_command* const command = controller ? controller->command : nullptr;
     if (!command || !command->name || !*command->name)
         return BOGUS_FREED;

@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/reference/objectcategories.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "packages/projects/records.h"
@@ -52,6 +53,14 @@ void progress_free(void*) {
 }
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
+}
+void objdata_init() {
+}
+const char* objdata_getdigest(symbol*) {
+    return nullptr;
+}
+long objdata_islisted(symbol*) {
+    return 1;
 }
 void* popup_new() {
     return nullptr;

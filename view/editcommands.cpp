@@ -200,10 +200,29 @@ static void tell_boxes(_patcherview* x, const ViewCommand& c, long) {
     edit_in(x, [&](void* controller) { tell(controller, c.message, boxes); });
 }
 
+namespace {
+// Boxes that the program moves glide to their places.
+class Gliding {
+public:
+    explicit Gliding(const _patcherview* view) : canvas(view->canvas) {
+        canvas->getZoomController().animationTime = 200;
+    }
+    ~Gliding() {
+        if (canvas)
+            canvas->getZoomController().animationTime = 0;
+    }
+    Gliding(const Gliding&) = delete;
+
+private:
+    const juce::Component::SafePointer<PatcherComponent> canvas;
+};
+} // namespace
+
 // The name of the rectangle that the view shows goes first.
 static void tell_rectangles(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> atoms = objects_of(x->canvas->getBoxSelection());
     atoms.insert(atoms.begin(), rectangle_of(x));
+    const Gliding gliding(x);
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 
@@ -214,6 +233,7 @@ static void tell_direction(_patcherview* x, const ViewCommand& c, long) {
     atom_setsym(&atoms[1], gensym(c.name));
     const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
     atoms.insert(atoms.end(), boxes.begin(), boxes.end());
+    const Gliding gliding(x);
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 

@@ -8,6 +8,8 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "view/PatcherComponent.h"
+#include "view/bubbles/PointerHints.h"
+#include "view/objectclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
@@ -168,8 +170,12 @@ static long has_original(_patcherview* x, const ViewCommand&) {
 }
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
-    void* const box = x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
-    object_openhelp(jbox_get_object((_jbox*)box));
+    auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+    const juce::String clue = object_clue(box).replace("\n", ". ");
+    if (object_digest(box).isEmpty())
+        object_openhelp(jbox_get_object(box));
+    else
+        PointerHints::getInstance().explain(*x->canvas->boxComponentFromBox(box), clue);
 }
 
 static long can_help(_patcherview* x, const ViewCommand&) {

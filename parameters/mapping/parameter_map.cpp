@@ -9,7 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
 #include "patcher/editing/stateedits.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
 #include "zub/registry.h"
@@ -342,7 +342,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
     if (!range && setting != param_sym(parameter_bogus))
         return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     if (range) { // it may be half way: a minimum is set before its maximum
         const std::lock_guard hold(x->maps->lock);
@@ -362,7 +362,7 @@ void parameter_map_parameterfreed(void* patcher, const param_object* p) {
     main_thread_only();
     _parameter_map* const x =
         p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
-    if (!x || x->patcher->freeing || is_leaving(x, p->longname))
+    if (!x || jpatcher_isfreeing(x->patcher) || is_leaving(x, p->longname))
         return;
     const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
     if (!successor || successor == p)
@@ -442,7 +442,7 @@ void parameter_map_followranges(_parameter_map* x) {
 void parameter_map_parametergoes(void* patcher, const param_object* p, void* inside) {
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (x && !x->maps->types.empty() && !x->patcher->freeing &&
+    if (x && !x->maps->types.empty() && !jpatcher_isfreeing(x->patcher) &&
         jpatchercontroller_isedited(inside) && !is_leaving(x, p->longname))
         x->maps->leaving.push_back(p->longname);
 }
@@ -455,7 +455,7 @@ static bool is_there(const _parameter_map* x, symbol* name) {
 void parameter_map_settle(void* patcher) {
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     for (symbol* name : std::exchange(x->maps->leaving, {})) {
         if (is_there(x, name))
@@ -514,7 +514,7 @@ _parameter_map* parameter_map_frompatcher(void* patcher, long create) {
     void* x = nullptr;
     if (holder)
         object_obex_lookup(holder, "##parameter_maps##"_sym, &x);
-    if (x || !create || !holder || holder->freeing || !s_class)
+    if (x || !create || !holder || jpatcher_isfreeing(holder) || !s_class)
         return (_parameter_map*)x;
     if ((x = parameter_map_new(holder)))
         object_obex_store(holder, "##parameter_maps##"_sym, x);

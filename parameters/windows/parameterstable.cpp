@@ -11,6 +11,8 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "ui/console/reveal.h"
+#include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "zub/atomtext.h"
@@ -581,6 +583,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
     jdataview_setcolumnheadercluemsg(x->table, "columnclue"_sym);
     jdataview_setshowcolumnheadercaptions(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setemptytext(x->table, str_tr("Objects in parameter mode are listed here."));
     return x;
 }
 

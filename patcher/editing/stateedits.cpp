@@ -6,7 +6,7 @@
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -126,7 +126,7 @@ long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, l
 
 static jpatchercontroller* editing_controller(void* patcher) {
     for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p))
-        if (auto* const x = (jpatchercontroller*)p->controller;
+        if (auto* const x = (jpatchercontroller*)jpatcher_get_controller(p);
             x && (x->command || is_replaying(x)))
             return x;
     return nullptr;
