@@ -152,6 +152,9 @@ TEST_F(Building, OpensWithoutTheOriginals) {
         EXPECT_EQ(path_getpath(around, name, &parts), 0) << place;
         EXPECT_TRUE(path_exists(parts, "notes.txt")) << place;
     }
+    // Some can only read files of their own.
+    const t_pathid ondisk = xpcoll_ondisk("hit.txt", volume);
+    EXPECT_TRUE(ondisk < 0 && path_exists(ondisk, "hit.txt"));
     object_free(s_loaded[0]);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
     EXPECT_FALSE(finds("notes.txt"));
