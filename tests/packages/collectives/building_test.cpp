@@ -180,6 +180,17 @@ TEST_F(Building, MayBeClosedWhileItLoads) {
     object_free(other);
 }
 
+TEST_F(Building, WarnsOfFilesWithOneName) {
+    write("source/a/x.txt", "a");
+    write("source/b/x.txt", "b");
+    s_report = [this](void* collector) {
+        for (const char* place : {"source/a", "source/b", "source/a"})
+            fileusage_addfile(collector, 0, "x.txt", id(place));
+    };
+    EXPECT_EQ(build("song.zbf"), 0);
+    EXPECT_EQ(posted(), "several files are called \"x.txt\": the collective holds only one");
+}
+
 TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
     write("song.zbf", "old");
     s_report = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
