@@ -297,6 +297,9 @@ void project_free_dataspec(_project* x, dataspec* item) {
     if (item->dependents)
         object_free(item->dependents);
     item->dependents = nullptr;
+    if (item->place)
+        object_free(item->place);
+    item->place = nullptr;
     const bool wasopen = item->document;
     close_document(x, item);
     sysmem_freeptr(item);
