@@ -276,7 +276,7 @@ long project_do_exportkdev(_project* x) {
             project_pathcache_rebuild(device);
             project_deserialize_contents(device, contents);
             object_obex_storelong(patcher, "frozen"_sym, 1);
-            object_method(patcher, "saveto"_sym, nullptr, name, (long)folder);
+            jpatcher_saveto(patcher, nullptr, name, folder, 0); // says why it can't
         }
         object_free(contents);
         object_free(searchpath);
