@@ -2,6 +2,7 @@
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
@@ -62,7 +63,8 @@ struct Need {
 class Builder {
 public:
     Builder(void* client, xpcoll* collective) // the client has the errors
-        : client(client), collective(collective), progress(progress_new(str_tr("Building the collective"))) {}
+        : client(client), collective(collective),
+          progress(progress_new(str_tr("Building the collective"))) {}
     ~Builder() { progress_free(progress); }
     Builder(const Builder&) = delete;
 
@@ -109,7 +111,7 @@ public:
 
     bool fail(const std::string& name, const char* problem) {
         if (!cancelled)
-            object_error(client, "can't build the collective: \"%s\" %s", name.c_str(), problem);
+            object_error(client.x, "can't build the collective: \"%s\" %s", name.c_str(), problem);
         return false;
     }
 
@@ -236,7 +238,7 @@ private:
         return added || fail(shown, packed ? "can't be written" : "can't be packed");
     }
 
-    void* const client;
+    const ObjectWatch client; // it may go while events are handled
     xpcoll* const collective;
     void* const progress;
     double before = 0, share = 0; // of all, what is done, and what the current one is

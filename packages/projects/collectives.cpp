@@ -1,6 +1,7 @@
 // A project as one file: the collective that others open, and the one that a device carries.
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/archive.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
@@ -182,8 +183,11 @@ long project_build_collective(_project* x, const char* name, t_pathid folder) {
     if (xpcoll_beginwrite(name, folder, &collective) || !collective)
         return KERR_GENERIC;
     long result = KERR_NONE;
+    const ObjectWatch there(x); // events are handled on the way
     for (symbol* each : toplevel) {
         dataspec* item = nullptr;
+        if (!there)
+            break;
         if (project_itemname_is_unique(x, each->name, &item))
             continue;
         void* const open =
@@ -197,10 +201,10 @@ long project_build_collective(_project* x, const char* name, t_pathid folder) {
         if (result)
             break;
     }
-    if (!result && !add_items(x, collective))
+    if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;
     if (!result && (result = xpcoll_endwrite(collective))) // else an older one stays
-        object_error(x, "can't write the collective \"%s\"", name);
+        object_error(there.x, "can't write the collective \"%s\"", name);
     object_free(collective);
     return result;
 }
@@ -217,8 +221,10 @@ void project_savecoll(_project* x) {
     const short cancelled = saveasdialog_extended(name, &folder, &type, types, 1);
     if (!eventcontext_unwatch() || cancelled)
         return;
+    const symbol* const project = x->name;
+    const ObjectWatch there(x);
     if (!project_build_collective(x, name, folder))
-        object_post(x, "Successfully built project %s to %s.", x->name->name, "collective");
+        object_post(there.x, "Successfully built project %s to %s.", project->name, "collective");
 }
 
 // --- A device
