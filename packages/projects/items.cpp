@@ -460,6 +460,23 @@ static bool opens_as_document(uint32_t type) {
     return std::find(types, types + count, type) != types + count;
 }
 
+// Sounds, films and pictures: with the program that the user chose for them.
+static bool opens_elsewhere(const dataspec* item) {
+    for (const char* kind : {"audiofile", "moviefile", "imagefile"})
+        if (!strcmp(item->kind, kind))
+            return true;
+    return false;
+}
+
+static long open_elsewhere(const char* name, t_pathid path) {
+    void* const workspace = object_new("nobox"_sym, "workspace"_sym);
+    if (!workspace)
+        return 0;
+    object_method(workspace, "open"_sym, (long)path, name, "");
+    object_free(workspace);
+    return 1;
+}
+
 long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
     const InProject context(x);
     if (item->document) {
@@ -479,6 +496,8 @@ long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
     } else {
         fileinfo info{};
         path_extendedfileinfo(name, path, &info, nullptr, 0, 1);
+        if (opens_elsewhere(item))
+            return open_elsewhere(name, path);
         if (!opens_as_document(info.type) ||
             (info.type == filetype("TEXT") && !project_spec_ispatcher(item)))
             return g_upcalls.jed_openfile(name, path);

@@ -85,9 +85,9 @@ _dictionary* project_serialize_contents(_project* x, long leavetoplevel) {
         if (!written)
             continue;
         for (symbol* name : names)
-            if (dataspec* const item = item_at(items, name);
-                item && item->isexplicit && item->path != PROJECT_INPATCHER &&
-                !(leavetoplevel && item->toplevel))
+            if (dataspec* const item = item_at(items, name); item && item->isexplicit &&
+                                                             item->path != PROJECT_INPATCHER &&
+                                                             !(leavetoplevel && item->toplevel))
                 dictionary_appenddictionary(written, name, describe_item(x, item));
         dictionary_appenddictionary(contents, category->name, written);
     }

@@ -80,7 +80,7 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
     EXPECT_EQ(project_pathslot_getprefsize(x), 2);
     EXPECT_EQ(x->readonly, 0);
     EXPECT_EQ(open(""), x); // the same one
-    fileinfo info; // else a double click opens it as text
+    fileinfo info;          // else a double click opens it as text
     EXPECT_EQ(path_fileinfo("song.zubproj", id("song"), &info), 0);
     EXPECT_EQ(info.type, filetype("mPrj"));
 }
