@@ -274,18 +274,16 @@ long project_delete_dataspec(_project* x, dataspec* item, long force) {
     return KERR_NONE;
 }
 
-// Closes its document, which may ask the user. False when that stays open.
-static bool close_document(_project* x, dataspec* item) {
+// Closes its document, which may ask the user.
+static void close_document(_project* x, dataspec* item) {
     object* const document = item->document;
     if (!document)
-        return true;
+        return;
     object_detach_byptr(x, document);
     item->document = nullptr;
-    --x->openitemcount;
-    if (item->path == PROJECT_INPATCHER)
-        return true; // a device closes with its own window
-    object_method(document, "wclose"_sym);
-    return true;
+    if (item->path != PROJECT_INPATCHER) // a device closes with its own window
+        object_method(document, "wclose"_sym);
+    --x->openitemcount; // the project stays until then
 }
 
 void project_free_dataspec(_project* x, dataspec* item) {
@@ -307,6 +305,8 @@ void project_free_dataspec(_project* x, dataspec* item) {
         return;
     if (wasopen && x->autoorganize)
         project_organize(x, 0);
+    if (wasopen && !x->projectwindow && x->openitemcount <= 0)
+        project_free_later(x); // its window was closed meanwhile
     object_notify(x, "delete"_sym, &record);
 }
 
