@@ -5,7 +5,7 @@
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/packages.h"
-#include "packages/projects/records.h"
+#include "packages/projects/messages.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
