@@ -276,7 +276,7 @@ long project_do_exportkdev(_project* x) {
             device->devpathtype = x->devpathtype;
             device->devpath = x->devpath;
             device->autoorganize = 0; // the folder is the first project's
-            object_obex_storelong(patcher, "##kdev##"_sym, 0);
+            object_obex_storelong(patcher, "##kdev##"_sym, 1);
             project_deserialize_searchpath(device, searchpath);
             project_searchpath_addself(device);
             project_pathcache_rebuild(device);

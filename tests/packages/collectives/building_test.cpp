@@ -213,7 +213,9 @@ TEST_F(Building, FreezesDevices) {
     ASSERT_TRUE(project);
     const sysmem_handle bytes = sysmem_newhandle(0);
     ASSERT_EQ(object_method(project, "buildtohandle"_sym, bytes), nullptr) << posted();
-    xpcoll* const x = xpcoll_fromnameddata(bytes, 1, "swell");
+    write("swell.zbf", std::string(*bytes, (size_t)sysmem_handlesize(bytes)));
+    sysmem_freehandle(bytes);
+    xpcoll* const x = xpcoll_open("swell.zbf", id(), 0x7a624063, 0, 0, nullptr);
     ASSERT_TRUE(x);
     for (symbol* name : {"song.zubpat"_sym, "adder.zubpat"_sym, "deep.zubpat"_sym, "hit.txt"_sym})
         EXPECT_TRUE(xpcoll_getnamedentry(x, name)) << name->name;
