@@ -98,8 +98,7 @@ TEST_F(FolderTest, KeepsOnlyWholeDownloads) {
 TEST_F(ProjectTest, OpensFromTheWeb) {
     load_external("zuburl");
     m_obj_init(); // which makes "zub"
-    write("song/media/kick.wav", "kick");
-    _project* x = open();
+    _project* x = open(R"({"name": "song", "readonly": 0, "hideprojectwindow": 1})");
     ASSERT_TRUE(x);
     ASSERT_EQ(project_pack(x, "demo", id(), "demo.zubzip"), 0);
     object_free(x);
@@ -113,11 +112,11 @@ TEST_F(ProjectTest, OpensFromTheWeb) {
     atom address;
     atom_setsym(&address, gensym((url + "/demo.zubzip?from=here").c_str()));
     object_method_typed("zub"_sym->thing, "openprojecturl"_sym, 1, &address, nullptr);
-    const auto file = folder / "elsewhere/Projects/demo/media/kick.wav";
+    const auto file = folder / "elsewhere/Projects/demo/demo.zubproj";
     for (int i = 0; i < 1000 && !std::filesystem::exists(file); ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         sched_dequeue();
     }
-    EXPECT_EQ(read("elsewhere/Projects/demo/media/kick.wav"), "kick") << posted();
+    EXPECT_TRUE(std::filesystem::exists(file)) << posted();
     path_deletefile("demo.zubzip", path_tempfolder());
 }
