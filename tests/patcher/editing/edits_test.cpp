@@ -211,6 +211,7 @@ TEST_F(Edits, ReplaceBoxesByCopiesOfAnother) {
 // What was copied has the ids of boxes that are still there.
 TEST_F(Edits, ReplaceABoxBySeveralWithTheirCordsAndGroup) {
     make({"a", "b"});
+    const std::string before = boxes_of(p);
     connect(box("a"), 0, box("b"), 0);
     _dictionary* const d = parse(R"({"boxes": [
         {"box": {"zubclass": "textbox", "id": "a", "text": "one"}},
@@ -236,7 +237,7 @@ TEST_F(Edits, ReplaceABoxBySeveralWithTheirCordsAndGroup) {
         EXPECT_TRUE(jpatcher_getpatchline(p, box("b"), 0, other, 0));
         EXPECT_TRUE(jboxgroup_boxisgrouped(box("b")) && jboxgroup_boxisgrouped(other));
         jpatchercontroller_undo(x);
-        EXPECT_EQ(boxes_of(p), "a b");
+        EXPECT_EQ(boxes_of(p), before);
         EXPECT_FALSE(jboxgroup_boxisgrouped(box("b")));
         jpatchercontroller_redo(x);
     }
