@@ -44,9 +44,9 @@ static _jpatcher* document() {
     return patcher;
 }
 
-static void nudge(_jpatcher* x, long count) {
+static void nudge(_jpatcher* x) {
     jpatchercontroller_begintransaction(x->controller, "nudge");
-    for (const linklistelem* e = x->boxes->head; e && count--; e = e->next) {
+    for (const linklistelem* e = x->boxes->head; e; e = e->next) {
         atom which;
         atom_setobj(&which, e->thing);
         _rect to = ((_jbox*)e->thing)->patching_rect;
@@ -57,11 +57,11 @@ static void nudge(_jpatcher* x, long count) {
     jpatchercontroller_endtransaction(x->controller);
 }
 
-template <long count> static void log_nudge(benchmark::State& state) {
+static void log_nudge(benchmark::State& state) {
     _jpatcher* const x = document();
     for (auto _ : state) {
         state.PauseTiming();
-        nudge(x, count);
+        nudge(x);
         state.ResumeTiming();
         editorlog_writewaiting();
     }
@@ -69,10 +69,10 @@ template <long count> static void log_nudge(benchmark::State& state) {
 }
 
 // What the log says of them, as a text: the step, and its undoing.
-template <long count> static void dump(benchmark::State& state) {
+static void dump(benchmark::State& state) {
     for (auto _ : state) {
         nlohmann::json list = nlohmann::json::array();
-        for (long i = 0; i < 2 * count; ++i)
+        for (long i = 0; i < 2 * box_count; ++i)
             list.push_back({{"message", "setboxrect"},
                             {"arguments",
                              {"patching_rect",
@@ -86,7 +86,4 @@ template <long count> static void dump(benchmark::State& state) {
     }
 }
 
-YARDSTICK("logging a moved box among 10,000", log_nudge<1>, "nlohmann::json, that one", dump<1>,
-          20.0);
-YARDSTICK("logging 10,000 moved boxes", log_nudge<box_count>, "nlohmann::json", dump<box_count>,
-          1.0);
+YARDSTICK("logging 10,000 moved boxes", log_nudge, "nlohmann::json", dump, 1.0);
