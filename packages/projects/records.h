@@ -210,6 +210,7 @@ void project_deserialize_searchpath_impl(_project* x, _dictionary* d);
 bool project_write_newpatcher(const char* name, t_pathid folder);
 
 // What patchers need: looked up soon, for one or for all (null).
+bool project_isopen(const void* x); // by its address only: anything may be asked
 void project_find_dependencies(_project* x, symbol* name);
 void project_read_needs(_project* x, long milliseconds); // 0: all that is left
 void project_forget_dependent(_project* x, symbol* name);
