@@ -92,13 +92,7 @@ void* parameter_map_showwindow(_parameter_map*) {
 }
 void param_hub_window_init() {
 }
-void* param_hub_window_new(param_hub*) {
-    return nullptr;
-}
 void param_banks_window_initclass() {
-}
-void* param_banks_window_new(param_hub*) {
-    return nullptr;
 }
 void patcherview_initjuce() {
 }

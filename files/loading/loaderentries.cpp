@@ -1,5 +1,6 @@
 // The ways in which a file becomes a document or an object.
 #include "files/loading/openers.h"
+#include "files/loading/opening.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
@@ -182,6 +183,7 @@ void* fileload_extended(const char* name, short path, uint32_t type, long argc, 
     if (!type)
         path_getzubfiletype(name, path, &type);
     loader_startrecursecheck();
+    const Opening opening(name, path);
     void* x = load_document(name, path, type, argc, argv, 1);
     if (flags)
         *flags = 0;
@@ -251,7 +253,10 @@ void* nameload_unique_internal(const char* name, short path, uint32_t type, long
     if (type != filetype("JSON") && type != filetype("TEXT") && type != filetype("mSnp") &&
         type != filetype("zubb"))
         return nullptr;
+    if (Opening::has(name, path))
+        return nullptr;
     loader_startrecursecheck();
+    const Opening opening(name, path);
     void* x = intload_type(name, path, type, 0, argc, argv, 0);
     if (!x || !vis)
         return x;

@@ -8,6 +8,7 @@
 #include "packages/packages.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
 #include "ui/dialogs/progress.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -56,7 +57,7 @@ struct Need {
 class Builder {
 public:
     Builder(_jpatcher* patcher, xpcoll* collective)
-        : patcher(patcher), collective(collective),
+        : patcher(patcher), walked(patcher), collective(collective),
           progress(progress_new(str_tr("Building the collective"))) {}
     ~Builder() { progress_free(progress); }
     Builder(const Builder&) = delete;
@@ -100,7 +101,8 @@ public:
 
     bool fail(const std::string& name, const char* problem) {
         if (!cancelled)
-            object_error(patcher, "can't build the collective: \"%s\" %s", name.c_str(), problem);
+            object_error(walked.there() ? (object*)patcher : nullptr,
+                         "can't build the collective: \"%s\" %s", name.c_str(), problem);
         return false;
     }
 
@@ -220,6 +222,7 @@ private:
     }
 
     _jpatcher* const patcher;
+    const WalkedPatcher walked; // it may be closed while events are handled
     xpcoll* const collective;
     void* const progress;
     double before = 0, share = 0; // of all, what is done, and what the current one is

@@ -7,7 +7,6 @@
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
-#include "parameters/windows/windows.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/functions.h"
 #include "patcher/plugdevice.h"
@@ -554,7 +553,4 @@ void parameter_map_init() {
     parameter_map_outgoing_initclass();
     parameter_map_global_new();
     mappings_initclass();
-    parameter_map_window_initclass();
-    param_hub_window_init();
-    param_banks_window_initclass();
 }

@@ -263,7 +263,7 @@ static void hear(param_banks_window* x, void* other) {
     object_attach_byptr_register(x, other, "nobox"_sym);
 }
 
-void* param_banks_window_new(param_hub* hub) {
+static void* param_banks_window_new(param_hub* hub) {
     auto* const x = (param_banks_window*)object_alloc(s_class);
     if (!x)
         return nullptr;

@@ -190,7 +190,8 @@ static constexpr long longest_name = 2047;
 // A run of small edits of one kind, such as nudging a box, becomes one step.
 static undoable_command* take_step_to_continue(jpatchercontroller* x, const char* name) {
     if (!name || !*name || strcmp(name, undomanager_topundoname(x->undo)) != 0 ||
-        systimer_gettime() >= x->endtime + continues_within)
+        systimer_gettime() >= x->endtime + continues_within ||
+        !editorlog_maycontinue(x, (undoable_command*)x->undo->undostack->head->thing))
         return nullptr;
     return undomanager_popundoablecommand(x->undo);
 }

@@ -141,6 +141,17 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     EXPECT_TRUE(jpatcher_getboxfromid(inner, "o"_sym));
     for (const char* file : {"hit.txt", "notes.txt", "beat.txt", "synth.vst3"})
         EXPECT_TRUE(finds(file)) << file;
+    // Folders, too, by the names that they had.
+    for (const char* place : {"parts", "/gone/parts"}) {
+        char name[PATH_NAME_SIZE];
+        strcpy(name, place);
+        t_pathid around = 0, parts = 0;
+        uint32_t type = 0;
+        const uint32_t fold = 0x666f6c64;
+        EXPECT_EQ(locatefile_extended(name, &around, &type, &fold, 1), 0) << place;
+        EXPECT_EQ(path_getpath(around, name, &parts), 0) << place;
+        EXPECT_TRUE(path_exists(parts, "notes.txt")) << place;
+    }
     object_free(s_loaded[0]);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
     EXPECT_FALSE(finds("notes.txt"));
