@@ -238,6 +238,15 @@ void add_placeholder(xpcoll* collective) {
                      XPCENTRY_FLAG_LOWPRIORITY, (uint32_t)systime_seconds());
 }
 
+// A collective finds files by their names alone.
+void warn_of_namesakes(void* list, _jpatcher* patcher) {
+    for (long i = 0; i < dependencylist_getsize(list); ++i)
+        if (void* const entry = dependencylist_getindex(list, i);
+            object_attr_getlong(entry, "flags"_sym) & DEPENDENCY_FLAG_NAMESAKE)
+            object_warn(patcher, "several files are called \"%s\": the collective holds only one",
+                        object_attr_getsym(entry, "name"_sym)->name);
+}
+
 } // namespace
 
 long dependencylist_buildcollective(void* list, void* collective, long flags) {
@@ -251,6 +260,7 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         if (void* const entry = dependencylist_getindex(list, i);
             !dependencylist_isexcludedfromcollective(entry, flags))
             needs.emplace_back(entry);
+    warn_of_namesakes(list, patcher);
     Builder builder(patcher, x);
     if (!builder.add_patcher() || !builder.add_needs(needs))
         return KERR_GENERIC;

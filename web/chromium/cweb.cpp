@@ -15,6 +15,7 @@
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
@@ -543,6 +544,14 @@ void add_attributes(zubclass* c) {
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
 }
 
+// The page itself; what it refers to has to be named in the patcher's dependencies.
+void cweb_fileusage(_cweb* x, void* collector) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (x->url && find_page(x, x->url->name, name, &folder))
+        fileusage_addfile(collector, 0, name, folder);
+}
+
 } // namespace
 
 void cweb_initclass(const char* name) {
@@ -566,6 +575,7 @@ void cweb_initclass(const char* name) {
         {"onloadend", (method)cweb_onloadend},
         {"onaddresschange", (method)cweb_onaddresschange},
         {"ontitlechange", (method)cweb_ontitlechange},
+        {"fileusage", (method)cweb_fileusage},
         {"read", (method)cweb_read, {ATYPE_DEFSYM}},
         {"readfile", (method)cweb_readfile, {ATYPE_DEFSYM}},
         {"back", (method)navigate<&ZubCefClient::GoBack>, {0}},

@@ -152,6 +152,9 @@ TEST_F(Building, OpensWithoutTheOriginals) {
         EXPECT_EQ(path_getpath(around, name, &parts), 0) << place;
         EXPECT_TRUE(path_exists(parts, "notes.txt")) << place;
     }
+    // Some can only read files of their own.
+    const t_pathid ondisk = xpcoll_ondisk("hit.txt", volume);
+    EXPECT_TRUE(ondisk < 0 && path_exists(ondisk, "hit.txt"));
     object_free(s_loaded[0]);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
     EXPECT_FALSE(finds("notes.txt"));
@@ -175,6 +178,17 @@ TEST_F(Building, MayBeClosedWhileItLoads) {
     // The other one's files are its own.
     EXPECT_TRUE(path_exists(xpcoll_gettemppath_forinstance(other), "parts"));
     object_free(other);
+}
+
+TEST_F(Building, WarnsOfFilesWithOneName) {
+    write("source/a/x.txt", "a");
+    write("source/b/x.txt", "b");
+    s_report = [this](void* collector) {
+        for (const char* place : {"source/a", "source/b", "source/a"})
+            fileusage_addfile(collector, 0, "x.txt", id(place));
+    };
+    EXPECT_EQ(build("song.zbf"), 0);
+    EXPECT_EQ(posted(), "several files are called \"x.txt\": the collective holds only one");
 }
 
 TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
