@@ -191,10 +191,10 @@ TEST_F(Chromium, LeavesWhatIsTransparentToThePatcher) {
 
 TEST_F(Chromium, TakesFilesAndGivesTexts) {
     const auto engine = start(true);
-    const auto page = open(*engine, R"(<body style="margin: 0; height: 100px"
+    const auto page = open(*engine, R"page(<body style="margin: 0; height: 100px"
         ondragover="event.preventDefault()"
         ondrop="event.preventDefault(); zub.outlet(event.dataTransfer.files[0].name)"
-        onclick="navigator.clipboard.writeText('from a script')"><title>Drop</title>)");
+        onclick="navigator.clipboard.writeText('from a script')"><title>Drop</title>)page");
     EXPECT_TRUE(eventually([&] { return page->title == "Drop"; }));
     for (const DragEvent event : {DragEvent::enter, DragEvent::over, DragEvent::drop})
         page->page->SendDragEvent(event, 50, 50, {(folder / "page.html").string()});
