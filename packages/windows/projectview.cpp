@@ -58,8 +58,11 @@ static void size(_projectview* x, double height) {
     jbox_redraw(&x->box);
 }
 
-static void getname(_projectview* x, symbol** name) {
-    *name = x->name;
+// Drags ask without an address.
+static symbol* getname(_projectview* x, symbol** name) {
+    if (name)
+        *name = x->name;
+    return x->name;
 }
 
 static void setname(_projectview* x, symbol* name) {
