@@ -401,11 +401,6 @@ template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answe
     *answer = client_of(x) && (client_of(x)->*ask)();
 }
 
-template <EditCommand edits> void edit(_cweb* x) {
-    if (ZubCefClient* const client = client_of(x))
-        client->Edit(edits);
-}
-
 // --- The find bar
 
 void cweb_dofind(_cweb* x, bool forward, bool findnext) {
@@ -594,13 +589,13 @@ void cweb_initclass(const char* name) {
         {"cancopy", method_true},
         {"canpaste", method_true},
         {"canselectall", method_true},
-        {"bcut", (method)edit<EditCommand::cut>},
-        {"bcopy", (method)edit<EditCommand::copy>},
-        {"bpaste", (method)edit<EditCommand::paste>},
-        {"bclear", (method)edit<EditCommand::remove>},
-        {"bundo", (method)edit<EditCommand::undo>},
-        {"bredo", (method)edit<EditCommand::redo>},
-        {"selectall", (method)edit<EditCommand::selectAll>},
+        {"bcut", (method)command<&ZubCefClient::Cut>},
+        {"bcopy", (method)command<&ZubCefClient::Copy>},
+        {"bpaste", (method)command<&ZubCefClient::Paste>},
+        {"bclear", (method)command<&ZubCefClient::Delete>},
+        {"bundo", (method)command<&ZubCefClient::Undo>},
+        {"bredo", (method)command<&ZubCefClient::Redo>},
+        {"selectall", (method)command<&ZubCefClient::SelectAll>},
         {"v8_outlet", (method)cweb_v8_outlet},
         {"anything", (method)cweb_anything, {ATYPE_GIMME}},
         {"send_message", (method)cweb_send_message},
