@@ -72,8 +72,9 @@ static bool can_play(void* wrapper, double rate) {
 // Chooses the device of this attempt. False when there is none.
 bool Device::prepare() {
     if (attempt == nobody) {
-        rate = settings.rate > 0 ? (double)settings.rate : 44100;
-        frames = settings.frames > 0 ? settings.frames : 512;
+        // Whoever closes it waits for a block to end: none lasts longer than 100 ms.
+        rate = settings.rate > 0 ? (double)std::max(settings.rate, 8000L) : 44100;
+        frames = settings.frames > 0 ? std::min(settings.frames, (long)rate / 10) : 512;
         name = "none";
         return true;
     }

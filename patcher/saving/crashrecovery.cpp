@@ -352,13 +352,9 @@ static _jpatcher* open_patcher(_dictionary* d) {
         post("crash recovery: patcher no longer exists at path [%s]", filepath->name);
         return nullptr;
     }
-    if (project) {
-        void* const x = project_open_patcher((_project*)project, file.name, 1);
-        if (!x)
-            post("crash recovery: unable to open patcher [%s] from project [%s]", filepath->name,
-                 projectpath->name);
-        return (_jpatcher*)x;
-    }
+    if (project) // it may have been removed from there while it was open
+        if (void* const x = project_open_patcher((_project*)project, file.name, 1))
+            return (_jpatcher*)x;
     if (dictionary_hasentry(d, "rondoowner"_sym)) {
         symbol* const title = text_at(d, "title"_sym);
         void* const x = file.there() ? loader_findtoplevelwindow(file.name, file.folder)

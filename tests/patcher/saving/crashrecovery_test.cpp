@@ -1,6 +1,7 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/projects/records.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -13,6 +14,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -134,6 +136,31 @@ TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
     EXPECT_EQ(posted(), "crash recovery: patcher no longer exists at path [Nowhere:/gone.zubpat]");
     EXPECT_EQ(documents().size(), count);
     object_free(lost);
+}
+
+// Whoever removes a file from its project may go on editing it.
+TEST_F(PatcherWorkspace, BringsBackWhatItsProjectNoLongerHolds) {
+    project_init();
+    write("album/album.zubproj", R"({"name": "album", "readonly": 0})");
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    move(crashed, "a", 100);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    symbol* path = nullptr;
+    ASSERT_EQ(dictionary_getsym(data, "filepath"_sym, &path), 0);
+    std::string project = path->name;
+    project.replace(project.rfind('/'), std::string::npos, "/album/album.zubproj");
+    dictionary_appendsym(data, "projectfilepath"_sym, gensym(project.c_str()));
+
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(x->filename, "song.zubpat"_sym);
+    EXPECT_EQ(left(x, "a"), 100);
+    EXPECT_TRUE(jpatcher_getdirty(x));
+    project_free_open();
 }
 
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
