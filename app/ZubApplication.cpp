@@ -4,13 +4,13 @@
 #include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "kernel/upcalls.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/rescue.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "platform/sysprocess.h"
 #include "ui/console/zubwindow.h"
-#include "web/cweb.h"
+#include "web/chromium/cweb.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -208,18 +208,8 @@ void ZubApplication::globalFocusChanged(juce::Component*) {
         return;
     inBackground = !inFront;
     if (inBackground)
-        hideAllTemporaryWindows();
+        jwind_close_temporaries();
     jwind_notifyprocessactive(inFront);
-}
-
-void ZubApplication::hideAllTemporaryWindows() {
-    juce::Desktop& desktop = juce::Desktop::getInstance();
-    for (int i = desktop.getNumComponents(); --i >= 0;) {
-        juce::Component* component = desktop.getComponent(i);
-        const juce::ComponentPeer* peer = component == nullptr ? nullptr : component->getPeer();
-        if (peer != nullptr && peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
-            component->setVisible(false);
-    }
 }
 
 juce::Component*

@@ -27,8 +27,6 @@ public:
     // The file names among the arguments, relative ones taken from the working directory.
     static juce::StringArray filesOfCommandLine(const juce::StringArray& arguments);
 
-    static void hideAllTemporaryWindows();
-
     // The deepest visible component under a point of the screen that the predicate accepts, or
     // null.
     static juce::Component*

@@ -1,7 +1,7 @@
 // Messages of the object "zub" that change the colours of everything.
 #include "app/commands.h"
 #include "app/menucommands.h"
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "zub/atom.h"

@@ -3,7 +3,7 @@
 #include "app/cursor.h"
 #include "app/menucommands.h"
 #include "app/settings/translation.h"
-#include "browser/objectcategories.h"
+#include "browser/reference/objectcategories.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

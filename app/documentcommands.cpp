@@ -1,7 +1,7 @@
 // Messages to the application that open, show and close documents by name, and answer lists of
 // them.
 #include "app/commands.h"
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/console/reveal.h"

@@ -1,9 +1,9 @@
 // Messages to the application that lines of start-up files consist of: they tell which files there
 // are, and what is in them.
 #include "app/commands.h"
-#include "files/filedialog.h"
-#include "files/fontmap.h"
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
+#include "files/userfolders/filedialog.h"
+#include "files/userfolders/fontmap.h"
 #include "patcher/boxes/objectbox.h"
 #include "zub/atom.h"
 #include "zub/fileformat.h"

@@ -2,7 +2,7 @@
 #include "app/help.h"
 
 #include "app/commands.h"
-#include "browser/tour.h"
+#include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "platform/desktop.h"

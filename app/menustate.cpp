@@ -5,7 +5,7 @@
 #include "app/waitingcommands.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "platform/desktop.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"

@@ -4,7 +4,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"
 #include "zub/class.h"

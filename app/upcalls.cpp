@@ -2,8 +2,9 @@
 #include "kernel/upcalls.h"
 
 #include "app/overdrive.h"
+#include "app/quit.h"
 #include "app/startup.h"
-#include "browser/filedatabase.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "packages/packages.h"
 #include "ui/editors/jed.h"
@@ -26,6 +27,7 @@ void fill_upcalls() {
     };
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
+    g_upcalls.zub_askrelaunch = zub_askrelaunch;
     g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
     g_upcalls.jed_openfile = jed_openfile;
     g_upcalls.jed_binbuf = jed_binbuf;

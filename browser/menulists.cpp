@@ -1,6 +1,6 @@
 #include "browser/menulists.h"
 
-#include "files/startupfiles.h"
+#include "files/loading/startupfiles.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/enumeration.h"
 #include "zub/attr.h"

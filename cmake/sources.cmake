@@ -2,9 +2,10 @@
 
 set(base_folders kernel system files platform)
 set(model_folders app/settings patcher graphics objects parameters packages)
-# What plays and reads sound needs more of JUCE than the layers around it, which leave it out.
-set(sound_folders files/audio objects/audio)
-set(upper_folders app view ui apibinding browser web juce-additions ${sound_folders} parameters/windows)
+set(upper_folders app view ui apibinding browser web juce-additions)
+# In the folders of the lower layers these belong to the upper one: windows, and what plays and reads
+# sound, which needs more of JUCE.
+set(upper_sources_below "(^|/)windows/|(^|/)(files|objects)/audio/")
 
 # The sources below FOLDERS (relative to the root, or to PREFIX), without main.cpp.
 function(find_sources result prefix)
@@ -12,14 +13,24 @@ function(find_sources result prefix)
     foreach(folder ${ARGN})
         list(APPEND patterns ${prefix}${folder}/*.cpp ${prefix}${folder}/*.c)
     endforeach()
-    file(GLOB_RECURSE found CONFIGURE_DEPENDS ${patterns})
-    list(FILTER found EXCLUDE REGEX "/main\\.cpp$")
-    foreach(folder ${sound_folders})
-        if(NOT folder IN_LIST ARGN)
-            list(FILTER found EXCLUDE REGEX "/${folder}/")
-        endif()
-    endforeach()
+    file(GLOB_RECURSE found RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS ${patterns})
+    list(FILTER found EXCLUDE REGEX "(^|/)main\\.cpp$")
     set(${result} ${found} PARENT_SCOPE)
+endfunction()
+
+# The sources of a LAYER: base, model or upper.
+function(find_layer result prefix layer)
+    find_sources(base "${prefix}" ${base_folders})
+    find_sources(model "${prefix}" ${model_folders})
+    find_sources(upper "${prefix}" ${upper_folders})
+    list(REMOVE_ITEM upper "" ${model}) # the folder of one may stand in one of the other
+    foreach(lower base model)
+        set(above ${${lower}})
+        list(FILTER above INCLUDE REGEX "${upper_sources_below}")
+        list(FILTER ${lower} EXCLUDE REGEX "${upper_sources_below}")
+        list(APPEND upper ${above})
+    endforeach()
+    set(${result} ${${layer}} PARENT_SCOPE)
 endfunction()
 
 add_library(own_sources INTERFACE)
@@ -34,20 +45,19 @@ target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
                   icu-uc icu-i18n openssl expat libpcre muparser zlib)
-find_sources(base_sources "" ${base_folders})
+find_layer(base_sources "" base)
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
 
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.
-find_sources(model_sources "" ${model_folders})
-list(FILTER model_sources EXCLUDE REGEX "/parameters/windows/")
+find_layer(model_sources "" model)
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
 # Everything but main.
-find_sources(upper_sources "" ${upper_folders})
-list(FILTER upper_sources EXCLUDE REGEX "/app/settings/|/apibinding/framework/")
+find_layer(upper_sources "" upper)
+list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/")
 add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
 target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
@@ -150,8 +160,12 @@ include(GoogleTest)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+add_custom_target(configured) # ./test builds only this before it reads the lists of sources
+
 function(add_test_program target layers prefix)
     add_executable(${target} ${ARGN})
+    list(JOIN ARGN "\n" sources)
+    file(CONFIGURE OUTPUT ${target}.sources CONTENT "${sources}\n")
     set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON) # plug-ins call into the program
     target_link_libraries(${target} ${layers} GTest::gtest GTest::gtest_main)
     if(NOT ZUB_SANITIZE) # whose thread checks bear only so many nested calls
@@ -183,15 +197,15 @@ if(ZUB_SANITIZE)
     set(prefix "${ZUB_SANITIZE}: ")
 endif()
 find_sources(test_support tests/ support)
-find_sources(base_tests tests/ ${base_folders})
+find_layer(base_tests tests/ base)
 add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
-find_sources(model_tests tests/ ${model_folders})
-list(FILTER model_tests EXCLUDE REGEX "/parameters/windows/")
+find_layer(model_tests tests/ model)
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
-find_sources(upper_tests tests/ ${upper_folders} audio externals)
-list(FILTER upper_tests EXCLUDE REGEX "/app/settings/")
+find_layer(upper_tests tests/ upper)
+find_sources(engine_tests tests/ audio externals)
+list(APPEND upper_tests ${engine_tests})
 if(upper_tests)
     add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
@@ -286,14 +300,16 @@ endfunction()
 
 add_custom_target(benches)
 find_sources(bench_support bench/ support)
-find_sources(base_benches bench/ ${base_folders})
+find_layer(base_benches bench/ base)
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
-find_sources(model_benches bench/ ${model_folders})
+find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
 endif()
-find_sources(upper_benches bench/ ${upper_folders} audio externals)
+find_layer(upper_benches bench/ upper)
+find_sources(engine_benches bench/ audio externals)
+list(APPEND upper_benches ${engine_benches})
 if(upper_benches)
     add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
     set_source_files_properties(bench/objects/audio/jpluginwrapper_bench.cpp PROPERTIES

@@ -1,7 +1,7 @@
 // Fills of boxes: a colour or a gradient, as attributes and as dictionaries.
 #include "graphics/context.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"

@@ -1,10 +1,11 @@
 // The colours and fonts that boxes take from their patcher. A box follows its patcher as long as it
 // has the same value. Named styles are still to come.
 
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/attributevalue.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

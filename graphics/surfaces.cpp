@@ -1,5 +1,5 @@
 // Surfaces: images in memory, read from files and written to them.
-#include "files/pathfiles.h"
+#include "files/paths/pathfiles.h"
 #include "graphics/context.h"
 #include "platform/bundle.h"
 #include "system/diskfile.h"

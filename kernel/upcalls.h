@@ -31,6 +31,7 @@ struct kernel_upcalls {
     // The label of an interface element. -1 and the element's own name when it has none.
     long (*localize_lookupstring)(symbol* classname, symbol* element, const char** text);
     void (*zub_unlockoverdrive)(void* x, long flag) = neutral();
+    void (*zub_askrelaunch)(const char* reason) = neutral(); // a text to translate
 
     void (*ouchstring)(const char* text) = neutral(); // a warning; any thread
     long (*CmdPeriodDown)() = neutral();

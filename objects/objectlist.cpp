@@ -3,8 +3,8 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributequeries.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

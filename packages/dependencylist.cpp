@@ -1,13 +1,13 @@
 // Every file that a patcher needs: what its author named, the plug-ins of its boxes, the patchers
 // in them, what objects report, and all that these need in turn.
 
-#include "files/filetags.h"
+#include "files/types/filetags.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "packages/packages.h"
-#include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"

@@ -1,12 +1,11 @@
 #include "parameters/followers.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
-#include "patcher/attributetable.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"

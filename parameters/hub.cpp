@@ -9,6 +9,7 @@
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/registry.h"

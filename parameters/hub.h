@@ -9,9 +9,9 @@
 // it runs its clocks.
 #pragma once
 
-#include "parameters/param_object.h"
-#include "patcher/patcher.h"
+#include "parameters/record.h"
 #include "zub/hashtab.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 

@@ -9,6 +9,7 @@
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/jbox.h"

@@ -1,5 +1,6 @@
 // How the state of parameters gets into files, snapshots and hosts, and back. A restore begins, is
 // told values, and gives them to the parameters at its end, in their order.
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/class.h"
@@ -9,8 +10,8 @@
 #include "parameters/hub.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
-#include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"

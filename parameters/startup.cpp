@@ -1,13 +1,13 @@
 // Start and end of the parameters, and the numbers by which plug-ins name their settings.
 #include "kernel/codecs/parametersyms.h"
 #include "kernel/upcalls.h"
-#include "parameters/attr_param.h"
+#include "parameters/byname.h"
 #include "parameters/classes.h"
 #include "parameters/followers.h"
 #include "parameters/hostcolors.h"
 #include "parameters/hub.h"
-#include "parameters/parameter_api.h"
 #include "parameters/parameters.h"
+#include "parameters/valueof.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 // Values as people read and type them, in the units of the parameter.
 #include "kernel/numbers.h"
 #include "kernel/text/numbertext.h"
-#include "parameters/param_object.h"
+#include "parameters/record.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"

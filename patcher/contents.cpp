@@ -8,6 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
@@ -33,6 +34,18 @@
 #include <string>
 #include <utility>
 #include <vector>
+
+_linklist* jpatcher_viewlist(const _jpatcher* x) {
+    return x->views;
+}
+
+symbol* jpatcher_patcherid(const _jpatcher* x) {
+    return x->patcherid;
+}
+
+long jpatcher_isfreeing(const _jpatcher* x) {
+    return x->freeing;
+}
 
 // Lists. From some point on while a patcher is freed, it has none.
 

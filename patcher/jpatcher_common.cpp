@@ -4,7 +4,6 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/charset.h"
@@ -117,6 +116,7 @@ long object_attr_setsize(void* x, symbol* name, const _size* size) {
 #define VIEW_SET SET
 #define VIEW_READ READ
 #define VIEW_WRITE WRITE
+#include "patcher/patcher.h"
 #include "zub/accessors_list.h"
 
 // Patchers.

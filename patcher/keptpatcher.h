@@ -2,7 +2,7 @@
 // it: they stay until the box or cord is gone. Main thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -13,7 +13,7 @@
 class KeptPatcher {
 public:
     explicit KeptPatcher(_jpatcher* x) {
-        for (; x && !x->freeing; x = jpatcher_getparentpatcher(x)) {
+        for (; x && !jpatcher_isfreeing(x); x = jpatcher_getparentpatcher(x)) {
             object_retain(x);
             kept.push_back(x);
         }

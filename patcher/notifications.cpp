@@ -4,14 +4,16 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
-#include "patcher/eachview.h"
-#include "patcher/freenames.h"
+#include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
-#include "patcher/obtrusiveerrors.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/records.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/views/eachview.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "patcher/views/patchertabs.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -178,8 +180,8 @@ void jpatcher_patchernotify(void* patcher, symbol* what) {
     notify(x, what, x, dopatchernotify);
     if (!x)
         return;
-    if (what == "title"_sym && x->tabimpl)
-        patchertabimpl_updatename(x->tabimpl);
+    if (what == "title"_sym && patcher_tabentry(x))
+        patchertabimpl_updatename(patcher_tabentry(x));
     if (what == "free"_sym && untitled(x))
         snapshotlist_deleteallsnapshots(jpatcher_get_snapshotlist(x));
 }

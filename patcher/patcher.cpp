@@ -10,14 +10,18 @@
 #include "packages/collective.h"
 #include "packages/project.h"
 #include "packages/workspace.h"
-#include "patcher/crashrecovery.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
-#include "patcher/freenames.h"
+#include "patcher/functions.h"
 #include "patcher/instancecount.h"
-#include "patcher/obtrusiveerrors.h"
+#include "patcher/names/freenames.h"
+#include "patcher/records.h"
+#include "patcher/saving/crashrecovery.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "patcher/views/patchertabs.h"
+#include "patcher/views/patchertoolbars.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -138,7 +142,6 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->devicewidth = x->deviceheight = 0;
     x->savedserial = 0;
     x->classnamespace = "box"_sym;
-    x->showrootpatcherontab = 1;
     x->lockededit = 0;
     x->drawoutlines = 1;
     static const double views[] = {0, 0.3, 1, 0.9, 0.4, 0.6, 1, 0.9};
@@ -149,9 +152,11 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->showcpuusage = x->ishelpfile = 0;
     x->description = x->digest = x->tags = ps_;
     x->newviewdisabled = x->workspacedisabled = x->isolateaudio = 0;
-    x->lefttoolbarpinned = x->toptoolbarpinned = 0;
-    x->righttoolbarpinned = x->bottomtoolbarpinned = 0;
-    x->toolbars_unpinned_last_save = x->tallnewobj = 0;
+    record_of<patchertabs>(x).showroot = 1;
+    auto& toolbars = record_of<patchertoolbars>(x);
+    std::fill(std::begin(toolbars.pinned), std::end(toolbars.pinned), 0);
+    toolbars.unpinned_last_save = 0;
+    x->tallnewobj = 0;
     x->subpatcher_template = ps_;
     x->helpsidebarclosed = x->assistshowspatchername = x->enabletransparentbgwithtitlebar = 0;
     if (!x->globalpatchername)
@@ -488,7 +493,7 @@ void jpatcher_free(_jpatcher* x) {
         x->freeing = 1;
         if (x->owner)
             object_method(x->owner, "pclose"_sym, x);
-        free_object(x->tabimpl);
+        free_object(record_of<patchertabs>(x).entry);
         jpatcher_patchernotify(x, "free"_sym);
         jpatcher_clearall_obtrusiveerrors(x);
     }
@@ -522,7 +527,7 @@ void jpatcher_free(_jpatcher* x) {
     jpatcher_unregisterid(x);
     free_object(x->vismessages);
     free_list(x->newobjectslog);
-    free_list(x->tabpatchers);
+    free_list(record_of<patchertabs>(x).list);
     if (object* project = x->project) {
         const bool owned = x->ownsproject;
         jpatcher_setproject(x, nullptr);
@@ -534,9 +539,8 @@ void jpatcher_free(_jpatcher* x) {
     free_object(x->snippetinfo);
     if (complete)
         s_count.add(-1, sizeof(_jpatcher));
-    free_object(x->toolbarexclusions);
-    free_object(x->toolbaradditions);
     jpatcher_free_snapshotlist(x);
+    patcher_freerecords(x);
 }
 
 static void* new_empty() {

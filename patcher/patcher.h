@@ -1,11 +1,11 @@
-// The patcher's record: the document that owns its boxes, its patch cords and its views. Everything
-// in patcher/ reads it; all others use the functions of zub/jpatcher.h.
+// The patcher's record: the document that owns its boxes, its patch cords and its views. What
+// patcher/ does with it stands in functions.h, what all others use in zub/jpatcher.h.
+//
+// Headers do without this one, so that a change here recompiles only the sources that read fields.
 #pragma once
 
 #include "zub/geometry.h"
 #include "zub/jpatcher.h"
-
-#include <functional>
 
 struct qelem;
 
@@ -34,9 +34,12 @@ enum {
     STYLE_COLORS
 };
 
+struct patcherrecords;
+
 struct _jpatcher {
     object header;
     void* obex;
+    patcherrecords* records; // of other subsystems: see records.h
     _linklist* boxes; // from the bottom of the stack to the top: a new box enters at the head
     _linklist* lines; // newest first
     _linklist* views;
@@ -134,9 +137,6 @@ struct _jpatcher {
     object* filewatcher;
     long savedserial; // the controller's serial number at the last save
     symbol* classnamespace;
-    _linklist* tabpatchers;
-    int8_t showrootpatcherontab;
-    object* tabimpl;
     qelem* mixerownerqueue;
     int8_t lockededit;
     int8_t statusbarvisible;
@@ -159,14 +159,7 @@ struct _jpatcher {
     int8_t newviewdisabled;
     int8_t workspacedisabled;
     _dictionary* snippetinfo;
-    _linklist* toolbarexclusions;
-    _linklist* toolbaradditions;
     int8_t isolateaudio;
-    int8_t lefttoolbarpinned;
-    int8_t toptoolbarpinned;
-    int8_t righttoolbarpinned;
-    int8_t bottomtoolbarpinned;
-    int8_t toolbars_unpinned_last_save;
     int8_t tallnewobj;
     symbol* subpatcher_template;
     int8_t objectsnaponopen;
@@ -188,101 +181,3 @@ struct _jpatcher {
 };
 
 enum { CONSTRUCTING = 1, CONSTRUCTING_LOAD = 0x10, CONSTRUCTING_LOAD_KNOWN = 0x20 };
-
-// One change of a default value: the data of "defaultvaluechanged".
-struct t_defaultvaluechange {
-    void* defaults;
-    long previouscount;
-    atom* previous;
-    symbol* attrname;
-    symbol* classname;
-    long count;
-    atom* atoms;
-    symbol* name;
-};
-
-// An array of {"box": {...}} or {"patchline": {...}} that is being filled.
-struct appendcontext {
-    _jpatcher* patcher;
-    symbol* key;
-    long count;
-    long capacity;
-    atom* atoms;
-};
-
-extern "C" {
-// From now on the patcher has no unsaved edits, nor have those inside it that its file holds.
-void jpatcher_marksaved(_jpatcher* x);
-
-extern zubclass* s_jpatcher_class;
-extern _jrgba g_boguscolor; // of boxes whose class is missing
-
-// The patcher's class: its constructor, what it frees, and its tables.
-void jpatcher_initclass();
-_jpatcher* jpatcher_new(symbol* name, long argc, atom* argv);
-void jpatcher_free(_jpatcher* x);
-void jpatcher_initdefaults(_jpatcher* x);
-void jpatcher_each(const std::function<void(_jpatcher*)>& visit); // which may free any of them
-// When the program ends: what objects do in their free functions must not be lost. Patchers that
-// are left when the time is over stay.
-void patcher_freeall(double milliseconds);
-void jpatcher_initids(); // the table of patcher ids
-void jpatcher_registerid(_jpatcher* x);
-void jpatcher_unregisterid(_jpatcher* x);
-_hashtab* jpatcher_globalnames(); // null once the application quits
-void jpatcher_addattributes(zubclass* c);
-void jpatcher_classfactory_initclass();
-void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
-
-// KERR_GENERIC when the id is empty or another box's.
-long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id);
-
-// Clears what the system still remembers of a box, a cord or a patcher that is being freed.
-void patcher_forget(void* x);
-// How many there were, and views that left their patchers: while it stays, nothing went.
-extern long g_patcher_forgotten;
-void patcher_dropnotices(void* subject); // that wait for the main thread
-
-// A new document, which nobody sees yet: from the user's template, or empty.
-_jpatcher* jpatcher_newuntitled();
-
-// For its windows. The title is the name when it has none.
-symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle);
-void* jpatcher_forbidclose(_jpatcher* x); // the object because of which it can't close, or null
-
-// Whether patchers inside others stay hidden while they are loaded.
-long jpatcher_get_dontshowsubpatcher();
-void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on);
-
-// Boxes that the patcher has just made.
-void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
-
-// Functions for walks over the list of boxes.
-void jbox_cleartemp(_jbox* box, _jpatcher* x);
-void jbox_counttemp(_jbox* box, long* counter);
-void jbox_boxnotifyredrawifspooled(_jbox* box);
-void jpatcher_update_box_before_vis(_jbox* box);
-void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x);
-void jpatcher_imbedboxes(_jbox* box, _jbox* parent);
-void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box);
-void jpatcher_aftersnapshotrestorefun(_jbox* box);
-void jpatcher_box_updatedefaultvalue(t_defaultvaluechange* change, _jbox* box);
-
-void jpatcher_appendobjtoatomarray(void* x, appendcontext* context);
-void jpatcher_maybeappendboxtoatomarray(_jbox* box, appendcontext* context); // when marked
-
-// Functions for walks over the list of cords.
-void jpatchline_cleartemp(_jpatchline* line);
-void jpatchline_counttemp(_jpatchline* line, long* counter);
-void jpatcher_maybeappendlinetoatomarray(_jpatchline* line, appendcontext* context);
-
-// Functions for walks over patchers, called with the patcher first.
-long jpatcher_noedit_fun(_jpatcher* x);
-long jpatcher_allowedit_fun(_jpatcher* x);
-long jpatcher_allowmod_fun(_jpatcher* x);
-long jpatcher_setabstraction_fun(_jpatcher* x);
-
-void* jpatcher_notify(_jpatcher* x, symbol* sendername, symbol* message, void* sender, void* data);
-void jpatcher_doredraw(_jpatcher* x);
-void jpatcher_redrawqfn(_jpatcher* x);
-}

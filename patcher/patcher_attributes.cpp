@@ -2,16 +2,19 @@
 
 #include "app/settings/preferences.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "packages/workspace.h"
 #include "parameters/parameters.h"
-#include "patcher/attributetable.h"
-#include "patcher/eachview.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
+#include "patcher/records.h"
+#include "patcher/views/eachview.h"
+#include "patcher/views/patchertabs.h"
+#include "patcher/views/patchertoolbars.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -249,6 +252,19 @@ static long jpatcher_attrsettallnewobj(_jpatcher* x, void*, long count, atom* at
     return KERR_NONE;
 }
 
+template <int side> static long set_pinned(_jpatcher* x, void*, long count, atom* atoms) {
+    if (count > 0)
+        record_of<patchertoolbars>(x).pinned[side] = (int8_t)atom_getlong(atoms);
+    return KERR_NONE;
+}
+
+static long jpatcher_attrset_toolbars_unpinned_last_save(_jpatcher* x, void*, long count,
+                                                         atom* atoms) {
+    if (count > 0)
+        record_of<patchertoolbars>(x).unpinned_last_save = (int8_t)atom_getlong(atoms);
+    return KERR_NONE;
+}
+
 static long jpatcher_attrsettoolbarid(_jpatcher* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
@@ -271,7 +287,7 @@ static long jpatcher_attrsetzoomfactor(_jpatcher* x, void*, long count, atom* at
 }
 
 static long show_on_tab(_jpatcher* x) {
-    return x->tabimpl ? patchertabimpl_getshowontab(x->tabimpl) : 0;
+    return patcher_tabentry(x) ? patchertabimpl_getshowontab(patcher_tabentry(x)) : 0;
 }
 
 static long jpatcher_attrset_showontab(_jpatcher* x, void*, long count, atom* atoms) {
@@ -644,7 +660,8 @@ static const attributerow s_after_noedit[] = {
      .marks = "basic selfsave"},
     {.name = "lefttoolbarpinned",
      .type = "char",
-     .offset = FIELD(lefttoolbarpinned),
+     .get = LONG(peek_record<patchertoolbars>(x).pinned[2]),
+     .set = set_pinned<2>,
      .category = "View",
      .label = "Pin Left Toolbar on Open",
      .style = "enumindex",
@@ -652,7 +669,8 @@ static const attributerow s_after_noedit[] = {
      .enumvals = PINNED},
     {.name = "toptoolbarpinned",
      .type = "char",
-     .offset = FIELD(toptoolbarpinned),
+     .get = LONG(peek_record<patchertoolbars>(x).pinned[1]),
+     .set = set_pinned<1>,
      .category = "View",
      .label = "Pin Top Toolbar on Open",
      .style = "enumindex",
@@ -660,7 +678,8 @@ static const attributerow s_after_noedit[] = {
      .enumvals = PINNED},
     {.name = "righttoolbarpinned",
      .type = "char",
-     .offset = FIELD(righttoolbarpinned),
+     .get = LONG(peek_record<patchertoolbars>(x).pinned[3]),
+     .set = set_pinned<3>,
      .category = "View",
      .label = "Pin Right Toolbar on Open",
      .style = "enumindex",
@@ -668,7 +687,8 @@ static const attributerow s_after_noedit[] = {
      .enumvals = PINNED},
     {.name = "bottomtoolbarpinned",
      .type = "char",
-     .offset = FIELD(bottomtoolbarpinned),
+     .get = LONG(peek_record<patchertoolbars>(x).pinned[0]),
+     .set = set_pinned<0>,
      .category = "View",
      .label = "Pin Bottom Toolbar on Open",
      .style = "enumindex",
@@ -676,7 +696,8 @@ static const attributerow s_after_noedit[] = {
      .enumvals = PINNED},
     {.name = "toolbars_unpinned_last_save",
      .type = "char",
-     .offset = FIELD(toolbars_unpinned_last_save)},
+     .get = LONG(peek_record<patchertoolbars>(x).unpinned_last_save),
+     .set = jpatcher_attrset_toolbars_unpinned_last_save},
     {.name = "tallnewobj",
      .type = "char",
      .offset = FIELD(tallnewobj),
@@ -732,7 +753,7 @@ static const attributerow s_after_noedit[] = {
      .enumvals = "none parent top-level"},
     {.name = "showrootpatcherontab",
      .type = "char",
-     .get = LONG(x->showrootpatcherontab),
+     .get = LONG(peek_record<patchertabs>(x).showroot),
      .set = jpatcher_attrset_showrootpatcherontab,
      .label = "Show Root Patcher on Tab",
      .style = "onoff",

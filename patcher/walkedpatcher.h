@@ -3,11 +3,11 @@
 // thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 
 class WalkedPatcher {
 public:
-    explicit WalkedPatcher(const _jpatcher* x) : x(x), patcherid(x->patcherid) {}
+    explicit WalkedPatcher(const _jpatcher* x) : x(x), patcherid(jpatcher_patcherid(x)) {}
 
     // Nothing went since the walk began: neither the patcher nor a box or view of any.
     bool unchanged() const { return g_patcher_forgotten == forgotten; }

@@ -1,6 +1,6 @@
 #include "platform/bundle.h"
 
-#include "files/diskname.h"
+#include "files/paths/diskname.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/text/numbertext.h"
 #include "zub/atomarray.h"

@@ -1,8 +1,8 @@
 #include "platform/supportfolders.h"
 
-#include "files/diskname.h"
-#include "files/disktree.h"
-#include "files/pathobject.h"
+#include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
+#include "files/paths/pathobject.h"
 #include "platform/bundle.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"

@@ -228,8 +228,6 @@ long zubdebug_setformat(const char*, const char*, ...) {
 long zubdebug_isenabled() {
     return 0;
 }
-void zub_askrelaunch(const char*) {
-}
 
 t_jpopupmenu* jpopupmenu_create() {
     return nullptr;

@@ -1,8 +1,9 @@
 // The box "rectbar": a thin strip of named rectangles whose colours stand for small numbers. The
 // one below the mouse grows to the height of the box.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
+#include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "ui/toolbars/caption.h"
 #include "zub/class.h"
@@ -227,10 +228,9 @@ void rectbar_mouseup(rectbar* x, void* view, _pt at, long) {
     if (i < 0)
         return;
     symbol* const name = x->names[i];
-    symbol *const patcherid = ((_jpatcher*)x->box.patcher)->patcherid, *const id = x->box.id;
+    const ObjectWatch there(x);
     object_notify(x, "rectbar_click"_sym, view); // with the value that was clicked
-    _jpatcher* const patcher = jpatcher_frompatcherid(patcherid);
-    if (!patcher || jpatcher_getboxfromid(patcher, id) != &x->box || !x->toggle)
+    if (!there || !x->toggle)
         return;
     if (const long now = index_of(x, name); now >= 0) {
         x->value[now] = !x->value[now];

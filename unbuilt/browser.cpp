@@ -1,8 +1,8 @@
 // The file browser: its database, snippets, and what is known about objects.
-#include "browser/filedatabase.h"
-#include "browser/objectcategories.h"
-#include "browser/refpages.h"
-#include "browser/searchserver.h"
+#include "browser/reference/objectcategories.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
+#include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
 
 extern "C" {

@@ -1,5 +1,5 @@
 // What commands of the menus open.
-#include "browser/tour.h"
+#include "browser/lessons/tour.h"
 #include "view/magnifier.h"
 
 extern "C" {

@@ -1,6 +1,6 @@
 // Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
-#include "browser/refpages.h"
-#include "browser/sidebarsearch.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/sidebarsearch.h"
 
 extern "C" {
 void object_gethelpfilename(void*, char*) {

@@ -1,6 +1,6 @@
 // Web pages in boxes and windows.
 #include "patcher/startupclasses.h"
-#include "web/cweb.h"
+#include "web/chromium/cweb.h"
 
 extern "C" {
 long cweb_getremotedebuggingport() {

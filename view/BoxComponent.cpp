@@ -1,15 +1,15 @@
 #include "view/BoxComponent.h"
 
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/ContainedComponent.h"
 #include "view/PatcherComponent.h"
-#include "view/gestures/PullCord.h"
 #include "view/bubbles/PointerHints.h"
+#include "view/gestures/PullCord.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "view/typing/TextfieldComponent.h"
 #include "zub/attr.h"
 #include "zub/textfield.h"
@@ -387,10 +387,10 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
                 const juce::Colour background = canvas.getCurrentBackgroundColour();
                 const _jrgba& color =
                     canvas.getLocked() ? patcher->lockediocolor : patcher->unlockediocolor;
-                empty = {outlets ? juce::Colour() : background,
-                         seen_on(background, juce_color_from_jrgba(color))
-                             .withMultipliedAlpha(strength),
-                         line};
+                empty = {
+                    outlets ? juce::Colour() : background,
+                    seen_on(background, juce_color_from_jrgba(color)).withMultipliedAlpha(strength),
+                    line};
             }
             draw(radius, *empty);
         }

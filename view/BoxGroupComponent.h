@@ -1,7 +1,7 @@
 // The outline of a group of boxes on a canvas.
 #pragma once
 
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 
 extern "C" {
 void* boxgroupcomponent_new(void* view, _jboxgroup* group, long count,

@@ -1,6 +1,7 @@
 #include "view/PatcherComponent.h"
 
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
@@ -17,7 +18,6 @@
 #include "view/gestures/Gesture.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"

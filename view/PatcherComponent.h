@@ -5,7 +5,7 @@
 // while something is dragged.
 #pragma once
 
-#include "view/DragRecipient.h"
+#include "ui/DragRecipient.h"
 #include "view/PatcherViewport.h"
 #include "view/PortPictures.h"
 #include "view/SelectedComponentSet.h"
@@ -307,10 +307,10 @@ private:
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped
-    std::unique_ptr<BoxScalingComponent> scaling; // or null
-    std::vector<BoxScalingComponent*> groupOutlines; // the groups own them
-    std::vector<symbol*> selectedWhenLocked; // ids
-    juce::uint32 hotSince = 0;               // the port
+    std::unique_ptr<BoxScalingComponent> scaling;     // or null
+    std::vector<BoxScalingComponent*> groupOutlines;  // the groups own them
+    std::vector<symbol*> selectedWhenLocked;          // ids
+    juce::uint32 hotSince = 0;                        // the port
     // Of the last two presses, as a double click has to hit the same thing twice. Never used as
     // pointers.
     const void* lastHits[2]{};

@@ -2,7 +2,6 @@
 // patcher.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/typedmess.h"

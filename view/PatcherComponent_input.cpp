@@ -1,9 +1,9 @@
 // The mouse on a canvas.
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "ui/menus/jmenu.h"
 #include "view/BoxComponent.h"
 #include "view/InspectorButtonComponent.h"
@@ -23,7 +23,6 @@
 #include "view/modifiers.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
-#include "view/themecolor.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"

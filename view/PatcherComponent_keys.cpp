@@ -1,5 +1,6 @@
 // The keys of a canvas: those of the box that has the focus, and those that edit.
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "parameters/mapping.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
@@ -281,14 +282,13 @@ bool PatcherComponent::moveWithKey(const juce::KeyPress& key) {
     for (size_t i = 0; i < boxes.size(); ++i)
         atom_setobj(&atoms[i], boxes[i]);
     _jpatcher* const patcher = view->patcher;
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     symbol* const layout = getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym;
     void* const controller = jpatcher_get_controller(patcher);
-    const auto there = [&] { return jpatcher_frompatcherid(id) == patcher; };
     jpatchercontroller_begintransaction_localized(controller, "saveboxrects"_sym);
     jpatcher_beginbulkupdate(patcher);
     for (const atom& a : atoms) {
-        _jbox* const box = there() ? jpatcher_boxfromatom(patcher, &a) : nullptr;
+        _jbox* const box = there ? jpatcher_boxfromatom(patcher, &a) : nullptr;
         _rect rect{};
         if (!box || jbox_get_rect_for_sym(box, layout, &rect))
             continue;
@@ -296,7 +296,7 @@ bool PatcherComponent::moveWithKey(const juce::KeyPress& key) {
         rect.y += dy;
         jpatchercontroller_setboxrect(controller, SETBOXRECT_RECORD, &a, layout, &rect);
     }
-    if (!there())
+    if (!there)
         return true;
     long count = 0;
     atom* lines = nullptr;

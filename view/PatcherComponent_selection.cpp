@@ -1,7 +1,6 @@
 // What is selected, and its handles.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxgroups.h"
-#include "patcher/patcher.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "ui/colour/colorpanel.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"

@@ -1,6 +1,7 @@
 #include "view/PatchlineComponent.h"
 
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
@@ -10,7 +11,6 @@
 #include "view/PatchlineBadgeComponent.h"
 #include "view/bubbles/CordProbe.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/object_attr.h"

@@ -1,5 +1,6 @@
 #include "view/PostCircularMenu.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
@@ -8,7 +9,6 @@
 #include "view/boxmenulists.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

@@ -4,7 +4,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/class.h"

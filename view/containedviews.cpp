@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/patcher.h"
 #include "view/ViewHolderBoxComponent.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"

@@ -2,9 +2,10 @@
 #include "app/pastefrom.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxgroups.h"
-#include "patcher/clipboard.h"
+#include "kernel/object/watch.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/patcher.h"
 #include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"
@@ -56,10 +57,10 @@ static std::vector<atom> objects_of(const SelectedComponentSet& selection) {
 template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
     void* const controller = controller_of(x);
     _jpatcher* const patcher = x->patcher;
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     jpatchercontroller_setpatcherview(controller, x);
     edit(controller);
-    if (jpatcher_frompatcherid(id) == patcher)
+    if (there)
         jpatchercontroller_setpatcherview(controller, nullptr);
 }
 

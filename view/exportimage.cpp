@@ -1,7 +1,6 @@
 // Pictures of what a view shows, as sharp as one asks for.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"

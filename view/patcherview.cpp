@@ -1,9 +1,12 @@
 #include "view/patcherview.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/watch.h"
 #include "parameters/mapping.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
@@ -19,7 +22,6 @@
 #include "view/tellboxes.h"
 #include "view/typing/editmessages.h"
 #include "view/viewcommands.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -462,7 +464,7 @@ static void patcherview_close(_patcherview* x) {
     }
     x->closing = 1;
     _jpatcher* const patcher = x->patcher;
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     const juce::WeakReference<juce::Component> canvas(x->canvas);
     if (x->ownswindow && !shown_elsewhere(x))
         object_method(patcher, "closebang"_sym);
@@ -470,7 +472,7 @@ static void patcherview_close(_patcherview* x) {
         x->canvas->endEdit(); // what was typed isn't lost
     if (canvas)
         object_free(x);
-    if (jpatcher_frompatcherid(id) != patcher)
+    if (!there)
         return;
     if (!linklist_getsize(patcher->views) && !patcher->box && !patcher->owner)
         object_method(patcher, "dispose"_sym);

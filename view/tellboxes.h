@@ -3,9 +3,9 @@
 #pragma once
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
+#include "zub/jpatcher.h"
 #include "zub/typedmess.h"
 
 #include <utility>

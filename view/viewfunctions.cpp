@@ -1,11 +1,10 @@
 // What others ask of views besides their attributes and messages.
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/obex.h"

@@ -1,7 +1,7 @@
 // Small preferences: one dictionary in a file of its own, written soon after each new entry.
 #include "app/settings/preferences.h"
-#include "files/preferencefolder.h"
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,15 +1,15 @@
 #include "app/settings/translation.h"
 
-#include "app/quit.h"
 #include "app/settings/translationfiles.h"
-#include "browser/filedatabase.h"
-#include "files/extras.h"
-#include "files/filetags.h"
-#include "files/preferencefolder.h"
-#include "files/searchpath.h"
+#include "browser/search/filedatabase.h"
+#include "files/loading/extras.h"
+#include "files/searchpath/searchpath.h"
+#include "files/types/filetags.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "kernel/upcalls.h"
 #include "packages/packages.h"
 #include "platform/userlanguage.h"
 #include "zub/atom.h"
@@ -301,7 +301,7 @@ static long translation_setter(void*, void*, long count, atom* atoms) {
     zubdb_setdroponquit(
         !translation_matchsym(symbol_stripquotes(chosen), symbol_stripquotes(s_currentname)));
     translation_set(chosen);
-    zub_askrelaunch("Restart Zub to change Zub Translation");
+    g_upcalls.zub_askrelaunch("Restart Zub to change Zub Translation");
     return 0;
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -10,6 +9,7 @@
 #include "zub/eventcontext.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 

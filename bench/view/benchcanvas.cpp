@@ -2,7 +2,6 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

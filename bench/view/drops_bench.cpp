@@ -1,7 +1,7 @@
 // Dragging many files over a patcher.
 #include "bench/support/yardstick.h"
 #include "tests/support/start_kernel.h"
-#include "view/DragRecipient.h"
+#include "ui/DragRecipient.h"
 
 #include <juce_cryptography/juce_cryptography.h>
 

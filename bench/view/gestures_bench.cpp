@@ -1,5 +1,5 @@
-// Hands on a canvas of 10,000 boxes and 10,000 cords: from the event to the painted picture, against
-// the same shapes as components of the framework.
+// Hands on a canvas of 10,000 boxes and 10,000 cords: from the event to the painted picture,
+// against the same shapes as components of the framework.
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "graphics/context.h"

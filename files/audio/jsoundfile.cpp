@@ -2,8 +2,8 @@
 // one thread, and nothing else meanwhile on another.
 #include "files/audio/EncodedAudioReader.h"
 #include "files/audio/Vx9RawAudioFormat.h"
-#include "files/disktree.h"
-#include "files/filetags.h"
+#include "files/paths/disktree.h"
+#include "files/types/filetags.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"

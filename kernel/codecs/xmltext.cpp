@@ -2,7 +2,7 @@
 // loads nothing from outside.
 #include "kernel/codecs/xmltext.h"
 
-#include "files/pathfiles.h"
+#include "files/paths/pathfiles.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/codecs/json.h"
 #include "kernel/text/wholechars.h"

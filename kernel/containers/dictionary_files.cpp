@@ -1,6 +1,6 @@
 #include "kernel/containers/dictionary_files.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"

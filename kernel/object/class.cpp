@@ -1,6 +1,6 @@
 #include "kernel/object/class.h"
 
-#include "files/toolfile.h"
+#include "files/bytes/toolfile.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/atomarray.h"

@@ -9,6 +9,8 @@ public:
     ObjectWatch(const ObjectWatch&) = delete;
     ObjectWatch& operator=(const ObjectWatch&) = delete;
 
+    explicit operator bool() const { return x != nullptr; }
+
     // An object leaves memory.
     static void forget(const void* gone) {
         for (ObjectWatch* each = innermost; each; each = each->outer)

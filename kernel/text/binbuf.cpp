@@ -1,7 +1,7 @@
 #include "kernel/text/binbuf.h"
 
-#include "files/replacetext.h"
-#include "files/toolfile.h"
+#include "files/bytes/toolfile.h"
+#include "files/paths/replacetext.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/classic.h"
 #include "kernel/text/oldbinary.h"

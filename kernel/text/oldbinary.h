@@ -1,7 +1,7 @@
 // The old binary form of message buffers. One file at a time is read or written.
 #pragma once
 
-#include "files/toolfile.h"
+#include "files/bytes/toolfile.h"
 
 extern "C" {
 extern int16_t g_zub_file_error; // of the last file

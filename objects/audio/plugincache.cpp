@@ -1,6 +1,6 @@
 #include "objects/audio/plugincache.h"
 
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "zub/audioplugin.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // States of audio plug-ins: in files of their format's own kinds, in texts for patchers, and as
 // presets that the plug-in keeps itself.
-#include "files/disktree.h"
+#include "files/paths/disktree.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"

@@ -1,7 +1,7 @@
 #include "objects/midi/jmidifile.h"
 
-#include "files/filetags.h"
-#include "files/pathfiles.h"
+#include "files/paths/pathfiles.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "system/diskfile.h"

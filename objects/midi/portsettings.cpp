@@ -1,6 +1,6 @@
 #include "objects/midi/portsettings.h"
 
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "objects/midi/system.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"

@@ -1,12 +1,12 @@
 #include "parameters/mapping/banks.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/windows/windows.h"
-#include "patcher/attributetable.h"
 #include "zub/atomtext.h"
 #include "zub/post.h"
 #include "zub/registry.h"

@@ -1,7 +1,7 @@
 // Mapping files, and the box "mappings", which reads and writes them and switches learning on.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/parameter_map.h"
-#include "patcher/attributetable.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,17 +1,16 @@
 // The Mappings window: the mappings of one source type, a row for each, in a window of its own or
 // in the sidebar of the patcher's.
 #include "graphics/readabletext.h"
+#include "graphics/themecolor.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/windows/tablebox.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"

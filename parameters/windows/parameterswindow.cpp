@@ -1,10 +1,9 @@
 // The Parameters window: all parameters of a patcher, with a search field and its snapshot.
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
-#include "patcher/patcher.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"

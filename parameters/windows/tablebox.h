@@ -2,8 +2,8 @@
 // the table (see zub/jdataview.h).
 #pragma once
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
-#include "patcher/attributetable.h"
 #include "zub/jbox.h"
 #include "zub/jdataview.h"
 

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/outlet.h"
 
 struct dll;

@@ -2,11 +2,12 @@
 
 #include "patcher/boxes/box_attributes.h"
 
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"

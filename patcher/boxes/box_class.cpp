@@ -6,7 +6,6 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/jboxview.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/legacy.h"

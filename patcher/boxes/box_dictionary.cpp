@@ -1,15 +1,14 @@
 // The record of one box in patcher files, on the clipboard and in undo.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/binbuf.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/defaults/defaults.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

@@ -2,7 +2,6 @@
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

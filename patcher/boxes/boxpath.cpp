@@ -5,6 +5,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"

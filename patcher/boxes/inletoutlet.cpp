@@ -2,10 +2,10 @@
 // linked to the box's own port: messages pass without being copied.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/objectbox.h"

@@ -1,13 +1,13 @@
 // What stands in for objects and boxes whose class is missing: it keeps their cords and all that
 // their file says about them.
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/attr.h"

@@ -1,12 +1,11 @@
 // The text in a box: its looks, and what happens while and after it is edited.
-#include "kernel/object/messagerow.h"
 #include "zub/textfield.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/registry.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"

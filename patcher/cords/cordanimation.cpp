@@ -3,7 +3,6 @@
 #include "kernel/checks.h"
 #include "patcher/cords/jpatcheranimator.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "zub/clock.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"

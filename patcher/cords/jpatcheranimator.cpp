@@ -3,7 +3,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
-#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/obex.h"

@@ -1,7 +1,7 @@
 // The attributes of cords, and the functions that read and set one each.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"

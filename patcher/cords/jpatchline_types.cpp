@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 

@@ -2,10 +2,10 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"

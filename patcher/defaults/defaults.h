@@ -4,7 +4,9 @@
 // one "defaults" object, named after the class and the attribute: "comment_textcolor".
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
+
+struct t_defaultvaluechange;
 
 extern "C" {
 void* defaults_getinstance();                            // made on first use

@@ -1,9 +1,9 @@
 // The dictionaries with the first values of an object's attributes: one for each class, and others
 // for patchers that have defaults of their own.
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"

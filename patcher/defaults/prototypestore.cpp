@@ -1,5 +1,5 @@
 // Finds the prototypes of boxes that folders hold.
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"

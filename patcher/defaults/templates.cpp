@@ -1,11 +1,13 @@
 #include "patcher/defaults/templates.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -24,8 +26,6 @@
 #include <cstring>
 #include <map>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 
 static std::vector<t_pathid> s_folders;
 static _hashtab* s_items; // of the menu
@@ -140,49 +140,17 @@ static _dictionary* read_template(symbol* name) {
 
 // Settings.
 
-// Those that a template always sets.
-static bool is_setting(symbol* key) {
-    static const std::unordered_set<symbol*> all{"defrect"_sym,
-                                                 "locked_bgcolor"_sym,
-                                                 "editing_bgcolor"_sym,
-                                                 "bglocked"_sym,
-                                                 "openinpresentation"_sym,
-                                                 "default_fontsize"_sym,
-                                                 "default_fontface"_sym,
-                                                 "default_fontname"_sym,
-                                                 "gridonopen"_sym,
-                                                 "gridsize"_sym,
-                                                 "gridsnaponopen"_sym,
-                                                 "statusbarvisible"_sym,
-                                                 "toolbarvisible"_sym,
-                                                 "lefttoolbarpinned"_sym,
-                                                 "toptoolbarpinned"_sym,
-                                                 "righttoolbarpinned"_sym,
-                                                 "bottomtoolbarpinned"_sym,
-                                                 "toolbars_unpinned_last_save"_sym,
-                                                 "tallnewobj"_sym,
-                                                 "boxanimatetime"_sym,
-                                                 "enablehscroll"_sym,
-                                                 "enablevscroll"_sym,
-                                                 "devicewidth"_sym,
-                                                 "style"_sym,
-                                                 "showrootpatcherontab"_sym,
-                                                 "objectsnaponopen"_sym,
-                                                 "subpatcher_template"_sym,
-                                                 "default_bgcolor"_sym,
-                                                 "rect"_sym};
-    return all.count(key) > 0;
+// Entries of files that stand for a setting, but aren't written as one.
+static symbol* attribute_for(symbol* key) {
+    return key == "default_bgcolor"_sym ? "bgcolor"_sym
+           : key == "bgcolor"_sym       ? "locked_bgcolor"_sym
+                                        : key;
 }
 
-// What files call them.
-static symbol* attribute_for(symbol* key) {
-    static const std::unordered_map<symbol*, symbol*> others{
-        {"default_bgcolor"_sym, "bgcolor"_sym},   {"bgcolor"_sym, "locked_bgcolor"_sym},
-        {"default_fontname"_sym, "fontname"_sym}, {"default_fontface"_sym, "fontface"_sym},
-        {"default_fontsize"_sym, "fontsize"_sym},
-    };
-    const auto found = others.find(key);
-    return found == others.end() ? key : found->second;
+static bool is_place_or_color(symbol* key) {
+    return key == "rect"_sym || key == "defrect"_sym || key == "locked_bgcolor"_sym ||
+           key == "editing_bgcolor"_sym || key == "default_bgcolor"_sym ||
+           strstr(key->name, "bgfillcolor");
 }
 
 void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d) {
@@ -193,13 +161,13 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
         return;
     for (const linklistelem* e = ((_dictionary*)settings)->order->head; e; e = e->next) {
         symbol* const key = ((_dictionary_entry*)e->thing)->key;
-        if (is_setting(key) || object_attr_attr_get(x, key, "save"_sym) ||
-            object_attr_isstyleattr(x, key) || strstr(key->name, "bgfillcolor"))
+        const savedsetting* const setting = saved_setting(key);
+        if (setting && setting->form != savedsetting::DEPENDENCIES &&
+            (setting->oftemplates || object_attr_attr_get(x, key, "save"_sym)))
+            jpatcher_takesetting(x, (_dictionary*)settings, *setting);
+        else if (!setting && (is_place_or_color(key) || object_attr_attr_get(x, key, "save"_sym) ||
+                              object_attr_isstyleattr(x, key)))
             dictionary_getattribute((_dictionary*)settings, key, attribute_for(key), x);
-        if (key == "gridonopen"_sym)
-            x->gridonopen = x->gridonopen == 2;
-        else if (key == "gridsnaponopen"_sym)
-            x->gridsnaponopen = x->gridsnaponopen == 2;
     }
     long conflicts = 0;
     jpatcher_toolbarmods_fromdictionary(x, (_dictionary*)settings);

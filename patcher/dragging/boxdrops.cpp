@@ -1,7 +1,7 @@
 // What happens to things that are dropped onto a box.
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"

@@ -428,7 +428,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
     // What becomes of several items is one step.
     auto* const patcher = count > 1 && view ? (_jpatcher*)patcherview_get_patcher(view) : nullptr;
-    symbol* const id = patcher ? patcher->patcherid : nullptr;
+    const ObjectWatch there(patcher);
     if (patcher)
         jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
     for (long i = 0; i < count && !gone(); ++i) {
@@ -439,7 +439,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
         if (const method act = zgetfn(receiver, action.message))
             act(receiver, x, i, view, action.argument);
     }
-    if (patcher && jpatcher_frompatcherid(id) == patcher)
+    if (there)
         jpatchercontroller_endtransaction(patcher->controller);
 }
 

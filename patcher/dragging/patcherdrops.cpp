@@ -2,13 +2,14 @@
 // box in one of a few ways.
 
 #include "browser/snippets.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/attributevalue.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/eachview.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/patcher.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"

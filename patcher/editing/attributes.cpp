@@ -1,12 +1,12 @@
 // Edits of attributes: of boxes and cords, with whether these follow their style, of the patcher
 // itself, and of parameters.
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
-#include "patcher/attributequeries.h"
-#include "patcher/attributevalue.h"
 #include "patcher/editing/controller.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -18,7 +18,7 @@
 #pragma once
 
 #include "patcher/editing/undomanager.h"
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 
 #include <vector>

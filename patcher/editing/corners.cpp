@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -2,13 +2,14 @@
 // a crash they are done again. There is none while no folder for such logs is set.
 
 #include "app/settings/preferences.h"
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/editing/controller.h"
-#include "patcher/obtrusiveerrors.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"

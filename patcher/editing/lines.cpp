@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/routing.h"
 #include "patcher/editing/corners.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"

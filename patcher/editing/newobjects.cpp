@@ -2,14 +2,15 @@
 
 #include "patcher/editing/newobjects.h"
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxgroups.h"
-#include "patcher/eachview.h"
+#include "patcher/boxsets/boxgroups.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"

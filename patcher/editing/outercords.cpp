@@ -5,6 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -2,9 +2,10 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxgroups.h"
-#include "patcher/eachview.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/patcher.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 #include "zub/sysmem.h"

@@ -6,6 +6,7 @@
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"

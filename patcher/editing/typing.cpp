@@ -3,7 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"

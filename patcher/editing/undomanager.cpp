@@ -3,6 +3,7 @@
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"

@@ -1,6 +1,6 @@
 #include "patcher/editing/userhistory.h"
 
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"

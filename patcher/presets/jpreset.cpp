@@ -1,11 +1,12 @@
 #include "patcher/presets/jpreset.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/attributetable.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"

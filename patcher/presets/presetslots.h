@@ -4,7 +4,7 @@
 // was there when it began.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 #include <atomic>
 #include <deque>

@@ -1,7 +1,8 @@
 // Files and folders that the author of a patcher named as needed.
 
-#include "files/filetags.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"

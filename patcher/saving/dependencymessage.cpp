@@ -1,11 +1,12 @@
 // The patcher's message "dependency": changes and prints what it needs, and builds a collective.
 
-#include "files/filetags.h"
+#include "files/types/filetags.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/dependencies.h"
-#include "patcher/attributevalue.h"
 #include "patcher/editing/stateedits.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -118,8 +119,8 @@ static void build(_jpatcher* x) {
             object_free(collective);
         }
         if (failed)
-            object_error(walked.there() ? (object*)x : nullptr,
-                         "can't build the collective \"%s\"", name);
+            object_error(walked.there() ? (object*)x : nullptr, "can't build the collective \"%s\"",
+                         name);
     }
     object_free(list);
 }

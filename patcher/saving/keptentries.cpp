@@ -10,6 +10,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -64,39 +65,6 @@ static const names& own_entries() {
                            "classnamespace"_sym,
                            "rect"_sym,
                            "openrect"_sym,
-                           "bglocked"_sym,
-                           "openinpresentation"_sym,
-                           "default_fontsize"_sym,
-                           "default_fontface"_sym,
-                           "default_fontname"_sym,
-                           "gridonopen"_sym,
-                           "gridsize"_sym,
-                           "gridsnaponopen"_sym,
-                           "objectsnaponopen"_sym,
-                           "statusbarvisible"_sym,
-                           "toolbarvisible"_sym,
-                           "lefttoolbarpinned"_sym,
-                           "toptoolbarpinned"_sym,
-                           "righttoolbarpinned"_sym,
-                           "bottomtoolbarpinned"_sym,
-                           "toolbars_unpinned_last_save"_sym,
-                           "tallnewobj"_sym,
-                           "boxanimatetime"_sym,
-                           "enablehscroll"_sym,
-                           "enablevscroll"_sym,
-                           "devicewidth"_sym,
-                           "description"_sym,
-                           "digest"_sym,
-                           "tags"_sym,
-                           "subpatcher_template"_sym,
-                           "helpsidebarclosed"_sym,
-                           "workspacedisabled"_sym,
-                           "isolateaudio"_sym,
-                           "assistshowspatchername"_sym,
-                           "dependencies"_sym,
-                           "globalpatchername"_sym,
-                           "defaultfocusbox"_sym,
-                           "title"_sym,
                            "visible"_sym,
                            "boxes"_sym,
                            "lines"_sym,
@@ -135,6 +103,12 @@ static const names& own_entries() {
     return all;
 }
 
+static bool is_setting(_jpatcher* x, symbol* key) {
+    const savedsetting* const setting = saved_setting(key);
+    return setting && (setting->form == savedsetting::DEPENDENCIES ||
+                       class_attr_get(object_class(x), setting->attribute));
+}
+
 // Whether somebody else writes the entry now, or has nothing to write.
 static bool has_writer(_jpatcher* x, symbol* key) {
     void* snapshots = nullptr;
@@ -143,11 +117,6 @@ static bool has_writer(_jpatcher* x, symbol* key) {
         const char* name;
         bool written;
     } others[] = {
-        {"style", class_attr_get(object_class(x), "style"_sym) != nullptr},
-        {"enabletransparentbgwithtitlebar",
-         class_attr_get(object_class(x), "enabletransparentbgwithtitlebar"_sym) != nullptr},
-        {"showontab", x->tabimpl != nullptr},
-        {"showrootpatcherontab", x->tabimpl != nullptr}, // nobody sets it while there are no tabs
         {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
         {"parameter_map", parameter_map_iskeptby(x) != 0},
         {"project", x->ownsproject != 0},
@@ -164,7 +133,8 @@ static bool has_writer(_jpatcher* x, symbol* key) {
 
 void jpatcher_keepentries(_jpatcher* x, _dictionary* d) {
     _dictionary* kept = nullptr;
-    copy_entries(d, kept, [](symbol* key) { return !own_entries().count(key); });
+    copy_entries(d, kept,
+                 [x](symbol* key) { return !own_entries().count(key) && !is_setting(x, key); });
     keep(x, kept);
 }
 

@@ -1,6 +1,6 @@
 // Old text patchers, whose messages make boxes, cords and subpatchers one after the other.
 
-#include "files/fontmap.h"
+#include "files/userfolders/fontmap.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
@@ -10,10 +10,11 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/eachview.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "patcher/scripting.h"
+#include "patcher/scripting/scripting.h"
+#include "patcher/views/eachview.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"

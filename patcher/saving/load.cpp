@@ -9,11 +9,13 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/eachview.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
+#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -93,12 +95,6 @@ static void take_fontsize(_jpatcher* x, _dictionary* d) {
             dictionary_getfloat(d, "default_fontsize"_sym, &x->fontsize);
         }
     }
-}
-
-static int8_t is_on(_dictionary* d, symbol* key) {
-    long value = 0;
-    dictionary_getdeflong(d, key, &value, 0);
-    return value == 2;
 }
 
 static void take_arguments(_jpatcher* x, _dictionary* d) {
@@ -187,34 +183,14 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     take(x, d, {"rect"_sym, "defrect"_sym, "openrect"_sym});
     take_as(x, d, "bgcolor"_sym, "locked_bgcolor"_sym);
     take(x, d, {"editing_bgcolor"_sym});
-    take_as(x, d, "default_fontname"_sym, "fontname"_sym);
-    take_as(x, d, "default_fontface"_sym, "fontface"_sym);
+    take(x, d, {"toolbarid"_sym}); // which may hide the status bar
+    jpatcher_takesettings(x, d);
     take_fontsize(x, d);
-    take(x, d,
-         {"subpatcher_template"_sym, "bglocked"_sym, "boxanimatetime"_sym, "openinpresentation"_sym,
-          "globalpatchername"_sym, "toolbarid"_sym, "tallnewobj"_sym});
-    x->gridonopen = is_on(d, "gridonopen"_sym);
-    x->gridsnaponopen = is_on(d, "gridsnaponopen"_sym);
-    take(x, d,
-         {"objectsnaponopen"_sym, "statusbarvisible"_sym, "toolbarvisible"_sym,
-          "lefttoolbarpinned"_sym, "toptoolbarpinned"_sym, "righttoolbarpinned"_sym,
-          "bottomtoolbarpinned"_sym, "toolbars_unpinned_last_save"_sym, "enablehscroll"_sym,
-          "enablevscroll"_sym, "defaultfocusbox"_sym});
     long imprint = 0;
     dictionary_getdeflong(d, "imprint"_sym, &imprint, 0);
-    take(x, d,
-         {"devicewidth"_sym, "showrootpatcherontab"_sym, "showontab"_sym, "workspacedisabled"_sym,
-          "helpsidebarclosed"_sym, "description"_sym, "digest"_sym, "tags"_sym,
-          "assistshowspatchername"_sym, "isolateaudio"_sym, "enabletransparentbgwithtitlebar"_sym,
-          "style"_sym});
-    jpatcher_restoredependencies(x, d);
-    long count = 0;
-    atom* atoms = nullptr;
-    if (!dictionary_getatoms(d, "gridsize"_sym, &count, &atoms) && count == 2)
-        object_attr_setvalueof(x, "gridsize"_sym, 2, atoms);
     if (symbol* const name = text_at(d, "name"_sym); name != ps_)
         x->name = name;
-    take(x, d, {"title"_sym, "noedit"_sym});
+    take(x, d, {"noedit"_sym});
     if (x->openrect.x != 0 && x->openrect.y != 0) {
         x->defrect.x = x->openrect.x;
         x->defrect.y = x->openrect.y;
@@ -240,30 +216,6 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     object_obex_chuck(x, "###box###"_sym);
     x->fileversion = 1;
     return 0;
-}
-
-static void take_symbols(_dictionary* d, symbol* key, _linklist*& list) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, key, &count, &atoms))
-        return;
-    for (long i = 0; i < count; ++i) {
-        symbol* const name = atom_getsym(atoms + i);
-        if (name == ps_)
-            continue;
-        if (!list) {
-            list = linklist_new();
-            if (!list)
-                return;
-            linklist_flags(list, KFLAG_DATA);
-        }
-        linklist_append(list, name);
-    }
-}
-
-void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d) {
-    take_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
-    take_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
 }
 
 static void add_to_project(object* project, symbol* name, symbol* type) {

@@ -1,7 +1,7 @@
 // The steps of loading and saving patchers.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 #include <cstdint>
 #include <initializer_list>

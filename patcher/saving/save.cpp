@@ -5,13 +5,14 @@
 #include "packages/packages.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/eachview.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/views/eachview.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -26,7 +27,6 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
-#include <initializer_list>
 #include <set>
 #include <string>
 #include <utility>
@@ -34,11 +34,6 @@
 
 static _jpatcher* s_top; // the patcher that is being saved, with those inside it
 static long s_failures;  // of this thread's memory, before the save
-
-static void append(_jpatcher* x, _dictionary* d, std::initializer_list<symbol*> names) {
-    for (symbol* name : names)
-        dictionary_appendattribute(d, name, name, x);
-}
 
 // Boxes and cords.
 
@@ -137,7 +132,7 @@ long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, 
     return 0;
 }
 
-// Styles and toolbars.
+// Styles.
 
 long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* result) {
     void* const style = style_lookup(x, name);
@@ -163,19 +158,6 @@ void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d) {
         sysmem_freeptr(names);
     if (count > 0)
         dictionary_appendatoms(d, "styles"_sym, (long)styles.size(), styles.data());
-}
-
-static void append_symbols(_dictionary* d, symbol* key, const _linklist* list) {
-    std::vector<atom> names;
-    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
-        atom_setsym(&names.emplace_back(), (symbol*)e->thing);
-    if (!names.empty())
-        dictionary_appendatoms(d, key, (long)names.size(), names.data());
-}
-
-void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d) {
-    append_symbols(d, "toolbaradditions"_sym, x->toolbaradditions);
-    append_symbols(d, "toolbarexclusions"_sym, x->toolbarexclusions);
 }
 
 // The whole patcher.
@@ -205,52 +187,11 @@ static void append_window(_jpatcher* x, _dictionary* d) {
         dictionary_appendtrect(d, "openrect"_sym, &open);
 }
 
-static void append_text(_jpatcher* x, _dictionary* d, symbol* name, symbol* text) {
-    if (text && text != ps_)
-        dictionary_appendattribute(d, name, name, x);
-}
-
-static void append_settings(_jpatcher* x, _dictionary* d) {
+static void append_identity(_jpatcher* x, _dictionary* d) {
     dictionary_appendattribute(d, "fileversion"_sym, "fileversion"_sym, x);
     jpatcher_appendappversiontodictionary(d);
     jpatcher_appendclassnamespacetodictionary(x, d);
     append_window(x, d);
-    append(x, d, {"bglocked"_sym, "openinpresentation"_sym});
-    dictionary_appendattribute(d, "default_fontsize"_sym, "fontsize"_sym, x);
-    dictionary_appendattribute(d, "default_fontface"_sym, "fontface"_sym, x);
-    dictionary_appendattribute(d, "default_fontname"_sym, "fontname"_sym, x);
-    dictionary_appendlong(d, "gridonopen"_sym, x->gridonopen ? 2 : 1);
-    append(x, d, {"gridsize"_sym});
-    dictionary_appendlong(d, "gridsnaponopen"_sym, x->gridsnaponopen ? 2 : 1);
-    if (void* const view = first_view(x))
-        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
-    append(x, d,
-           {"objectsnaponopen"_sym, "statusbarvisible"_sym, "toolbarvisible"_sym,
-            "lefttoolbarpinned"_sym, "toptoolbarpinned"_sym, "righttoolbarpinned"_sym,
-            "bottomtoolbarpinned"_sym, "toolbars_unpinned_last_save"_sym, "tallnewobj"_sym,
-            "boxanimatetime"_sym, "enablehscroll"_sym, "enablevscroll"_sym, "devicewidth"_sym,
-            "description"_sym, "digest"_sym, "tags"_sym, "style"_sym, "subpatcher_template"_sym});
-    if (!x->showrootpatcherontab)
-        append(x, d, {"showrootpatcherontab"_sym});
-    if (x->tabimpl && !x->tabpatchers && patchertabimpl_getshowontab(x->tabimpl))
-        append(x, d, {"showontab"_sym});
-    const struct {
-        symbol* name;
-        int8_t on;
-    } flags[] = {
-        {"helpsidebarclosed"_sym, x->helpsidebarclosed},
-        {"workspacedisabled"_sym, x->workspacedisabled},
-        {"isolateaudio"_sym, x->isolateaudio},
-        {"assistshowspatchername"_sym, 1}, // always
-        {"enabletransparentbgwithtitlebar"_sym, x->enabletransparentbgwithtitlebar},
-    };
-    for (const auto& flag : flags)
-        if (flag.on)
-            append(x, d, {flag.name});
-    jpatcher_savedependencies(x, d);
-    append_text(x, d, "globalpatchername"_sym, x->globalpatchername);
-    append_text(x, d, "defaultfocusbox"_sym, x->defaultfocusbox);
-    append_text(x, d, "title"_sym, x->title);
 }
 
 static void append_snippetinfo(_jpatcher* x, _dictionary* d) {
@@ -304,7 +245,8 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     }
     void* const view = root_view(x);
     const bool visible = view && patcherview_get_visible(view);
-    append_settings(x, d);
+    append_identity(x, d);
+    jpatcher_appendsettings(x, d);
     if (visible && x != s_top && x->box && !shown_inside_its_box(x))
         dictionary_appendlong(d, "visible"_sym, 1);
     jpatcher_doappendboxestodictionary(x, d, 0);

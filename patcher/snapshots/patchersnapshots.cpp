@@ -1,11 +1,12 @@
 // What a patcher adds to its snapshot list: its state is that of all its parameters. Only patchers
 // that lie in no other have a list.
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
-#include "patcher/attributetable.h"
+#include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/dictionary.h"

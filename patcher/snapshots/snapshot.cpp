@@ -1,6 +1,6 @@
 #include "patcher/snapshots/snapshot.h"
 
-#include "browser/filedatabase.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

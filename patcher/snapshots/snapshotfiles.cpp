@@ -1,7 +1,7 @@
 // Snapshots in files: how they get into a list and out of it, and which of them belong to the
 // client because the file database says so.
 
-#include "browser/filedatabase.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
@@ -35,7 +35,7 @@ long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id) {
 bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position,
                            bool* islist) {
     main_thread_only();
-    const Outlived lives(x); // the user may close the patcher while the dialog is open
+    const ObjectWatch lives(x); // the user may close the patcher while the dialog is open
     _snapshotreader* const reader = snapshotreader_from_userpath(name, 0);
     if (!reader)
         return false;
@@ -60,7 +60,7 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     const long target = named ? argv->value.as_long : -1;
     symbol* const name =
         named < argc && argv[named].type == ATYPE_SYM ? argv[named].value.as_sym : nullptr;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     long position = -1;
     bool islist = false;
     if (snapshotlist_readfile(x, name, target, &position, &islist)) {
@@ -84,7 +84,7 @@ void snapshotlist_importany(void* client) {
 static void write_copy(_snapshotlist* x, _snapshotwriter* writer, symbol* pathname, symbol* name) {
     char filename[PATH_NAME_SIZE] = "", folder[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     long result = snapshot_userpathtofilename(pathname, name, filename, &path);
     if (!result && !(result = path_topotentialname(path, "", folder, 0))) {
         snapshotwriter_addfileref(writer, gensym(filename), gensym(folder), -1);

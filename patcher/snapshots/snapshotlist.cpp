@@ -3,7 +3,6 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -287,7 +286,7 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
 // Apart from the question whether there is anything to do, which each change of a parameter asks.
 [[gnu::noinline]] static void devalidate(_snapshotlist* x) {
     x->momentaryvalid = 0;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (x->valid && snapshotlist_hascurrent(x))
         snapshotlist_setvalid(x, 0);
     else
@@ -347,7 +346,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     if (!x || !d)
         return;
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     snapshotlist_autosave(x);
     if (!lives)
         return;

@@ -5,11 +5,12 @@
 // from messages are made at once.
 //
 // Main thread. The client may be freed by what it does with a state, and the list with it:
-// Outlived tells.
+// ObjectWatch tells.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "kernel/object/watch.h"
 #include "patcher/snapshots/snapshot.h"
+#include "zub/jpatcher.h"
 
 #include <memory>
 #include <unordered_map>
@@ -35,7 +36,6 @@ struct snapshotlistdata {
     bool searched = false; // the files that belong here are known
     bool busy = false;     // while they are looked for: nobody is told
     bool restoring = false;
-    std::shared_ptr<char> life = std::make_shared<char>();
 };
 
 struct _snapshotlist {
@@ -49,15 +49,6 @@ struct _snapshotlist {
     char momentaryvalid; // the same for the last momentary one
     char nested;         // a snapshot of what is around the client may hold its state
     char autosave;
-};
-
-class Outlived {
-public:
-    explicit Outlived(const _snapshotlist* x) : life(x->data->life) {}
-    explicit operator bool() const { return !life.expired(); }
-
-private:
-    std::weak_ptr<char> life;
 };
 
 enum { EVENTVARIANT_SNAPSHOT = 772 };

@@ -1,10 +1,10 @@
 // What a client answers as soon as it has a snapshot list.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/atom.h"
@@ -29,7 +29,7 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
     _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
     if (!snapshot)
         return;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (snapshotlist_isrecorded(x)) {
         snapshot_holdpayload(snapshot); // undo needs it
         jpatchercontroller_deletesnapshot(client, container_id(snapshotlist_container(x, index)),

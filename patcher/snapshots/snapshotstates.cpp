@@ -1,8 +1,8 @@
 // Takes the client's state, and brings it back.
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "system/diskfile.h"
@@ -97,7 +97,7 @@ static void add(_snapshotlist* x, _snapshotwriter* writer, bool tofile, long ind
     symbol* const file = snapshot_getfileid(snapshot_in(container));
     if (file != ps_)
         x->data->written.insert(file);
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (const long known = snapshotlist_positionoffile(x, file); known >= 0) {
         put_at(x, container, known); // the file was there before, with another state
         index = known;
@@ -130,7 +130,7 @@ static void take(_snapshotlist* x, snapshotwish wish) {
         path_splitnames(wish.pathname->name, folder, filename);
     if (!*filename) // a name alone is that of a file
         std::swap(folder, filename);
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (!object_method(x->client, "cansnapshot"_sym) || !lives)
         return;
     if (wish.name == ps_)
@@ -181,7 +181,7 @@ static void take_as_told(void* client, bool adds, long argc, const atom* argv) {
     }
     if (argv < end && argv->type == ATYPE_SYM)
         wish.name = argv->value.as_sym;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     take(x, wish);
     if (lives)
         snapshotlist_changed(x);
@@ -217,7 +217,7 @@ void snapshotlist_autosave(_snapshotlist* x) {
 
 // False when the client is gone afterwards.
 static bool apply(_snapshotlist* x, _dictionary* payload) {
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     object_method(x->client, "applysnapshotpayload"_sym, payload);
     object_free(payload);
     return (bool)lives;
@@ -239,7 +239,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     _dictionary* const payload = snapshotlist_payload(x, snapshotlist_at(x, index));
     if (!payload)
         return;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     if (!apply(x, payload))
         return;
     x->current = index;
@@ -257,7 +257,7 @@ void snapshotlist_dorestore(void* client, symbol*, long argc, atom* argv) {
         object_warn(client, "recursive snapshot restore - cancelled");
         return;
     }
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     x->data->restoring = true;
     restore(x, argc, argv);
     if (!lives)
@@ -271,7 +271,7 @@ void snapshotlist_applysnapshot(void* client, _dictionary* d) {
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x)
         return;
-    const Outlived lives(x);
+    const ObjectWatch lives(x);
     _snapshotreader* const reader = d ? snapshotreader_from_dictionary(d) : nullptr;
     if (reader && snapshotlist_accepts(x, reader)) {
         _dictionary *payload = nullptr, *momentary = nullptr;
@@ -323,7 +323,7 @@ long snapshotlist_momentary_snapshot(_snapshotlist* x, _dictionary** snapshot) {
     if (!x)
         return KERR_GENERIC;
     if (!x->momentaryvalid) {
-        const Outlived lives(x);
+        const ObjectWatch lives(x);
         if (!object_method(x->client, "cansnapshot"_sym) || !lives)
             return KERR_GENERIC;
         symbol* const name = snapshotlist_clientname(x);

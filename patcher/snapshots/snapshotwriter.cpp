@@ -1,6 +1,6 @@
 // Builds snapshots, and writes them to files.
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,6 +1,6 @@
 // The defaults of object classes: whose values win, and when they are written.
-#include "files/preferencefolder.h"
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/defaults.h"

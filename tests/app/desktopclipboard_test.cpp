@@ -2,7 +2,8 @@
 
 #include "app/displayanswers.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"

@@ -1,6 +1,6 @@
 // Preferences: declared, changed, saved and read again, also when the disk or the file fails.
 #include "app/settings/preferences.h"
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"

@@ -1,6 +1,6 @@
 // Patchers that new ones begin with.
 #include "app/zubobject.h"
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"

@@ -2,7 +2,7 @@
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
 #include "app/settings/translationfiles.h"
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"

@@ -1,5 +1,5 @@
-#include "files/filedialog.h"
-#include "files/filetags.h"
+#include "files/types/filetags.h"
+#include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"

@@ -2,6 +2,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"

@@ -1,5 +1,5 @@
 // The boxes that come as plug-ins, in patchers, views and files.
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"

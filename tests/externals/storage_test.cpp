@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"

@@ -1,4 +1,4 @@
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "tests/support/folder.h"
 #include "zub/filekind.h"
 #include "zub/jgraphics.h"

@@ -1,4 +1,4 @@
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/saving/patcherfile.h"

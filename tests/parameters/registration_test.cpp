@@ -1,5 +1,6 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"

@@ -1,6 +1,7 @@
 // Patcher files that serve as boxes in others.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/outlet.h"

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"

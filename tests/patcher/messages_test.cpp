@@ -1,4 +1,6 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"

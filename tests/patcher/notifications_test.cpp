@@ -1,5 +1,7 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/eachview.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/views/eachview.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"

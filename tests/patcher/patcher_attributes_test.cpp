@@ -1,5 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/atomtext.h"

@@ -1,5 +1,5 @@
 // Every widget in every theme: text has to stand out from what lies under it, whatever the state.
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/view.h"
 #include "ui/ZubLookAndFeel.h"

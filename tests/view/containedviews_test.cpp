@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editing/undomanager.h"
+#include "patcher/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"

@@ -1,12 +1,13 @@
 // What is dropped onto canvases and other components.
 
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
-#include "view/DragRecipient.h"
+#include "ui/DragRecipient.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,8 +1,8 @@
 // The attributes of every class that is there: the built-in ones, those with a face, and plug-ins.
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributequeries.h"
 #include "patcher/check.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"

@@ -1,6 +1,6 @@
 // The search and the errors in a patcher's window.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/obtrusiveerrors.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/cords/probes.h"
+#include "patcher/patcher.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"

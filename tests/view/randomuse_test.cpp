@@ -3,6 +3,7 @@
 // its time in a build with sanitizers; ZUB_FIRST_SEED=999 begins with a later one.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"

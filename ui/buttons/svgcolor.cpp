@@ -1,9 +1,9 @@
 #include "ui/buttons/svgcolor.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"

@@ -2,8 +2,8 @@
 // object, with itself as first argument.
 #include "ui/colour/clickscreen.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

@@ -1,10 +1,10 @@
 #include "ui/colour/colorpopup.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/clickscreen.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,7 +1,7 @@
 // The menus of the colour popup. A click beside the popup closes both: then there is nothing left
 // to change.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colortext.h"
 #include "zub/atom.h"

@@ -1,9 +1,9 @@
 #include "ui/colour/colorselector.h"
 
 #include "graphics/context.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "ui/colour/JColourSelector.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"

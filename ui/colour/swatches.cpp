@@ -1,6 +1,6 @@
 #include "ui/colour/swatches.h"
 
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"

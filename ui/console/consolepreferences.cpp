@@ -1,6 +1,6 @@
 // The settings of the console.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "ui/console/poststore.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "zub/preferences.h"

@@ -1,5 +1,6 @@
 #include "ui/console/zubwindow.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/messaging/post.h"
@@ -7,9 +8,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/attributetable.h"
-#include "patcher/obtrusiveerrors.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "ui/console/poststore.h"
 #include "ui/console/reveal.h"
 #include "ui/console/searchrow.h"

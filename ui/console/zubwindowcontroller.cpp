@@ -1,11 +1,10 @@
 #include "ui/console/zubwindowcontroller.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/messaging/post.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/patcher.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubviewerbox.h"

@@ -1,9 +1,9 @@
 #include "ui/dialogs/deviceviewer.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
-#include "patcher/attributetable.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/object.h"

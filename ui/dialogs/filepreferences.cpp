@@ -1,8 +1,8 @@
 #include "ui/dialogs/filepreferences.h"
 
-#include "files/pathslots.h"
+#include "files/searchpath/pathslots.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/fpviewer.h"
 #include "ui/windows/ownercommands.h"

@@ -1,4 +1,4 @@
-// The File Preferences window: a table of numbered folders (files/pathslots.h).
+// The File Preferences window: a table of numbered folders (files/searchpath/pathslots.h).
 //
 // An object of class "filepreferences" ("nobox") shows it for its owner, the one argument. It has
 // the attributes "title" and "showincludeincollective", and tells its listeners "wclose".

@@ -1,10 +1,10 @@
 #include "ui/dialogs/fontpanel.h"
 
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/attributevalue.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -1,9 +1,9 @@
 #include "ui/dialogs/fpviewer.h"
 
-#include "files/pathslots.h"
+#include "files/searchpath/pathslots.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"

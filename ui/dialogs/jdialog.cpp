@@ -1,7 +1,7 @@
 #include "ui/dialogs/jdialog.h"
 
 #include "app/settings/translation.h"
-#include "files/filedialog.h"
+#include "files/userfolders/filedialog.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"

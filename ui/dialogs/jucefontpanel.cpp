@@ -2,9 +2,9 @@
 
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/dialogs/FontPanelComponent.h"
 #include "zub/atom.h"

@@ -1,7 +1,7 @@
 #include "ui/editors/JedCodeEditorComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/atom.h"
 #include "zub/compression.h"

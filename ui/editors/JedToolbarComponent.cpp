@@ -1,5 +1,6 @@
 #include "ui/editors/JedToolbarComponent.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
@@ -7,7 +8,6 @@
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/toolbars/caption.h"
 #include "ui/windows/ZubTopLevelWindow.h"
-#include "view/windowrect.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 

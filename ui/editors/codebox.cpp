@@ -2,10 +2,10 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
 #include "view/givetoview.h"

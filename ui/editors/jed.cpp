@@ -2,10 +2,10 @@
 #include "ui/editors/jed.h"
 
 #include "graphics/fonts.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/codebox.h"

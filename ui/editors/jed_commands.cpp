@@ -1,7 +1,7 @@
 // The menu commands of text editor windows, and finding. An owner may take any command over.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/editors/jed_record.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"

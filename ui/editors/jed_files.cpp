@@ -1,6 +1,6 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"

@@ -1,14 +1,14 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
-#include "browser/refpages.h"
+#include "browser/reference/refpages.h"
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "patcher/patcher.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -345,7 +345,7 @@ void jinspector_endchange(jinspector* x) {
         return;
     void* const controller = patcher->controller;
     const bool empty = jpatchercontroller_currenttransactionisempty(controller) != 0;
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     jpatchercontroller_endtransaction(controller);
     if (there && x->boxtarget && !empty)
         objectlist_redraw(x->parts->inspectees);
@@ -372,7 +372,7 @@ void jinspector_value_setvalue(jinspector* x, symbol*, attreditor* row, long cou
         set_boxes(x, row, count, value);
         return;
     }
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     symbol* const name = row->name;
     objectlist_attr_setvalueof(row->list, name, count, value);
     if (there && x->single)
@@ -388,7 +388,7 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
     if (name == ps_ || name == before || !first || !is_instance(row) ||
         object_attr_get(first, name))
         return;
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     std::pair<symbol*, symbol*> names(before, name);
     objectlist_notify(row->list, "attr_renamed"_sym, &names);
     if (!there || x->parts->rows.count(before) == 0)

@@ -1,12 +1,13 @@
 #include "ui/inspector/inspectorcontroller.h"
 
-#include "browser/refpages.h"
+#include "browser/reference/refpages.h"
+#include "graphics/windowrect.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "ui/inspector/inspectorpatcher.h"
@@ -17,7 +18,6 @@
 #include "ui/windows/ownercommands.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -189,7 +189,7 @@ static void make_contents(inspectorcontroller* x, const objects& shown) {
     symbol* search = nullptr;
     if (state && !dictionary_getsym(state, "filtertext"_sym, &search))
         jinspector_setsearch(made, search->name);
-    const InspectorWatch there(made);
+    const ObjectWatch there(made);
     if (x->window.tab)
         inspector_choosetab(x->window, first_tab(x, state));
     else
@@ -465,7 +465,7 @@ static void hear_tab(inspectorcontroller* x, symbol* message, void* data) {
     if (message != "attr_modified"_sym || attribute_of(data) != "activetab"_sym || !inspector_of(x))
         return;
     jinspector* const shown = inspector_of(x);
-    const InspectorWatch there(shown);
+    const ObjectWatch there(shown);
     x->viewindex = inspector_activetab(x->window);
     jinspector_updatedisclosurestates(shown);
     jinspector_selectview(shown, x->viewindex);
@@ -853,7 +853,7 @@ static void performsearch(inspectorcontroller* x, const char* text) {
     jinspector* const shown = inspector_of(x);
     if (!shown || shown->parts->search == text)
         return;
-    const InspectorWatch there(shown);
+    const ObjectWatch there(shown);
     jinspector_updatedisclosurestates(shown);
     jinspector_setsearch(shown, text);
     jinspector_selectview(shown, x->viewindex);

@@ -1,10 +1,10 @@
 #include "ui/inspector/inspectorpatcher.h"
 
+#include "graphics/themecolor.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/windows/toolwindow.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,8 +1,8 @@
 #include "ui/inspector/inspectorqueries.h"
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
 #include "patcher/defaults/defaults.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"

@@ -1,10 +1,10 @@
 // What an inspector asks about an attribute: of one object, or of all objects of a row. An object
 // without the attribute answers no, 0 or an empty text. Main thread.
 //
-// What the patchers' edits ask as well stands in patcher/attributequeries.h.
+// What the patchers' edits ask as well stands in patcher/inspecting/attributequeries.h.
 #pragma once
 
-#include "patcher/attributequeries.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "zub/objectlist.h"
 
 extern "C" {

@@ -1,10 +1,11 @@
 #include "ui/inspector/jinspector.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
@@ -12,7 +13,6 @@
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/tables/jdataview.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -139,7 +139,7 @@ void jinspector_editattr(jinspector* x, symbol* name) {
 }
 
 static void remove_row(jinspector* x, attreditor* row) {
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     symbol* const name = row->name;
     long index;
     _jdvsection* section;
@@ -207,7 +207,7 @@ static void read_news(jinspector* x) {
         const std::lock_guard hold(x->parts->lock);
         all.swap(x->parts->news);
     }
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     for (const inspectornews& each : all) {
         if (!there)
             return;
@@ -225,7 +225,7 @@ static void read_news(jinspector* x) {
 
 // The rows of an object that is gone have no value any more.
 static void forget_object(jinspector* x, void* sender) {
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     jinspector_endchange(x); // the table can't tell it of a row that is gone
     if (!there)
         return;
@@ -425,7 +425,6 @@ static void jinspector_free(jinspector* x) {
     x->parts = nullptr;
     if (!parts)
         return;
-    parts->masterReference.clear();
     for (const auto& [name, row] : parts->rows)
         object_free(row);
     free_list(x, parts->inner);

@@ -2,9 +2,10 @@
 // It lies in a small patcher that a controller makes, and knows neither window nor selection.
 //
 // What an object tells may end an edit, and that may make the controller replace the box: ask
-// InspectorWatch after each call that sets or ends something. Main thread.
+// ObjectWatch after each call that sets or ends something. Main thread.
 #pragma once
 
+#include "kernel/object/watch.h"
 #include "ui/inspector/attreditor.h"
 #include "zub/jbox.h"
 #include "zub/jdataview.h"
@@ -46,8 +47,6 @@ struct inspectorparts {
 
     std::mutex lock; // guards the next
     std::vector<inspectornews> news;
-
-    JUCE_DECLARE_WEAK_REFERENCEABLE(inspectorparts)
 };
 
 struct jinspector {
@@ -72,16 +71,6 @@ struct jinspector {
     int8_t objtype;
     int8_t savelasttab;
     int8_t modal;
-};
-
-// Whether the inspector is still there.
-class InspectorWatch {
-public:
-    explicit InspectorWatch(jinspector* x) : parts(x->parts) {}
-    explicit operator bool() const { return parts != nullptr; }
-
-private:
-    const juce::WeakReference<inspectorparts> parts;
 };
 
 extern "C" {

@@ -2,7 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributequeries.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "ui/inspector/fifo.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

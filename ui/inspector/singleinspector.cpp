@@ -1,8 +1,8 @@
 #include "ui/inspector/singleinspector.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorpatcher.h"
@@ -73,7 +73,7 @@ static void choose_category(singleinspector* x, symbol* name) {
     jinspector* const shown = x->window.inspector;
     if (!shown || !name)
         return;
-    const InspectorWatch there(shown);
+    const ObjectWatch there(shown);
     jinspector_updatedisclosurestates(shown);
     x->category = name;
     jinspector_selectcategory(shown, name);
@@ -176,7 +176,7 @@ static void restore_state(singleinspector* x) {
     }
     if (!state || dictionary_getsym(state, "tabcategory"_sym, &category) || category == ps_)
         category = jinspector_allname();
-    const InspectorWatch there(shown);
+    const ObjectWatch there(shown);
     if (x->window.tab)
         inspector_choosetab(x->window, category);
     else

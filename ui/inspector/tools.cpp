@@ -1,11 +1,11 @@
 #include "ui/inspector/tools.h"
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributevalue.h"
-#include "patcher/clipboard.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/editing/clipboard.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -36,7 +36,7 @@ void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
     symbol* const name = row->name;
     if (!attreditor_mark(row, "instanceattr"_sym))
         return;
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     objectlist_deleteattr(x->parts->inspectees, name);
     if (there)
         jinspector_attr_deleted(x, name);
@@ -46,7 +46,7 @@ void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
 
 // What `set` does is one step of undo, for however many objects.
 template <class Set> static void change(jinspector* x, attreditor* row, Set set) {
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     symbol* const name = row->name;
     jinspector_value_beginchange(x, "value"_sym, row);
     set();

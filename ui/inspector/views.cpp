@@ -134,7 +134,7 @@ void jinspector_addrow(jinspector* x, attreditor* row) {
     _jdvsection* section = find_section(x, category);
     if (!section)
         section = new_section(x, category);
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     jdataview_addrowtosection(x->table, section, row);
     if (there)
         jdataview_resort(x->table);
@@ -148,7 +148,7 @@ static bool is_sortedbyname(jinspector* x) {
 
 // The views hear of all rows at once.
 static void show_rows(jinspector* x) {
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     std::map<std::string, std::vector<attreditor*>> categories;
     for (const auto& [name, row] : x->parts->rows) {
         row->shown = is_wanted(x, row);
@@ -203,7 +203,7 @@ static void remember_tab(jinspector* x) {
 
 void jinspector_selectview(jinspector* x, long index) {
     main_thread_only();
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     switch (index) {
     case VIEW_BASIC:
         show_view(x, gensym_tr("Basic"), basic_filter);
@@ -236,7 +236,7 @@ void jinspector_selectcategory(jinspector* x, symbol* name) {
         jinspector_selectview(x, found - views);
         return;
     }
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     show_view(x, name, category_filter);
     if (there)
         remember_tab(x);
@@ -245,7 +245,7 @@ void jinspector_selectcategory(jinspector* x, symbol* name) {
 // --- The menu of categories
 
 static void open_category(jinspector* x, symbol* category, long, const atom*) {
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     _jdvsection* const wanted = find_section(x, category->name);
     for (long i = 1; wanted && there && i < jdataview_numsections(x->table); ++i) {
         _jdvsection* const section = jdataview_getnthsection(x->table, i);
@@ -291,7 +291,7 @@ void jinspector_tabdrag(jinspector* x, void* view, symbol* name, _rect* rect, do
     patcherview_canvas_to_screen(view, rect->x + rect->width, rect->y + rect->height, &right,
                                  &bottom);
     const std::vector<std::string> names = categories_of(x);
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     const int chosen = popup_categories(
         names, {(double)left, (double)top, (double)(right - left), (double)(bottom - top)});
     closed = juce::Time::getMillisecondCounter();
@@ -323,7 +323,7 @@ void jinspector_updatedisclosurestates(jinspector* x) {
 
 void jinspector_restoredisclosurestates(jinspector* x) {
     main_thread_only();
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     _dictionary* const states = states_of(x, false);
     for (long i = 1; states && there && i < jdataview_numsections(x->table); ++i) {
         _jdvsection* const section = jdataview_getnthsection(x->table, i);
@@ -397,7 +397,7 @@ static void restore_columns(jinspector* x, _dictionary* all) {
 
 void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
     main_thread_only();
-    const InspectorWatch there(x);
+    const ObjectWatch there(x);
     void *columns = nullptr, *disclosure = nullptr;
     if (!dictionary_getdictionary(d, "columnwidths"_sym, &columns))
         restore_columns(x, (_dictionary*)columns);

@@ -1,8 +1,8 @@
 #include "ui/snapshots/snapshotlistview.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/snapshots/SnapshotListBox.h"
 #include "view/givetoview.h"

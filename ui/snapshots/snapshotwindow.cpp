@@ -4,9 +4,9 @@
 // Made with the object whose snapshots are shown first, and the view that has the sidebar. Both may
 // be null.
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"

@@ -1,9 +1,9 @@
 // "toolbarsnapshotmenu": a box that drops down the snapshots of an object. Choosing one restores
 // it, choosing "New..." takes another. It shows nothing itself: it lies over what opens it.
 #include "graphics/fonts.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"

@@ -5,9 +5,9 @@
 // empty.
 #pragma once
 
+#include "ui/DragRecipient.h"
 #include "ui/tables/HierarchicalTableListBox.h"
 #include "ui/tables/jdataview.h"
-#include "view/DragRecipient.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

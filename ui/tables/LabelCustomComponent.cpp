@@ -2,11 +2,11 @@
 // menu of values. Numbers change when they are dragged up and down.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/HiddenPointer.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
-#include "view/gestures/HiddenPointer.h"
 #include "zub/atom.h"
 #include "zub/filedialog.h"
 #include "zub/format.h"

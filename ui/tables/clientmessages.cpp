@@ -1,10 +1,10 @@
 // What a table asks its client, and tells it. Nothing of the table is touched after a message that
 // hasn't been looked up again: the client may have freed it.
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/tables/jdataview.h"
 #include "ui/windows/jclue.h"
-#include "view/themecolor.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/sysmem.h"

@@ -1,9 +1,9 @@
 // The table itself: its rows and sections, its views, and what it tells them.
 #include "ui/tables/jdataview.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/tables/DataViewComponent.h"
-#include "view/themecolor.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,7 +1,7 @@
 // How a table looks and behaves. Setters store first, then tell the views.
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/tables/jdataview.h"
-#include "view/themecolor.h"
 #include "zub/jpatcher.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "ui/viewers/dictionaryview.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
 #include "view/givetoview.h"

@@ -2,9 +2,9 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"

@@ -1,11 +1,10 @@
 // "tapviewer": the table of watchpoints, a row for each, in which they are switched and removed.
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "ui/editors/jed.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"

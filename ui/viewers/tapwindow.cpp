@@ -1,9 +1,9 @@
 #include "ui/viewers/tapwindow.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/windows/toolwindow.h"
-#include "view/windowrect.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -1,11 +1,11 @@
 #include "ui/viewers/wiretap.h"
 
 #include "app/menucommands.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/attributetable.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/console/postrow.h"
 #include "ui/console/zubwindow.h"

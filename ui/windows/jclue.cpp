@@ -1,8 +1,7 @@
 #include "ui/windows/jclue.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"

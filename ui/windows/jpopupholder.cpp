@@ -1,9 +1,9 @@
 // "jpopupholder": holds a patcher view as a window object does, but shows it in a popover. Made by
 // the view, with the view and a dictionary of attributes.
 #include "graphics/context.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "patcher/startupclasses.h"
 #include "ui/windows/JPopupHolderComponent.h"
 #include "view/patcherview.h"

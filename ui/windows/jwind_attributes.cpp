@@ -1,8 +1,8 @@
 // The attributes of window objects. Some are the owner's, others the desktop window's.
-#include "patcher/attributetable.h"
+#include "graphics/windowrect.h"
+#include "kernel/attributes/attributetable.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
-#include "view/windowrect.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"

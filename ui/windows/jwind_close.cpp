@@ -1,7 +1,7 @@
 // Saving what a window shows, and closing windows without losing it.
 #include "app/quit.h"
 #include "packages/project.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"

@@ -1,11 +1,12 @@
 // All windows: by index, by native handle, in their order on the desktop, and which one is active.
-#include "app/ZubApplication.h"
 #include "app/windoworder.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
 #include "zub/typedmess.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
 
 #include <string>
 
@@ -93,7 +94,13 @@ void* interface_gettopnonfloatingwindow() {
 }
 
 void jwind_close_temporaries() {
-    ZubApplication::hideAllTemporaryWindows();
+    juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;) {
+        juce::Component* component = desktop.getComponent(i);
+        const juce::ComponentPeer* peer = component == nullptr ? nullptr : component->getPeer();
+        if (peer != nullptr && peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary)
+            component->setVisible(false);
+    }
 }
 
 static void tell_owners(symbol* message, long value) {

@@ -1,7 +1,6 @@
 #include "view/bubbles/PointerHints.h"
 
 #include "graphics/readabletext.h"
-#include "patcher/patcher.h"
 #include "ui/windows/jclue.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"

@@ -1,9 +1,10 @@
 #include "view/frame/ErrorBar.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/obtrusiveerrors.h"
-#include "view/frame/PatcherFrameComponent.h"
+#include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "view/PatcherComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "view/tellboxes.h"

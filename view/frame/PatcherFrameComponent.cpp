@@ -1,7 +1,11 @@
 #include "view/frame/PatcherFrameComponent.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertabs.h"
+#include "patcher/views/patchertoolbars.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
@@ -11,7 +15,6 @@
 #include "view/frame/SlidingToolbars.h"
 #include "view/frame/drawercontroller.h"
 #include "view/patcherview.h"
-#include "view/windowrect.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -30,13 +33,11 @@ using Toolbar = PatcherToolbarComponent;
 
 PatcherFrameComponent::PatcherFrameComponent(_patcherview* patcherview, Kind whichKind)
     : view(patcherview), kind(whichKind), sliding(std::make_unique<SlidingToolbars>(*this)) {
-    const _jpatcher* const patcher = view->patcher;
-    const int8_t wishes[] = {patcher->bottomtoolbarpinned, patcher->toptoolbarpinned,
-                             patcher->lefttoolbarpinned, patcher->righttoolbarpinned};
+    const auto& wishes = peek_record<patchertoolbars>(view->patcher);
     constexpr int pin = 1, unpin = 2; // else as it was when the patcher was saved
     for (int side = 0; side < 4; ++side)
-        if (wishes[side] == unpin ||
-            (wishes[side] != pin && patcher->toolbars_unpinned_last_save & 1 << side))
+        if (wishes.pinned[side] == unpin ||
+            (wishes.pinned[side] != pin && wishes.unpinned_last_save & 1 << side))
             unpinned |= 1 << side;
     addAndMakeVisible(view->canvas);
     makeToolbars();
@@ -61,7 +62,8 @@ PatcherFrameComponent::~PatcherFrameComponent() {
 }
 
 bool PatcherFrameComponent::hasTabs() const {
-    const _linklist* const entries = view->patcher ? view->patcher->tabpatchers : nullptr;
+    const _linklist* const entries =
+        view->patcher ? peek_record<patchertabs>(view->patcher).list : nullptr;
     return kind == aroundWindow && entries && entries->count > 0;
 }
 
@@ -167,7 +169,6 @@ void PatcherFrameComponent::paint(juce::Graphics& g) {
 // --- Toolbars
 
 void PatcherFrameComponent::makeToolbars() {
-    const _jpatcher* const patcher = view->patcher;
     const jtoolbargroup* const group =
         patcher->toolbarvisible ? jtoolbargroup_lookup(view->toolbarid) : nullptr;
     symbol* const names[] = {group && patcher->statusbarvisible ? group->bottom : nullptr,

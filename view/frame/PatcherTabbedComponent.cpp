@@ -2,7 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
-#include "patcher/patchertabs.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertabs.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/windows/jwind.h"
 #include "view/PatcherComponent.h"
@@ -114,14 +115,14 @@ public:
         t_jpopupmenu* const menu = jpopupmenu_create();
         jpopupmenu_setstandardstyle(menu, 1, 0, 0);
         jpopupmenu_additem(menu, 1, str_tr("Show Root Patcher on Tab"), nullptr,
-                           patcher->showrootpatcherontab, 0, nullptr);
+                           peek_record<patchertabs>(patcher).showroot, 0, nullptr);
         const juce::Point<int> mouse = event.getScreenPosition();
         const int chosen = jpopupmenu_popup(menu, {(double)mouse.x, (double)mouse.y}, 0);
         jpopupmenu_destroy(menu);
         if (!chosen || !alive)
             return;
         atom value;
-        atom_setlong(&value, !patcher->showrootpatcherontab);
+        atom_setlong(&value, !peek_record<patchertabs>(patcher).showroot);
         jpatchercontroller_setpatcherattr(patcher->controller, "showrootpatcherontab"_sym, 1,
                                           &value);
     }
@@ -215,7 +216,7 @@ void PatcherTabbedComponent::updateTabs() {
     for (const auto& each : data)
         each->pendingFree = true;
     clearTabs();
-    const _linklist* const entries = view->patcher->tabpatchers;
+    const _linklist* const entries = peek_record<patchertabs>(view->patcher).list;
     for (const linklistelem* e = entries ? entries->head : nullptr; e; e = e->next) {
         auto* const entry = (patchertabimpl*)e->thing;
         auto found = std::find_if(data.begin(), data.end(), [=](const auto& each) {

@@ -1,6 +1,6 @@
 // The tabs of a window: its own patcher, and subpatchers that are marked to be shown there. Each
 // but the window's own has a second view of its patcher, which lives as long as its entry is listed
-// (patcher/patchertabs.h). So a tab keeps its scroll place and its focus.
+// (patcher/views/patchertabs.h). So a tab keeps its scroll place and its focus.
 //
 // A tab named "?" opens a menu of documentation instead.
 #pragma once

@@ -2,6 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertoolbars.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/menus/ZubMenuModel.h"
@@ -106,8 +108,9 @@ static bool is_for_patcher(_jpatcher* patcher, symbol* name) {
 
 bool PatcherToolbarComponent::isShown(symbol* name) const {
     _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
-    return (is_for_patcher(patcher, name) || lists(patcher->toolbaradditions, name)) &&
-           !lists(patcher->toolbarexclusions, name);
+    const auto& own = peek_record<patchertoolbars>(patcher);
+    return (is_for_patcher(patcher, name) || lists(own.additions, name)) &&
+           !lists(own.exclusions, name);
 }
 
 PatcherToolbarItemComponent* PatcherToolbarComponent::getItemForCommand(symbol* command) const {

@@ -1,7 +1,6 @@
 #include "view/frame/SidebarComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/ZubLookAndFeel.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"

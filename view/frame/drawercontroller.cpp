@@ -1,10 +1,10 @@
 #include "view/frame/drawercontroller.h"
 
-#include "browser/refpages.h"
-#include "browser/sidebarsearch.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/sidebarsearch.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
-#include "patcher/attributetable.h"
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"

@@ -4,6 +4,7 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "ui/FindComponent.h"
 #include "ui/menus/popupmenu.h"
 #include "view/BoxComponent.h"

@@ -1,12 +1,13 @@
 // What others ask of the frame around a view.
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertoolbars.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SlidingToolbars.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview.h"
-#include "view/windowrect.h"
 #include "zub/typedmess.h"
 
 static PatcherFrameComponent* frame_around(void* view) {
@@ -58,7 +59,8 @@ void patcherview_hideslideouts(void* view) {
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {
     const auto* const x = (_patcherview*)view;
     if (x && x->frame && x->patcher)
-        x->patcher->toolbars_unpinned_last_save = (int8_t)x->frame->getUnpinnedToolbars();
+        record_of<patchertoolbars>(x->patcher).unpinned_last_save =
+            (int8_t)x->frame->getUnpinnedToolbars();
 }
 
 void patcherview_setsearchbartext(void* view, const char* text) {

@@ -1,12 +1,12 @@
 #include "view/gestures/Marquee.h"
 
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -26,8 +26,7 @@ public:
 };
 
 Marquee::Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
-    : Drag(patcherComponent, press),
-      boxesBefore(patcherComponent.getBoxSelection().getItemArray()),
+    : Drag(patcherComponent, press), boxesBefore(patcherComponent.getBoxSelection().getItemArray()),
       cordsBefore(patcherComponent.getLineSelection().getItemArray()) {
 }
 

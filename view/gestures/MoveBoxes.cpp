@@ -2,10 +2,9 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/gestures/loosecord.h"

@@ -1,6 +1,7 @@
 #include "view/gestures/MovedBoxes.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
@@ -140,7 +141,7 @@ void MovedBoxes::apply(double dx, double dy, bool all) {
     }
     behind = false;
     _jpatcher* const patcher = canvas->getPatcher();
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     jpatcher_beginbulkupdate(patcher);
     // Whoever hears of a move may free boxes, the canvas or the patcher.
     for (size_t i = 0; i < boxes.size() && canvas && !over; ++i) {
@@ -164,7 +165,7 @@ void MovedBoxes::apply(double dx, double dy, bool all) {
         if (further.x != 0 || further.y != 0)
             jpatchline_offsetmidpoints(cord.line, further.x, further.y);
     }
-    if (jpatcher_frompatcherid(id) == patcher)
+    if (there)
         jpatcher_finishbulkupdate(patcher);
 }
 
@@ -192,7 +193,7 @@ void MovedBoxes::place(const std::function<_rect(_jbox*, const _rect&)>& wanted,
         return;
     begin();
     _jpatcher* const patcher = canvas->getPatcher();
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     jpatcher_beginbulkupdate(patcher);
     for (size_t i = 0; i < boxes.size() && canvas && !over; ++i)
         if (_jbox* const box = boxes[i].box) {
@@ -203,7 +204,7 @@ void MovedBoxes::place(const std::function<_rect(_jbox*, const _rect&)>& wanted,
             else
                 update(boxes[i], next);
         }
-    if (jpatcher_frompatcherid(id) == patcher)
+    if (there)
         jpatcher_finishbulkupdate(patcher);
 }
 

@@ -1,8 +1,8 @@
 // The mouse was pressed on the contents of a box, which hears of all it does until its release.
 #pragma once
 
+#include "ui/HiddenPointer.h"
 #include "view/gestures/Gesture.h"
-#include "view/gestures/HiddenPointer.h"
 
 #include <optional>
 

@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "ui/windows/jclue.h"
 #include "view/BoxScalingComponent.h"
 #include "view/gestures/SizeBoxes.h"

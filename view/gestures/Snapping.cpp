@@ -1,12 +1,12 @@
 #include "view/gestures/Snapping.h"
 
 #include "graphics/context.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "zub/boxlists.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -58,8 +58,7 @@ static double snap_margin() {
 
 Snapping::Snapping(PatcherComponent& patcherComponent, const _jbox* leader,
                    std::function<bool(const _jbox*)> moves)
-    : canvas(patcherComponent), box(leader), goesAlong(std::move(moves)),
-      margin(snap_margin()) {
+    : canvas(patcherComponent), box(leader), goesAlong(std::move(moves)), margin(snap_margin()) {
     collect();
 }
 

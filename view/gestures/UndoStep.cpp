@@ -1,6 +1,7 @@
 #include "view/gestures/UndoStep.h"
 
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/menu.h"
 
 #include <utility>

@@ -1,6 +1,7 @@
 #include "view/gestures/loosecord.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -37,10 +38,10 @@ void move_loose_end(_jpatchline* line, _pt end) {
 bool connect_loose_cord(void* controller, _jpatchline* line, _jbox* box, long port) {
     line->straightthresh = usual_threshold;
     auto* const patcher = line->patcher;
-    symbol* const id = patcher->patcherid;
+    const ObjectWatch there(patcher);
     if (!jpatchercontroller_completeconnection(controller, line, box, port))
         return true;
-    if (jpatcher_frompatcherid(id) == patcher && linklist_objptr2index(patcher->lines, line) >= 0)
+    if (there && linklist_objptr2index(patcher->lines, line) >= 0)
         object_free(line);
     return false;
 }

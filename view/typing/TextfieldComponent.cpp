@@ -3,12 +3,13 @@
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "graphics/readabletext.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
-#include "view/themecolor.h"
 #include "view/typing/AutoCompletionComponent.h"
 #include "view/typing/MouseHider.h"
 #include "view/typing/TextfieldTextEditor.h"
@@ -393,11 +394,11 @@ void TextfieldComponent::enterText() {
     _patcherview* const view = canvas.getView();
     _jpatcher* const patcher = canvas.getPatcher();
     if (flag(field, "editwhenunlocked"_sym)) {
-        symbol* const id = patcher->patcherid;
+        const ObjectWatch there(patcher);
         void* const controller = jpatcher_get_controller(patcher);
         jpatchercontroller_setpatcherview(controller, view);
         jpatchercontroller_entertext(controller, x, fits, nullptr);
-        if (jpatcher_frompatcherid(id) == patcher)
+        if (there)
             jpatchercontroller_setpatcherview(controller, nullptr);
     } else if (const method enter = zgetfn(x, "enter"_sym)) {
         const SafePointer<PatcherComponent> shown(&canvas);

@@ -1,7 +1,6 @@
 #include "view/typing/TextfieldTextEditor.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
@@ -101,7 +100,7 @@ void TextfieldTextEditor::endEdit(const juce::KeyPress& key) {
 }
 
 bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
-    const Busy busy(calls);
+    const Counted busy(calls);
     const auto there = [this] { return field && field->getEditor() == this; };
     if (!there())
         return true;
@@ -123,7 +122,7 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
     }
     bool used;
     {
-        const Busy handling(handledKeys);
+        const Counted handling(handledKeys);
         if (is_key(key, juce::KeyPress::returnKey)) // shift makes no difference any more
             key = juce::KeyPress(juce::KeyPress::returnKey, {}, '\r');
         used = juce::TextEditor::keyPressed(key);
@@ -138,7 +137,7 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
 
 // From an input method, which may also have composed Return or Tab.
 void TextfieldTextEditor::insertTextAtCaret(const juce::String& text) {
-    const Busy busy(calls);
+    const Counted busy(calls);
     const eventcontext* const event = eventcontext_get();
     if (handledKeys || !event || event->variant != EVENTVARIANT_KEYBOARD) {
         juce::TextEditor::insertTextAtCaret(text);
@@ -157,7 +156,7 @@ void TextfieldTextEditor::insertTextAtCaret(const juce::String& text) {
 }
 
 void TextfieldTextEditor::textChanged() {
-    const Busy busy(calls);
+    const Counted busy(calls);
     if (field && field->getEditor() == this)
         field->textEditorTextChangedSync();
     juce::TextEditor::textChanged();
@@ -182,7 +181,7 @@ juce::String TextfieldTextEditor::getWordAtIndex(int index) const {
 }
 
 void TextfieldTextEditor::mouseDown(const juce::MouseEvent& event) {
-    const Busy busy(calls);
+    const Counted busy(calls);
     juce::TextEditor::mouseDown(event);
     const juce::String text = getText();
     if (!box || text.isEmpty())

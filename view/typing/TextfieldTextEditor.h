@@ -25,9 +25,9 @@ protected:
 
 private:
     class Retired;
-    struct Busy {
-        explicit Busy(int& counter) : count(++counter) {}
-        ~Busy() { --count; }
+    struct Counted {
+        explicit Counted(int& counter) : count(++counter) {}
+        ~Counted() { --count; }
         int& count;
     };
     bool endsEdit(const juce::KeyPress& key) const;

@@ -3,7 +3,6 @@
 #include "bench/support/yardstick.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
 #include "zub/clock.h"

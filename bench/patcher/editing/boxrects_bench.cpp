@@ -2,6 +2,7 @@
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/jpatchercontroller.h"
 
 #include <juce_data_structures/juce_data_structures.h>

@@ -1,8 +1,9 @@
 // Pasting many boxes, and asking what the clipboard holds.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 #include "zub/json.h"

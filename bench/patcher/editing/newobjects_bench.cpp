@@ -1,6 +1,7 @@
 // Removing boxes with their cords and undoing it: time must grow no faster than their number.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
+#include "patcher/patcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 

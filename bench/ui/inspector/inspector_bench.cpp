@@ -2,8 +2,8 @@
 // properties.
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/inspector/jinspector.h"
 #include "view/PatcherComponent.h"

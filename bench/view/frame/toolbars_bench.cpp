@@ -2,10 +2,9 @@
 // window system does, which is the same for both, isn't counted.
 #include "app/zubobject.h"
 #include "bench/support/yardstick.h"
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "patcher/patcher.h"
 #include "tests/support/start_kernel.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/userinterface.h"

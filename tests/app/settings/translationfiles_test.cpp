@@ -1,7 +1,7 @@
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
 #include "app/settings/translationfiles.h"
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"

@@ -2,8 +2,8 @@
 
 #include "app/startup.h"
 #include "app/zubobject.h"
-#include "files/preferencefolder.h"
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
+#include "files/userfolders/preferencefolder.h"
 #include "platform/desktop.h"
 #include "zub/qelem.h"
 

@@ -1,5 +1,7 @@
 #include "tests/app/support/program.h"
 
+#include "tests/ui/support/display.h"
+
 #include <X11/Xlib.h> // last: its macros have common names
 
 #include <csignal>
@@ -21,6 +23,17 @@ static fs::path program() {
            "program/Zub 8.app/Contents/Linux/zub";
 }
 
+// A window manager would have made these, and the program looks for them as it starts.
+static bool make_atoms(const std::string& name) {
+    Display* const display = XOpenDisplay(name.c_str());
+    if (!display)
+        return false;
+    for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
+        XInternAtom(display, atom, False);
+    XCloseDisplay(display);
+    return true;
+}
+
 TestDisplay::TestDisplay() {
     int numbers[2];
     if (pipe(numbers))
@@ -39,13 +52,8 @@ TestDisplay::TestDisplay() {
     for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
         number += c;
     close(numbers[0]);
-    // A window manager would have made these, and the program looks for them as it starts.
-    if (Display* const display = XOpenDisplay((":" + number).c_str())) {
-        for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
-            XInternAtom(display, atom, False);
-        XCloseDisplay(display);
+    if (make_atoms(":" + number))
         name = ":" + number;
-    }
 }
 
 void TestDisplay::end() {
@@ -58,8 +66,14 @@ void TestDisplay::end() {
 
 // For all programs of this run.
 static const std::string& display() {
-    static const TestDisplay shared;
-    return shared.name;
+    static const SharedDisplay shared;
+    if (!shared.name.empty()) {
+        static const bool ready = make_atoms(shared.name);
+        if (ready)
+            return shared.name;
+    }
+    static const TestDisplay own;
+    return own.name;
 }
 
 bool Program::isBuilt() {

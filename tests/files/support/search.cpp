@@ -1,6 +1,6 @@
 #include "tests/files/support/search.h"
 
-#include "files/searchpath.h"
+#include "files/searchpath/searchpath.h"
 #include "zub/fileformat.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"

@@ -1,6 +1,7 @@
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"

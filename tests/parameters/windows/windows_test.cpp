@@ -1,6 +1,6 @@
 // Mapping by hand, and the windows that show mappings, banks and parameters.
 #include "app/keys.h"
-#include "files/preferencefolder.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/sources.h"

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"

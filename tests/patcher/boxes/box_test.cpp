@@ -1,6 +1,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"

@@ -1,3 +1,4 @@
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -2,6 +2,7 @@
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"

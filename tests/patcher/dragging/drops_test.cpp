@@ -1,6 +1,7 @@
 // Things that are dropped onto patchers and boxes.
 
 #include "patcher/dragging/jdrag.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"

@@ -1,8 +1,9 @@
 // Copying, pasting, duplicating and what comes in from elsewhere.
 
-#include "patcher/boxgroups.h"
-#include "patcher/clipboard.h"
+#include "patcher/boxsets/boxgroups.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"

@@ -1,5 +1,7 @@
 #include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/support/folder.h"
 #include "zub/object.h"

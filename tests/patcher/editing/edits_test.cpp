@@ -1,7 +1,7 @@
 // Edits that make, change and remove boxes.
 
 #include "kernel/messaging/debugger.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/object_attr.h"
 #include "zub/textfield.h"

@@ -1,6 +1,7 @@
 // Packing boxes into a subpatcher and unpacking it.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

@@ -4,8 +4,9 @@
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxgroups.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"

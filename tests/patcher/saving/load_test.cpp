@@ -1,7 +1,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/patchertoolbars.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
@@ -117,7 +120,7 @@ TEST_F(Loading, ReadsThePatchersSettings) {
     EXPECT_EQ(p->defrect.x, 100);
     EXPECT_EQ(p->defrect.width, 300);
     EXPECT_STREQ(p->title->name, "Verse");
-    EXPECT_EQ(linklist_getsize(p->toolbaradditions), 2);
+    EXPECT_EQ(linklist_getsize(peek_record<patchertoolbars>(p).additions), 2);
     EXPECT_EQ(jpatcher_getnumdependencies(p), 1);
 
     p = new_patcher(R"({"default_fontsize": 9.0, "gridsize": [8.0]})"); // of an old version

@@ -1,6 +1,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
@@ -11,8 +13,11 @@
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -247,6 +252,25 @@ TEST_F(Saving, WritesKeysInTheirOrder) {
     }
     for (const char* absent : {"openrect", "visible", "title", "globalpatchername", "showontab"})
         EXPECT_EQ(text.find("\"" + std::string(absent) + "\":"), std::string::npos) << absent;
+}
+
+// Whoever adds an attribute that files hold must list it among the saved settings, too.
+TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
+    _jpatcher* const p = new_patcher();
+    long count = 0;
+    symbol** names = nullptr;
+    ASSERT_EQ(object_attr_getnames(p, &count, &names), 0);
+    for (long i = 0; i < count; ++i) {
+        const bool saved = object_attr_attr_get(p, names[i], "selfsave"_sym) ||
+                           object_attr_attr_get(p, names[i], "save"_sym);
+        const auto& all = saved_settings();
+        const bool listed = std::any_of(all.begin(), all.end(), [=](const savedsetting& each) {
+            return each.attribute == names[i];
+        });
+        // Colours are written by the styles.
+        EXPECT_TRUE(!saved || listed || object_attr_isstyleattr(p, names[i])) << names[i]->name;
+    }
+    sysmem_freeptr(names);
 }
 
 TEST_F(Saving, TellsWhichWindowsInsideAreOpen) {

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "platform/desktop.h"
 #include "tests/parameters/support/dial.h"

@@ -1,8 +1,9 @@
 #include "tests/patcher/support/patcher.h"
 
-#include "files/replacetext.h"
+#include "files/paths/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/patcher.h"
 #include "tests/support/fromjson.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -10,10 +10,10 @@
 //         EXPECT_EQ(notified(), "box redraw obj-7");
 #pragma once
 
-#include "patcher/patcher.h"
 #include "tests/support/scheduler.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 
 #include <string>
 #include <vector>

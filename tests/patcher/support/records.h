@@ -2,8 +2,8 @@
 #pragma once
 
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 
 #include <string>
 

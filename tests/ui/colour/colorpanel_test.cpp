@@ -1,6 +1,6 @@
 #include "graphics/context.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/JColourSelector.h"

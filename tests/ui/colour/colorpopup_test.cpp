@@ -1,7 +1,7 @@
 #include "app/settings/preferences.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"

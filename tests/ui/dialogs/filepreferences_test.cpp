@@ -1,5 +1,5 @@
 // The File Preferences window, for the search path and for an owner of folders.
-#include "files/pathslots.h"
+#include "files/searchpath/pathslots.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"

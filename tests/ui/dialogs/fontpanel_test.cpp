@@ -2,6 +2,7 @@
 #include "app/zubobject.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"

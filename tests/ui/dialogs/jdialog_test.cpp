@@ -1,5 +1,5 @@
 // Dialogs on a virtual display, where keys answer.
-#include "files/filedialog.h"
+#include "files/userfolders/filedialog.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/jdialog.h"

@@ -1,6 +1,6 @@
 // The code editor with its keys, colours and annotations, as the user meets it.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/interface.h"

@@ -1,6 +1,6 @@
 // The box in which code is written: its text, its editors in several views, and who runs it.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/clipboard.h"
+#include "patcher/editing/clipboard.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"

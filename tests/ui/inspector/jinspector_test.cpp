@@ -1,7 +1,7 @@
 // The table of settings: its rows, its cells, and what changes in them do.
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/attributetable.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "ui/inspector/inspectorqueries.h"

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/externals.h"

@@ -6,12 +6,17 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <memory>
 #include <spawn.h>
+#include <sstream>
 #include <string>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
+#include <unistd.h>
+#include <utility>
 
 #include <X11/Xlib.h> // last: its macros have common names
 #include <X11/extensions/shape.h>
@@ -21,6 +26,44 @@
 [[maybe_unused]] static const int s_hidden =
     getenv("ZUB_TEST_ON_DISPLAY") ? 0 : setenv("DISPLAY", "none", 1);
 
+// As a server is when it starts, whatever the test before left there.
+static void clean(const std::string& name) {
+    Display* const server = XOpenDisplay(name.c_str());
+    if (!server)
+        return;
+    const Window root = DefaultRootWindow(server);
+    int count = 0;
+    Atom* const properties = XListProperties(server, root, &count);
+    for (int i = 0; i < count; ++i)
+        XDeleteProperty(server, root, properties[i]);
+    if (properties)
+        XFree(properties);
+    XWarpPointer(server, None, root, 0, 0, 0, 0, DisplayWidth(server, 0) / 2,
+                 DisplayHeight(server, 0) / 2);
+    XSetInputFocus(server, PointerRoot, RevertToPointerRoot, CurrentTime);
+    XSync(server, False);
+    XCloseDisplay(server);
+}
+
+SharedDisplay::SharedDisplay() {
+    const char* const numbers = getenv("ZUB_TEST_DISPLAYS");
+    std::istringstream read(numbers ? numbers : "");
+    for (std::string number; name.empty() && read >> number;) {
+        lock = open(("/tmp/.X" + number + "-lock").c_str(), O_RDONLY | O_CLOEXEC); // the server's
+        if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0)
+            name = ":" + number;
+        else if (lock >= 0)
+            close(std::exchange(lock, -1));
+    }
+    if (!name.empty())
+        clean(name);
+}
+
+SharedDisplay::~SharedDisplay() {
+    if (lock >= 0)
+        close(lock);
+}
+
 bool runs_on_display() {
     if (getenv("ZUB_TEST_ON_DISPLAY")) {
         // As in the program: without a window manager, the framework's windows cause some.
@@ -29,9 +72,12 @@ bool runs_on_display() {
     }
     const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-    const std::string command = "ZUB_TEST_ON_DISPLAY=1 xvfb-run -a -s '-screen 0 1280x800x24' '" +
-                                program + "' --gtest_filter=" + test->test_suite_name() + "." +
-                                test->name() + " 2>&1";
+    const SharedDisplay shared;
+    const std::string command = "ZUB_TEST_ON_DISPLAY=1 " +
+                                (shared.name.empty() ? "xvfb-run -a -s '-screen 0 1280x800x24'"
+                                                     : "DISPLAY=" + shared.name) +
+                                " '" + program + "' --gtest_filter=" + test->test_suite_name() +
+                                "." + test->name() + " 2>&1";
     std::string output;
     FILE* run = popen(command.c_str(), "r");
     for (int c; run && (c = fgetc(run)) != EOF;)

@@ -9,7 +9,23 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <string>
+
 bool runs_on_display();
+
+// One of the displays that ./test has started for all tests, which this one has to itself.
+class SharedDisplay {
+public:
+    SharedDisplay();
+    ~SharedDisplay();
+
+    std::string name; // empty: all are taken, or there are none
+
+private:
+    int lock = -1;
+
+    JUCE_DECLARE_NON_COPYABLE(SharedDisplay)
+};
 
 // Presses and releases the left button there, as another program, with the server's modifier bits.
 // The events are on their way when it returns.

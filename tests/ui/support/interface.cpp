@@ -1,7 +1,7 @@
 #include "tests/ui/support/interface.h"
 
 #include "app/zubobject.h"
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/userinterface.h"
 #include "zub/jcolor.h"

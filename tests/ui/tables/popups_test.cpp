@@ -1,6 +1,5 @@
 // What cells open: menus, in which keys choose, and the popup of a colour.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"

@@ -1,5 +1,5 @@
 // The trees of dict.view, as people see them, and what keeps them up to date.
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"

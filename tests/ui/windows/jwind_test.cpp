@@ -1,5 +1,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/ui/support/display.h"

@@ -1,5 +1,7 @@
 // The toolbars around a patcher: what stands there, and what it does.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertoolbars.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -217,7 +219,7 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     view->frame->setPinned(PatcherToolbarComponent::top, true);
     settle();
     patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
-    EXPECT_EQ(view->patcher->toolbars_unpinned_last_save, 8);
+    EXPECT_EQ(peek_record<patchertoolbars>(view->patcher).unpinned_last_save, 8);
 }
 
 TEST_F(Toolbars, FollowZoomAndTitle) {

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
+#include "patcher/patcher.h"
 #include "tests/support/fromjson.h"
 #include "view/frame/drawercontroller.h"
 #include "zub/atom.h"

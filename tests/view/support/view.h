@@ -8,11 +8,11 @@
 #pragma once
 
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "tests/support/scheduler.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 
 #include <string>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "tests/ui/tables/support/table.h"
 
-#include "files/pathobject.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"

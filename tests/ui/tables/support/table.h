@@ -6,6 +6,7 @@
 //     1\nselected name 1");
 #pragma once
 
+#include "graphics/themecolor.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -13,7 +14,6 @@
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"
-#include "view/themecolor.h"
 
 #include <functional>
 #include <map>

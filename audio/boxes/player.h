@@ -1,0 +1,53 @@
+// What sfplay~ and playlist~ have in common: a file that plays, is replaced by others, and tells
+// its end once. Main thread, but for the end, which the scheduler tells.
+#pragma once
+
+#include "../engine/graph.h"
+#include "../engine/reader.h"
+
+struct clock;
+struct qelem;
+
+class Player;
+
+// How objects with a player begin.
+struct playerobject {
+    object ob;
+    Player* player;
+};
+
+class Player {
+public:
+    // The object has its outlet for the end already, and gets its signal outlets here: the channels
+    // and, if wanted, the position in ms. Make it last.
+    Player(playerobject* x, outlet* end, long channels, bool position);
+    ~Player(); // first in the free function
+
+    bool open(symbol* file); // null: none. Ends what played
+    void start();            // from the beginning
+    void stop();
+    void pause();
+    void resume();
+    void toggle();
+    void loop(bool on);
+    void rateChanged(long rate);
+    void getState(long* playing, double* position, long* looping) const;
+    symbol* getFile() const { return playback ? playback->getFile() : nullptr; }
+
+private:
+    void play(std::shared_ptr<Playback> next);
+    void changed(); // tells clients
+    void finish();
+
+    playerobject* const x;
+    outlet* const end;
+    const int channels;
+    const bool position;
+    signalnode* signal;
+    std::shared_ptr<Playback> playback;
+    bool loops = false;
+    std::atomic<bool> begun{false}; // and its end wasn't told yet
+    std::atomic<bool> told{false};  // the clock is set
+    struct clock* clock;
+    qelem* update;
+};

@@ -1,0 +1,110 @@
+// playlist~: sound files to choose from: a number plays that one, 0 stops.
+#include "../engine/answers.h"
+#include "classes.h"
+#include "player.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/fileusage.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+
+#include <algorithm>
+
+namespace {
+
+struct playlist {
+    playerobject ob;
+    std::vector<symbol*>* sources;
+    long autochan; // as many channels as the file has, which are two at most in any case
+};
+
+zubclass* s_class;
+
+void playlist_play(playlist* x, symbol*, long, atom* number) {
+    const long n = atom_getlong(number);
+    if (n < 0 || n > (long)x->sources->size()) {
+        object_error(x, "there is no file %ld", n);
+        return;
+    }
+    if (!n)
+        x->ob.player->stop();
+    else if (x->ob.player->open((*x->sources)[n - 1]))
+        x->ob.player->start();
+}
+
+void playlist_int(playlist* x, long number) {
+    atom a{};
+    atom_setlong(&a, number);
+    defer(x, (method)playlist_play, nullptr, 1, &a);
+}
+
+void playlist_dsp64(playlist* x, long rate) {
+    x->ob.player->rateChanged(rate);
+}
+
+long playlist_getsources(playlist* x, void*, long* count, atom** atoms) {
+    std::vector<atom> all;
+    for (symbol* const each : *x->sources)
+        all.push_back(to_atom(each));
+    return give_atoms(count, atoms, all);
+}
+
+long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
+    x->sources->clear();
+    for (long i = 0; i < count; ++i)
+        x->sources->push_back(atom_getsym(atoms + i));
+    return KERR_NONE;
+}
+
+void playlist_fileusage(playlist* x, void* collector) {
+    for (const symbol* const each : *x->sources)
+        fileusage_addfile(collector, 0, each->name, 0);
+}
+
+void playlist_assist(playlist*, void*, long kind, long index, char* text) {
+    const char* const outlets[] = {"Left Channel (signal)", "Right Channel (signal)",
+                                   "Bang at the End"};
+    give_assistance(text, kind == ASSIST_INLET ? "Number of the File to Play, 0 Stops"
+                                               : outlets[std::clamp(index, 0L, 2L)]);
+}
+
+void* playlist_new(symbol*, long argc, atom* argv) {
+    auto* const x = (playlist*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->sources = new std::vector<symbol*>;
+    outlet* const end = bangout(x);
+    x->ob.player = new Player(&x->ob, end, 2, false);
+    attr_args_process(x, (short)argc, argv);
+    return x;
+}
+
+void playlist_free(playlist* x) {
+    delete x->ob.player;
+    delete x->sources;
+}
+
+} // namespace
+
+void playlist_initclass() {
+    zubclass* const c = class_new("playlist~", (method)playlist_new, (method)playlist_free,
+                                  sizeof(playlist), nullptr, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)playlist_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)playlist_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)playlist_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)playlist_assist, "assist", ATYPE_CANT, 0);
+    class_addattr(c, attribute_new("sources", gensym("symbol"), 0, (method)playlist_getsources,
+                                   (method)playlist_setsources));
+    class_attr_addattr_parse(c, "sources", "label", gensym("symbol"), 0, "\"Sound Files\"");
+    class_addattr(c, attr_offset_new("autochan", gensym("long"), 0, nullptr, nullptr,
+                                     offsetof(playlist, autochan)));
+    class_attr_addattr_parse(c, "autochan", "label", gensym("symbol"), 0,
+                             "\"Channels of the File\"");
+    class_attr_addattr_parse(c, "autochan", "style", gensym("symbol"), 0, "onoff");
+    graph_addsignal(c);
+    class_register(gensym("box"), c);
+    s_class = c;
+}

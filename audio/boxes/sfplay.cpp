@@ -1,0 +1,139 @@
+// sfplay~: plays a sound file from disk. Its arguments are the number of channels, the frames to
+// read ahead, which are chosen by themselves, and 1 for an outlet with the position in ms.
+#include "../engine/answers.h"
+#include "classes.h"
+#include "player.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/fileusage.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+
+namespace {
+
+struct sfplay {
+    playerobject ob;
+    long channels;
+};
+
+zubclass* s_class;
+
+// All on the main thread, in the order in which it came: files are opened there.
+template <void (Player::*act)()> void on_main(sfplay* x) {
+    defer(
+        x, (method) + [](sfplay* self, symbol*, long, atom*) { (self->ob.player->*act)(); },
+        nullptr, 0, nullptr);
+}
+
+void sfplay_int(sfplay* x, long on) {
+    if (on)
+        on_main<&Player::start>(x);
+    else
+        on_main<&Player::stop>(x);
+}
+
+void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
+    symbol* const file = count ? atom_getsym(atoms) : gensym("");
+    x->ob.player->open(*file->name ? file : nullptr);
+}
+
+void sfplay_open(sfplay* x, symbol* file) {
+    atom a{};
+    atom_setsym(&a, file);
+    defer(x, (method)sfplay_doopen, nullptr, 1, &a);
+}
+
+void sfplay_loop(sfplay* x, long on) {
+    atom a{};
+    atom_setlong(&a, on);
+    defer(
+        x,
+        (method) + [](sfplay* self, symbol*, long,
+                      atom* value) { self->ob.player->loop(atom_getlong(value)); },
+        nullptr, 1, &a);
+}
+
+void sfplay_getplaystate(sfplay* x, long* playing, double* position, long* loops) {
+    x->ob.player->getState(playing, position, loops);
+}
+
+// A list of files that was connected to this object asks to control it.
+void sfplay_controller(sfplay* x) {
+    if (void* const list = gensym("__controller__")->thing)
+        object_method(list, gensym("link"), x);
+}
+
+void sfplay_dsp64(sfplay* x, long rate) {
+    x->ob.player->rateChanged(rate);
+}
+
+long sfplay_getfile(sfplay* x, void*, long* count, atom** atoms) {
+    symbol* const file = x->ob.player ? x->ob.player->getFile() : nullptr;
+    return give_atoms(count, atoms, {to_atom(file)});
+}
+
+long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
+    defer(x, (method)sfplay_doopen, nullptr, count, atoms);
+    return KERR_NONE;
+}
+
+void sfplay_fileusage(sfplay* x, void* collector) {
+    if (symbol* const file = x->ob.player->getFile())
+        fileusage_addfile(collector, 0, file->name, 0);
+}
+
+void sfplay_assist(sfplay* x, void*, long kind, long index, char* text) {
+    char line[64];
+    if (kind == ASSIST_INLET)
+        snprintf(line, sizeof line, "open, 1 Plays, 0 Stops, pause, resume");
+    else if (index < x->channels)
+        snprintf(line, sizeof line, "Channel %ld (signal)", index + 1);
+    else
+        snprintf(line, sizeof line, "%s",
+                 outlet_nth(x, index)->next ? "Position in ms (signal)" : "Bang at the End");
+    give_assistance(text, line);
+}
+
+void* sfplay_new(symbol*, long argc, atom* argv) {
+    auto* const x = (sfplay*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    outlet* const end = bangout(x);
+    x->channels = std::clamp((long)argument(argc, argv, 0, 1), 1L, (long)most_channels - 1);
+    x->ob.player = new Player(&x->ob, end, x->channels, argument(argc, argv, 2, 0) != 0);
+    attr_args_process(x, (short)argc, argv);
+    return x;
+}
+
+void sfplay_free(sfplay* x) {
+    delete x->ob.player;
+}
+
+} // namespace
+
+void sfplay_initclass() {
+    zubclass* const c = class_new("sfplay~", (method)sfplay_new, (method)sfplay_free,
+                                  sizeof(sfplay), nullptr, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)sfplay_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)sfplay_open, "open", ATYPE_SYM, 0);
+    class_addmethod(c, (method)on_main<&Player::pause>, "pause", 0);
+    class_addmethod(c, (method)on_main<&Player::resume>, "resume", 0);
+    class_addmethod(c, (method)on_main<&Player::toggle>, "toggleplay", 0);
+    class_addmethod(c, (method)sfplay_loop, "loop", ATYPE_LONG, 0);
+    class_addmethod(c, (method)sfplay_controller, "__controller__", 0);
+    class_addmethod(c, (method)sfplay_getplaystate, "getplaystate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sfplay_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sfplay_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sfplay_assist, "assist", ATYPE_CANT, 0);
+    class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
+                                   (method)sfplay_setfile));
+    class_attr_addattr_parse(c, "audiofile", "label", gensym("symbol"), 0, "\"Sound File\"");
+    graph_addsignal(c);
+    class_register(gensym("box"), c);
+    s_class = c;
+}

@@ -1,0 +1,690 @@
+// vst~: an audio plug-in, named in its argument. Signals go in and come out on the left; the other
+// outlets tell parameters that were changed in the plug-in, and its MIDI.
+#include "../engine/answers.h"
+#include "../engine/engine.h"
+#include "../engine/hosttime.h"
+#include "../engine/mixer.h"
+#include "../engine/pulse.h"
+#include "classes.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/audioplugin.h"
+#include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
+#include "zub/filedialog.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <string>
+
+namespace {
+
+constexpr long queue_size = 1024;
+
+using Event = std::array<uint8_t, 4>; // up to three bytes of MIDI
+
+// MIDI on its way to a plug-in. While that is switched off, notes pass unheard; but the ends of
+// those that it still holds wait for it, and so does what changes the sound of the next ones.
+class Incoming {
+public:
+    ~Incoming() {
+        if (queue)
+            lockfreequeue_free(queue);
+    }
+    void send(const Event& event, bool on);
+    void goOn();
+
+    lockfreequeue* const queue = lockfreequeue_new(queue_size, sizeof(Event)); // read when it plays
+    std::atomic<bool> waits{false};
+
+private:
+    void keep(const Event& event);
+    void flush();
+
+    std::mutex lock; // guards the members below, and the writing end of the queue
+    std::vector<Event> waiting;
+    std::bitset<16 * 128> held; // keys of all channels
+};
+
+void Incoming::send(const Event& event, bool on) {
+    const int kind = event[0] & 0xf0;
+    const bool note = kind == 0x80 || kind == 0x90, begins = kind == 0x90 && event[2];
+    const size_t key = (event[0] & 15) * 128 + (event[1] & 127);
+    const std::lock_guard hold(lock);
+    if (on) {
+        flush();
+        lockfreequeue_push(queue, event.data());
+    } else if (note ? !begins && held[key] : kind >= 0xb0 && kind <= 0xe0) {
+        keep(event);
+    }
+    if (note)
+        held[key] = begins && (on || held[key]);
+}
+
+// Of a controller only the last value counts, unless the others tell what it means.
+void Incoming::keep(const Event& event) {
+    const int kind = event[0] & 0xf0, number = event[1];
+    const bool part =
+        kind == 0xb0 && (number == 6 || number == 38 || (number >= 96 && number < 102));
+    if (kind >= 0xb0 && !part)
+        std::erase_if(waiting, [&](const Event& each) {
+            return each[0] == event[0] && (kind != 0xb0 || each[1] == number);
+        });
+    if ((long)waiting.size() < queue_size)
+        waiting.push_back(event);
+    waits = true;
+}
+
+void Incoming::flush() {
+    for (const Event& each : waiting)
+        lockfreequeue_push(queue, each.data());
+    waiting.clear();
+    waits = false;
+}
+
+void Incoming::goOn() {
+    const std::lock_guard hold(lock);
+    flush();
+}
+
+// Belongs to what sounds, and answers the plug-in when the box is long gone.
+struct pluginowner {
+    object ob;
+    object* box;          // the main thread's; null once that has another plug-in, or is gone
+    itm_syncrecord* time; // filled for each block that asks
+    std::atomic<float>* values;
+    std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
+    std::atomic<bool> changed;
+    std::atomic<long> count; // last, when there is room for them
+};
+
+zubclass *s_class, *s_owner_class;
+
+void free_objects(void*, symbol*, long count, atom* atoms) {
+    for (long i = 0; i < count; ++i)
+        object_free(atom_getobj(atoms + i));
+}
+
+// One plug-in, as long as anything of it is heard.
+struct Plugin {
+    void* wrapper = nullptr;
+    pluginowner* owner = nullptr;
+    Incoming midiin;
+    lockfreequeue* midiout = nullptr;
+    audioplugin_perform64 perform64 = nullptr;
+    audioplugin_perform perform = nullptr;
+    void* receiver = nullptr; // of both
+    int ins = 0, outs = 0, channels = 0;
+    std::vector<Vector> doubles; // of the channels beyond what the object has
+    std::vector<std::array<float, SIGNAL_FRAMES>> floats;
+
+    Plugin() = default;
+    Plugin(const Plugin&) = delete;
+    ~Plugin() { // wherever the last one lets go of it
+        atom objects[2];
+        long count = 0;
+        for (void* const each : {wrapper, (void*)owner})
+            if (each)
+                atom_setobj(objects + count++, each);
+        defer(nullptr, (method)free_objects, nullptr, count, objects);
+        if (midiout)
+            lockfreequeue_free(midiout);
+    }
+};
+
+struct vst {
+    object ob;
+    signalnode* signal;
+    std::shared_ptr<Plugin>* plugin;
+    std::shared_ptr<Bus>* bus; // of its patcher, once it is known
+    outlet *parameters, *midi;
+    struct clock* clock;
+    std::atomic<bool> told; // the clock is set
+    symbol* name;
+    _string* state;    // waits for the plug-in
+    _string* answered; // the last one that was asked for
+};
+
+Plugin* plugin_of(const vst* x) {
+    return x->plugin->get();
+}
+
+// --- What plug-ins ask and tell
+
+void tell_soon(vst* x) {
+    if (!x->told.exchange(true))
+        clock_fdelay(x->clock, 0);
+}
+
+void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
+    if (index < 0 || index >= x->count)
+        return;
+    x->values[index].store(value, std::memory_order_relaxed);
+    x->changes[index].store(true, std::memory_order_release);
+    x->changed.store(true, std::memory_order_release);
+    if (systhread_ismainthread() && x->box) // the pulse sees to the others while there is sound
+        tell_soon((vst*)x->box);
+}
+
+void owner_processorchanged(pluginowner*) {
+}
+
+// Whoever closes the patcher now is asked whether to save it.
+void owner_edited(pluginowner* x) {
+    defer(
+        x,
+        (method) +
+            [](pluginowner* self, symbol*, long, atom*) {
+                void* patcher = nullptr;
+                if (self->box)
+                    object_obex_lookup(self->box, gensym("#P"), &patcher);
+                if (patcher)
+                    jpatcher_set_dirty(patcher, 1);
+            },
+        nullptr, 0, nullptr);
+}
+
+void owner_timeupdate(pluginowner* x, itm_syncrecord** record) {
+    if (hosttime_read(*x->time, engine().getBlockTime()))
+        *record = x->time;
+}
+
+void owner_free(pluginowner* x) {
+    delete x->time;
+    delete[] x->values;
+    delete[] x->changes;
+}
+
+// --- Sound
+
+void run_plugin(void* state, const signal_block* b) {
+    Plugin& p = **(std::shared_ptr<Plugin>*)state;
+    for (int c = 0; c < 2; ++c)
+        std::copy_n(b->in[c], b->frames, b->out[c]);
+    if (p.perform64) {
+        double* places[most_channels];
+        for (int c = 0; c < p.channels; ++c) {
+            places[c] = c < 2 ? b->out[c] : p.doubles[c - 2].samples;
+            if (c >= 2 || c >= p.ins)
+                std::fill_n(places[c], b->frames, 0.0);
+        }
+        p.perform64(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
+    } else {
+        float* places[most_channels];
+        for (int c = 0; c < p.channels; ++c) {
+            places[c] = p.floats[c].data();
+            for (long i = 0; i < b->frames; ++i)
+                places[c][i] = c < 2 && c < p.ins ? (float)b->out[c][i] : 0;
+        }
+        p.perform(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
+        for (int c = 0; c < 2; ++c)
+            std::copy_n(places[c], b->frames, b->out[c]);
+    }
+    if (p.outs == 1)
+        std::copy_n(b->out[0], b->frames, b->out[1]);
+    else if (!p.outs)
+        for (int c = 0; c < 2; ++c)
+            std::fill_n(b->out[c], b->frames, 0.0);
+}
+
+void prepare(Plugin& p) {
+    const bool doubles = object_method(p.wrapper, gensym("canperform64"));
+    object_method(p.wrapper, gensym("prepare"), (long)engine().getRate(), (long)SIGNAL_FRAMES,
+                  (long)doubles);
+    p.ins = (int)object_attr_getlong(p.wrapper, gensym("numinputs"));
+    p.outs = (int)object_attr_getlong(p.wrapper, gensym("numoutputs"));
+    p.channels = std::clamp(std::max(p.ins, p.outs), 2, most_channels);
+    p.doubles.resize(p.channels);
+    p.floats.resize(p.channels);
+    symbol* const message = gensym(doubles ? "perform64" : "perform");
+    p.receiver = object_method_direct_getobject(p.wrapper, message);
+    const method found = object_method_direct_getmethod(p.wrapper, message);
+    p.perform64 = doubles ? (audioplugin_perform64)found : nullptr;
+    p.perform = doubles ? nullptr : (audioplugin_perform)found;
+}
+
+// --- Loading
+
+struct Found {
+    std::string file; // or nothing
+    long uniqueid = 0;
+};
+
+// By the name that the plug-in gives itself, as the scan wrote it down; or that note itself.
+Found find_known(const std::string& name) {
+    char pathname[PATH_NAME_SIZE] = "", file[PATH_NAME_SIZE] = "";
+    constexpr const char* prefix = "Vx9_VST3:/";
+    const std::string note =
+        name.starts_with(prefix) || name.ends_with(".vst3info") ? name : prefix + name;
+    t_pathid folder = 0;
+    _dictionary* record = nullptr;
+    if (path_nameconform(note.c_str(), pathname, PATH_STYLE_SLASH, PATH_TYPE_ABSOLUTE) ||
+        path_frompathname(pathname, &folder, file) || dictionary_read(file, folder, &record) ||
+        !record)
+        return {};
+    Found found;
+    const char* place = nullptr;
+    if (!dictionary_getstring(record, gensym("path"), &place) && place)
+        found.file = place;
+    dictionary_getlong(record, gensym("uniqueid"), &found.uniqueid);
+    object_free(record);
+    std::error_code code;
+    return std::filesystem::exists(found.file, code) ? found : Found();
+}
+
+// A path, or a name with or without its suffix.
+Found find_plugin(const symbol* name) {
+    namespace fs = std::filesystem;
+    std::error_code code;
+    const fs::path given(name->name);
+    if (given.is_absolute() && given.extension() != ".vst3info")
+        return {fs::exists(given, code) ? given.string() : ""};
+    fs::path file = given;
+    if (file.extension() != ".vst3")
+        file += ".vst3";
+    std::vector<fs::path> folders;
+    if (const char* const home = getenv("HOME"))
+        folders.push_back(fs::path(home) / ".vst3");
+    folders.insert(folders.end(), {"/usr/lib/vst3", "/usr/local/lib/vst3"});
+    for (const fs::path& folder : folders) {
+        if (fs::exists(folder / file, code))
+            return {(folder / file).string()};
+        for (fs::recursive_directory_iterator each(folder, code), end; !code && each != end;
+             each.increment(code)) {
+            if (each->path().filename() == file)
+                return {each->path().string()};
+            if (each->path().extension() == ".vst3")
+                each.disable_recursion_pending();
+        }
+    }
+    if (Found known = find_known(name->name); !known.file.empty())
+        return known;
+    char found[PATH_NAME_SIZE] = "", system[PATH_NAME_SIZE] = "";
+    snprintf(found, sizeof found, "%s", file.c_str());
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (locatefile_extended(found, &path, &type, nullptr, 0) ||
+        path_toabsolutesystempath(path, found, system))
+        return {};
+    return {system};
+}
+
+std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
+    const auto [file, uniqueid] = find_plugin(name);
+    if (file.empty()) {
+        object_error(x, "can't find the plug-in \"%s\"", name->name);
+        return nullptr;
+    }
+    auto made = std::make_shared<Plugin>();
+    made->owner = (pluginowner*)object_alloc(s_owner_class);
+    made->midiout = lockfreequeue_new(queue_size, sizeof(Event));
+    if (!made->owner || !made->midiin.queue || !made->midiout)
+        return nullptr;
+    made->owner->time = new itm_syncrecord{};
+    const std::string title = std::filesystem::path(file).filename().string();
+    made->wrapper = object_new(gensym("nobox"), gensym("jpluginwrapper"), gensym("VST3"),
+                               title.c_str(), 0L, made->owner, file.c_str(), uniqueid);
+    if (!made->wrapper) // which has told why
+        return nullptr;
+    prepare(*made); // which may bring more parameters
+    const long count = object_attr_getlong(made->wrapper, gensym("parametercount"));
+    made->owner->values = new std::atomic<float>[std::max(count, 1L)]();
+    made->owner->changes = new std::atomic<bool>[std::max(count, 1L)]();
+    made->owner->count = count;
+    if (std::max(made->ins, made->outs) > most_channels) {
+        object_error(x, "\"%s\" has more than %d channels", name->name, most_channels);
+        return nullptr;
+    }
+    return made;
+}
+
+void run(vst* x) {
+    signal_run(x->signal, run_plugin, new std::shared_ptr<Plugin>(*x->plugin),
+               [](void* state) { delete (std::shared_ptr<Plugin>*)state; });
+}
+
+void set_state(vst* x) {
+    Plugin* const p = plugin_of(x);
+    if (!p || !x->state)
+        return;
+    object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
+    p->owner->changed = false; // a patcher that opens tells nobody how it was
+    std::fill_n(p->owner->changes, p->owner->count.load(), false);
+    object_free(x->state);
+    x->state = nullptr;
+}
+
+std::mutex s_replacing; // guards the shared pointers of vst~, which the main thread changes
+
+std::shared_ptr<Plugin> current(const vst* x) {
+    const std::lock_guard hold(s_replacing);
+    return *x->plugin;
+}
+
+bool is_on(const vst* x) {
+    const std::lock_guard hold(s_replacing);
+    return *x->bus && (*x->bus)->on;
+}
+
+// Main thread. An object doesn't know its patcher before it is finished.
+void find_bus(vst* x) {
+    if (*x->bus)
+        return;
+    std::shared_ptr<Bus> found = mixer_busof(x);
+    const std::lock_guard hold(s_replacing);
+    x->bus->swap(found);
+}
+
+// Before it gets another plug-in or goes.
+void let_go(vst* x) {
+    pulse_remove(x);
+    if (Plugin* const p = plugin_of(x))
+        p->owner->box = nullptr;
+}
+
+void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
+    let_go(x);
+    {
+        const std::lock_guard hold(s_replacing);
+        x->plugin->swap(next);
+    }
+    x->told = false;
+    run(x);
+    pulse_add(x, [](void* object) {
+        auto* const self = (vst*)object;
+        Plugin* const p = plugin_of(self);
+        if (p->midiin.waits && is_on(self))
+            p->midiin.goOn();
+        if (p->owner->changed || p->midiout->written != p->midiout->read)
+            tell_soon(self);
+    });
+}
+
+void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
+    symbol* const name = count ? atom_getsym(atoms) : gensym("");
+    if (!*name->name) {
+        object_error(x, "plug: which one?");
+        return;
+    }
+    std::shared_ptr<Plugin> next = load_plugin(x, name);
+    if (!next) {
+        if (!plugin_of(x))
+            x->name = name; // the file keeps what this machine lacks
+        return;
+    }
+    x->name = name;
+    set_plugin(x, std::move(next));
+    set_state(x);
+    plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
+}
+
+// --- Messages
+
+void vst_plug(vst* x, symbol*, long count, atom* atoms) {
+    defer(x, (method)vst_doplug, nullptr, count, atoms);
+}
+
+// What the plug-in has told since.
+void vst_tick(vst* x) {
+    x->told = false;
+    const std::shared_ptr<Plugin> p = current(x);
+    if (!p)
+        return;
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->midi);
+    uint8_t event[4];
+    while (sends.from && !lockfreequeue_pop(p->midiout, event)) {
+        atom bytes[3];
+        const long length = (event[0] & 0xe0) == 0xc0 ? 2 : 3;
+        for (long i = 0; i < length; ++i)
+            atom_setlong(bytes + i, event[i]);
+        outlet_anything(sends.from, gensym("midievent"), (short)length, bytes);
+    }
+    if (sends.from && p->owner->changed.exchange(false))
+        for (long i = 0; i < p->owner->count && sends.from; ++i)
+            if (p->owner->changes[i].exchange(false)) {
+                atom pair[2];
+                atom_setlong(pair, i);
+                atom_setfloat(pair + 1, p->owner->values[i]);
+                outlet_list(x->parameters, nullptr, 2, pair);
+            }
+    outlet_sends_end(&sends);
+}
+
+template <void (*act)(vst*, Plugin&, long, atom*)> void on_main(vst* x, symbol*, long n, atom* a) {
+    defer(
+        x,
+        (method) +
+            [](vst* self, symbol*, long count, atom* atoms) {
+                if (const std::shared_ptr<Plugin> p = *self->plugin)
+                    act(self, *p, count, atoms);
+                else
+                    object_error(self, "there is no plug-in yet");
+            },
+        nullptr, n, a);
+}
+
+void open_editor(vst*, Plugin& p, long, atom*) {
+    object_method(p.wrapper, gensym("openeditor"), 0L, 0L, 0L); // stays where it is, if it is open
+}
+
+void vst_dblclick(vst* x) {
+    on_main<open_editor>(x, nullptr, 0, nullptr);
+}
+
+void close_editor(vst*, Plugin& p, long, atom*) {
+    object_method(p.wrapper, gensym("closeeditor"));
+}
+
+void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
+    const long index = count ? atom_getlong(atoms) : -1;
+    if (count < 2 || index < 0 || index >= p.owner->count) {
+        object_error(x, "there is no parameter %ld", index);
+        return;
+    }
+    symbol* const message = gensym("setparameter");
+    ((audioplugin_setparameter)object_method_direct_getmethod(p.wrapper, message))(
+        object_method_direct_getobject(p.wrapper, message), index,
+        std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
+    p.owner->changes[index] = false; // whoever sent it knows: a slider may hang on both ends
+}
+
+void set_program(vst*, Plugin& p, long, atom* atoms) {
+    object_method(p.wrapper, gensym("setprogram"), (long)atom_getlong(atoms));
+}
+
+void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (count)
+        snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
+    if (!count && open_dialog(name, &path, &type, nullptr, 0))
+        return;
+    if (count && locatefile_extended(name, &path, &type, nullptr, 0)) {
+        object_error(x, "can't find \"%s\"", name);
+        return;
+    }
+    object_method(p.wrapper, gensym("loadpresetfile"), name, (long)path, 0L);
+}
+
+void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    short binary = 0;
+    if (!count) {
+        if (saveas_dialog(name, &path, &binary))
+            return;
+    } else if (path_frompathname(atom_getsym(atoms)->name, &path, name)) {
+        path = path_getdefault();
+        snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
+    }
+    object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L);
+}
+
+void vst_int(vst* x, long program) {
+    atom a{};
+    atom_setlong(&a, program);
+    on_main<set_program>(x, nullptr, 1, &a);
+}
+
+// At once: notes can't wait for the main thread.
+void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
+    const std::shared_ptr<Plugin> p = current(x);
+    if (!p || count < 1 || count > 3)
+        return;
+    Event event{};
+    for (long i = 0; i < count; ++i)
+        event[i] = (uint8_t)atom_getlong(atoms + i);
+    if (systhread_ismainthread())
+        find_bus(x);
+    p->midiin.send(event, is_on(x));
+}
+
+void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
+    find_bus(x);
+    if (Plugin* const p = plugin_of(x))
+        prepare(*p);
+}
+
+// --- What is saved
+
+long get_name(vst* x, void*, long* count, atom** atoms) {
+    return give_atoms(count, atoms, {to_atom(x->name)});
+}
+
+long set_name(vst* x, void*, long count, atom* atoms) {
+    if (count && *atom_getsym(atoms)->name && atom_getsym(atoms) != x->name)
+        vst_plug(x, nullptr, count, atoms);
+    return KERR_NONE;
+}
+
+// A text that stays with the object.
+long get_state(vst* x, void*, long* count, atom** atoms) {
+    if (const Plugin* const p = plugin_of(x)) {
+        uint64_t length = 0;
+        char* text = nullptr;
+        object_method(p->wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
+        if (x->answered)
+            object_free(x->answered);
+        x->answered = string_new(text ? text : "");
+        if (text)
+            sysmem_freeptr(text);
+    } else if (!x->state) {
+        x->state = string_new("");
+    }
+    atom a{};
+    atom_setobj(&a, plugin_of(x) ? x->answered : x->state);
+    return give_atoms(count, atoms, {a});
+}
+
+long save_state(vst* x, void*, long count, atom* atoms) {
+    const char* text = nullptr;
+    if (count && atoms->type == ATYPE_SYM)
+        text = atom_getsym(atoms)->name;
+    else if (count && atoms->type == ATYPE_OBJ &&
+             object_classname_compare(atom_getobj(atoms), gensym("string")))
+        text = string_getptr((_string*)atom_getobj(atoms));
+    if (!text || !*text)
+        return KERR_NONE;
+    _string* const state = string_new(text);
+    if (x->state)
+        object_free(x->state);
+    x->state = state;
+    set_state(x);
+    return KERR_NONE;
+}
+
+// ---
+
+void vst_assist(vst*, void*, long kind, long index, char* text) {
+    const char* const inlets[] = {"Left Channel (signal), Messages", "Right Channel (signal)"};
+    const char* const outlets[] = {"Left Channel (signal)", "Right Channel (signal)",
+                                   "Changed Parameters (list)", "MIDI"};
+    give_assistance(text,
+                    kind == ASSIST_INLET ? inlets[index != 0] : outlets[std::clamp(index, 0L, 3L)]);
+}
+
+void* vst_new(symbol*, long argc, atom* argv) {
+    auto* const x = (vst*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->plugin = new std::shared_ptr<Plugin>;
+    x->bus = new std::shared_ptr<Bus>;
+    x->midi = outlet_new(x, nullptr);
+    x->parameters = listout(x);
+    x->signal = signal_new(x, 2, 2);
+    x->clock = clock_new(x, (method)vst_tick);
+    if (attr_args_offset((short)argc, argv))
+        vst_doplug(x, nullptr, 1, argv);
+    attr_args_process(x, (short)argc, argv);
+    return x;
+}
+
+void vst_free(vst* x) {
+    let_go(x);
+    freeobject(x->clock);
+    signal_free(x->signal);
+    delete x->plugin;
+    delete x->bus;
+    for (_string* const each : {x->state, x->answered})
+        if (each)
+            object_free(each);
+}
+
+} // namespace
+
+void vst_initclass() {
+    zubclass* c = class_new("audiopluginowner", nullptr, (method)owner_free, sizeof(pluginowner),
+                            nullptr, ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_parameterchanged, "parameterchanged", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_processorchanged, "processorchanged", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_timeupdate, "timeupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_edited, "edited", ATYPE_CANT, 0);
+    class_register(gensym("nobox"), s_owner_class = c);
+
+    c = class_new("vst~", (method)vst_new, (method)vst_free, sizeof(vst), nullptr, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)vst_plug, "plug", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<open_editor>, "open", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<close_editor>, "close", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<set_parameter>, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<read_preset>, "read", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)on_main<write_preset>, "write", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)vst_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)vst_midievent, "midievent", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
+    const struct {
+        const char *name, *type;
+        method get, set;
+    } attributes[] = {
+        {"plugin", "symbol", (method)get_name, (method)set_name},
+        {"state", "atom", (method)get_state, (method)save_state},
+    };
+    for (const auto& each : attributes) {
+        class_addattr(c, attribute_new(each.name, gensym(each.type), 0, each.get, each.set));
+        class_attr_addattr_parse(c, each.name, "save", gensym("long"), 0, "1");
+        class_attr_addattr_parse(c, each.name, "invisible", gensym("long"), 0, "1");
+    }
+    class_addsignal(c);
+    class_register(gensym("box"), c);
+    s_class = c;
+}

@@ -1,0 +1,422 @@
+// The ways in which a file becomes a document or an object.
+
+#include "files/paths/diskname.h"
+#include "files/types/filesuffixes.h"
+#include "files/types/filetags.h"
+#include "kernel/object/class.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/evaluate.h"
+#include "zub/filedialog.h"
+#include "zub/fileformat.h"
+#include "zub/filekind.h"
+#include "zub/legacy.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+#include <string>
+#include <strings.h>
+#include <utility>
+#include <vector>
+
+static constexpr uint32_t COLLECTIVE = filetype("zb@c"), OLD_COLLECTIVE = filetype("zubc");
+static constexpr uint32_t EXTERNAL = filetype("iLaX");
+
+namespace {
+// What documents get, so that "#0" to "#9" stay in them as they are.
+struct documentarguments {
+    atom atoms[10];
+    documentarguments() {
+        for (int i = 0; i < 10; ++i)
+            atom_setsym(atoms + i, gensym(("#" + std::to_string(i)).c_str()));
+    }
+};
+
+struct typelist {
+    uint32_t types[TYPELIST_MOST];
+    short count;
+    explicit typelist(long flags) { typelist_make(types, flags, &count); }
+};
+} // namespace
+
+constexpr long OPENED_TYPES =
+    TYPELIST_PATCHERS | TYPELIST_COLLECTIVES | TYPELIST_DEVICES | TYPELIST_SNIPPETS;
+
+static bool is_collective(uint32_t type) {
+    return type == COLLECTIVE || type == OLD_COLLECTIVE;
+}
+
+static void* shown(void* x) {
+    if (x)
+        object_method(x, "vis"_sym);
+    return x;
+}
+
+// ---- Documents
+
+void* menuload() {
+    const typelist wanted(OPENED_TYPES);
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    uint32_t chosen = 0;
+    dialog_setkey(filetype("mopn"));
+    if (open_dialog(name, &path, &chosen, wanted.types, wanted.count))
+        return nullptr;
+    fileinfo info;
+    path_extendedfileinfo(name, path, &info, wanted.types, wanted.count, 1);
+    void* x = shown(menuload_doload(name, path, chosen, info.type));
+    recent_add(name, path, info.type, 0);
+    return x;
+}
+
+void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_t type) {
+    if (dialogtype == filetype("mLsn")) {
+        g_upcalls.lesson_open(name, path, 1);
+    } else if (dialogtype == filetype("mPrj")) {
+        g_upcalls.project_load(name, path);
+    } else if (is_collective(dialogtype)) {
+        g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
+    } else {
+        documentarguments arguments;
+        long flags;
+        return fileload_extended(name, path, type, 10, arguments.atoms, &flags);
+    }
+    return nullptr;
+}
+
+void dropload_markready() {
+}
+
+long dropload(const char* name, short path) {
+    const typelist wanted(OPENED_TYPES | TYPELIST_EXTERNALS);
+    fileinfo info;
+    if (path_extendedfileinfo(name, path, &info, wanted.types, wanted.count, 1))
+        return 0;
+    if (is_collective(info.type)) {
+        documentarguments arguments;
+        path_setdefault(path, 0);
+        g_upcalls.xpcoll_open(name, path, info.type, 1, 10, arguments.atoms);
+        recent_add(name, path, info.type, 0);
+        return 1;
+    }
+    switch (info.type) {
+    case EXTERNAL: {
+        symbol* classname;
+        nametab_objectname(name, &classname);
+        external_load(name, path, classname);
+        return 1;
+    }
+    case filetype("JSON"):
+    case filetype("TEXT"):
+    case filetype("kdev"):
+    case filetype("mSnp"):
+    case filetype("zubb"):
+        if (shown(fileload_unique(name, path, info.type, 1)))
+            recent_add(name, path, info.type, 0);
+        else
+            g_upcalls.opened_load(name, path, info.type);
+        return 1;
+    case filetype("mPrj"):
+        g_upcalls.project_load(name, path);
+        recent_add(name, path, info.type, 0);
+        return 1;
+    case filetype("mLsn"):
+        g_upcalls.lesson_open(name, path, 1);
+        break;
+    }
+    g_upcalls.opened_load(name, path, info.type);
+    return 0;
+}
+
+void* fileload(const char* name, short path) {
+    return fileload_type(name, path, 0);
+}
+
+void* fileload_type(const char* name, short path, uint32_t type) {
+    return fileload_unique(name, path, type, 0);
+}
+
+void* fileload_unique(const char* name, short path, uint32_t type, long reuse) {
+    if (void* open = reuse ? loader_findtoplevelwindow(name, path) : nullptr)
+        return open;
+    documentarguments arguments;
+    long flags;
+    return fileload_extended(name, path, type, 10, arguments.atoms, &flags);
+}
+
+// The list of files that are loading starts anew for documents.
+static void* load_document(const char* name, short path, uint32_t type, long argc, atom* argv,
+                           long textfallback) {
+    char own[FILE_NAME_SIZE]; // the caller's may change while the patcher is made
+    copy_filename(own, name);
+    path_setdefault(path, 0);
+    g_zub_no_unlock = path > 0;
+    void* x = lowload_type(own, path, type, argc, argv, textfallback);
+    g_zub_no_unlock = 0;
+    return x;
+}
+
+void* fileload_extended(const char* name, short path, uint32_t type, long argc, atom* argv,
+                        long* flags) {
+    if (!type)
+        path_getzubfiletype(name, path, &type);
+    loader_startrecursecheck();
+    void* x = load_document(name, path, type, argc, argv, 1);
+    if (flags)
+        *flags = 0;
+    return x;
+}
+
+void* primload(const char* name, short path) {
+    uint32_t type = 0;
+    return path_getzubfiletype(name, path, &type) ? nullptr : primload_type(name, path, type);
+}
+
+void* primload_type(const char* name, short path, uint32_t type) {
+    documentarguments arguments;
+    return load_document(name, path, type, 10, arguments.atoms, 0);
+}
+
+// ---- By name, along the search path
+
+// False when there is no such file.
+static bool locate(const char* name, char* found, t_pathid* path, uint32_t* type, long flags) {
+    const typelist wanted(flags);
+    copy_pathname(found, name);
+    return !locatefile_extended(found, path, type, wanted.types, wanted.count);
+}
+
+void* stringload(const char* name) {
+    return stringload_unique(name, 0);
+}
+
+void* stringload_unique(const char* name, long reuse) {
+    char found[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (!locate(name, found, &path, &type, TYPELIST_PATCHERS))
+        return nullptr;
+    if (void* open = reuse ? loader_findtoplevelwindow(name, path) : nullptr)
+        return shown(open);
+    documentarguments arguments;
+    long flags;
+    return shown(fileload_extended(found, path, type, 10, arguments.atoms, &flags));
+}
+
+void* nameload(const char* name, long argc, atom* argv, long vis) {
+    return nameload_unique(name, argc, argv, vis, 0);
+}
+
+void* nameload_unique(const char* name, long argc, atom* argv, long vis, long unique) {
+    char found[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    return locate(name, found, &path, &type, OPENED_TYPES)
+               ? nameload_unique_internal(found, path, type, argc, argv, vis, unique)
+               : nullptr;
+}
+
+void* nameload_unique_internal(const char* name, short path, uint32_t type, long argc, atom* argv,
+                               long vis, long unique) {
+    if (void* open = unique ? loader_findtoplevelwindow(name, path) : nullptr) {
+        if (vis)
+            object_method(open, "front"_sym);
+        return open;
+    }
+    if (is_collective(type)) {
+        g_upcalls.xpcoll_open(name, path, type, 1, argc, argv);
+        return nullptr;
+    }
+    if (type != filetype("JSON") && type != filetype("TEXT") && type != filetype("mSnp") &&
+        type != filetype("zubb"))
+        return nullptr;
+    loader_startrecursecheck();
+    void* x = intload_type(name, path, type, 0, argc, argv, 0);
+    if (!x || !vis)
+        return x;
+    char suffix[64];
+    fileformat_suffix(name, suffix);
+    if (!strcasecmp(suffix, ".zubhelp"))
+        object_attr_setchar(x, "ishelpfile"_sym, 1);
+    return shown(x);
+}
+
+namespace {
+struct windowsearch {
+    symbol* filepath;
+    void* patcher;
+};
+} // namespace
+
+static long loader_findtlw_cb(void* window, windowsearch* search) {
+    if (!search->patcher && object_attr_getsym(window, "filepath"_sym) == search->filepath)
+        search->patcher = object_attr_getobj(window, "patcher"_sym);
+    return 0;
+}
+
+void* loader_findtoplevelwindow(const char* name, short path) {
+    char pathname[PATH_NAME_SIZE];
+    if (path >= 0 || path_topathname(path, name, pathname))
+        copy_pathname(pathname, name);
+    zubclass* windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const messlist* iterate = windows ? class_fastmess(windows, "iterate"_sym) : nullptr;
+    if (!iterate)
+        return nullptr;
+    windowsearch search{gensym(pathname), nullptr};
+    iterate->function(nullptr, (method)loader_findtlw_cb, &search); // of all windows: no receiver
+    return search.patcher;
+}
+
+// ---- Inside patchers
+
+void* intload(const char* name, short path, long ignored, long argc, atom* argv,
+              long textfallback) {
+    const typelist patchers(TYPELIST_PATCHERS);
+    fileinfo info;
+    return path_extendedfileinfo(name, path, &info, patchers.types, patchers.count, 1)
+               ? nullptr
+               : intload_type(name, path, info.type, ignored, argc, argv, textfallback);
+}
+
+void* intload_type(const char* name, short path, uint32_t type, long, long argc, atom* argv,
+                   long textfallback) {
+    if (g_zub_memislow)
+        return nullptr;
+    atom padded[ARGPAD_COUNT];
+    long count;
+    argpad(argc, argv, &count, padded);
+    return lowload_type(name, path, type, count, padded, textfallback);
+}
+
+static uint32_t s_presettype;
+static t_pathid s_presetpath;
+
+void loader_setpath(uint32_t type, short path) {
+    s_presettype = type;
+    s_presetpath = path;
+}
+
+static void* no_such_object(symbol* classname) {
+    object_error("#B"_sym->thing, "%s: %s", classname->name, g_upcalls.str_tr("No such object"));
+    return nullptr;
+}
+
+// An old object that another file name stands for.
+static messlist* classic_constructor(const char* filename) {
+    void* constructors = common_sym(hash_N)->thing;
+    return constructors ? class_fastmess(header_class(constructors), gensym(filename)) : nullptr;
+}
+
+namespace {
+// The file of a class. It is looked for once, for its plug-in as well as for its patcher.
+struct classfile {
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    bool registered, found;
+
+    explicit classfile(symbol* classname) {
+        const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
+        registered = nametab_filename(name, classname);
+        found = !locatefile_extended(name, &path, &type, wanted.types, wanted.count);
+    }
+};
+} // namespace
+
+static void* new_fromexternal(const classfile& file, symbol* classname, long argc, atom* argv) {
+    char name[FILE_NAME_SIZE];
+    copy_filename(name, file.name);
+    fileformat_stripsuffix(name, &EXTERNAL, 1);
+    void* x = file.registered ? nullptr : auxtable_checkname(name, argc, argv);
+    if (!x)
+        x = extload(file.name, file.path, classname, argc, argv);
+    // A plug-in may register another name than its file has. One that can't be loaded said so, and
+    // a class says itself why it makes no object.
+    if (x || external_loadfailcheck(file.path, file.name) ||
+        class_getifloaded_casefree("box"_sym, classname) ||
+        class_getifloaded_casefree("box"_sym, gensym(name)))
+        return x;
+    return no_such_object(classname);
+}
+
+// As the file is called in the folder, where it may have the suffix of any of the types.
+static void complete_in(t_pathid folder, const std::string& name, const uint32_t* types,
+                        short count, char* result) {
+    std::vector<symbol*> suffixes = suffixes_tried(types, count, 64);
+    suffixes.insert(suffixes.begin(), ps_);
+    for (const symbol* suffix : suffixes)
+        if (const std::string whole = name + suffix->name; path_exists(folder, whole.c_str())) {
+            copy_pathname(result, whole);
+            return;
+        }
+}
+
+static void* new_frompatcher(const classfile& file, long argc, atom* argv) {
+    symbol* kind;
+    if (file.type == filetype("TEXT") && !filekind_getname(file.name, file.path, &kind) &&
+        kind == "reffile"_sym)
+        return nullptr;
+    void* x = intload_type(file.name, file.path, file.type, 0, argc, argv, 0);
+    if (x && ispatcher(x))
+        object_method(x, "setclass"_sym);
+    return x;
+}
+
+static void* new_fromfile(symbol* classname, long argc, atom* argv, uint32_t presettype,
+                          t_pathid presetpath) {
+    classfile file(classname);
+    if (file.found && file.type == EXTERNAL && !presetpath) {
+        symbol* objectname;
+        long found = 0;
+        nametab_objectname(file.name, &objectname);
+        void* x = external_load(file.name, file.path, objectname)
+                      ? nullptr
+                      : auxtable_search(&found, classname, argc, argv);
+        if (found)
+            return x;
+    }
+    if (file.registered) {
+        char filename[FILE_NAME_SIZE];
+        nametab_filename(filename, classname);
+        if (strcmp(filename, classname->name) && classic_constructor(filename))
+            return typedmess(common_sym(hash_N)->thing, gensym(filename), (short)argc, argv);
+    }
+    if (presetpath) {
+        char name[FILE_NAME_SIZE];
+        nametab_filename(name, classname);
+        const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
+        complete_in(presetpath, name, presettype ? &presettype : wanted.types,
+                    presettype ? 1 : wanted.count, file.name); // else as in another folder
+        file.path = presetpath;
+    }
+    if (presettype)
+        file.type = presettype;
+    if (!file.found && !presetpath)
+        return no_such_object(classname);
+    if (file.type == EXTERNAL)
+        return new_fromexternal(file, classname, argc, argv);
+    void* x = new_frompatcher(file, argc, argv);
+    return x ? x : no_such_object(classname);
+}
+
+void* newload(symbol* classname, long argc, atom* argv) {
+    void* const around = "#P"_sym->thing;
+    const uint32_t presettype = std::exchange(s_presettype, 0);
+    const t_pathid presetpath = std::exchange(s_presetpath, (t_pathid)0);
+    long found;
+    void* x = auxtable_search(&found, classname, argc, argv);
+    if (!found)
+        x = new_fromfile(classname, argc, argv, presettype, presetpath);
+    "#P"_sym->thing = around;
+    return x;
+}

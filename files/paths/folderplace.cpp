@@ -1,0 +1,153 @@
+#include "files/paths/folderplace.h"
+
+#include "files/paths/diskname.h"
+#include "kernel/checks.h"
+
+#include <deque>
+#include <dirent.h>
+#include <fcntl.h>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <sys/stat.h>
+#include <unordered_map>
+
+namespace {
+
+struct identity {
+    uint64_t device = 0, inode = 0;
+    uint64_t born = 0; // tells a folder from a later one with its inode; 0 when the disk can't say
+    bool operator==(const identity&) const = default;
+};
+
+struct identity_hash {
+    size_t operator()(const identity& x) const {
+        return (x.inode ^ x.device << 40 ^ x.born) * 0x9E3779B97F4A7C15;
+    }
+};
+
+} // namespace
+
+struct folderstanding {
+    std::string path;
+    identity who;
+    const folderstanding* before; // another thread may still read it; folders seldom move
+};
+
+static std::mutex s_lock; // guards the tables, and changes of a place's standing
+// Never destroyed: other threads may still ask while the program ends.
+static auto& s_places = *new std::deque<folderplace>;
+static auto& s_by_identity = *new std::unordered_map<identity, folderplace*, identity_hash>;
+static auto& s_by_path = *new std::unordered_map<std::string_view, folderplace*>;
+
+static std::optional<identity> folder_at(const std::string& path) {
+    struct statx status;
+    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_TYPE | STATX_INO | STATX_BTIME,
+              &status) ||
+        !S_ISDIR(status.stx_mode))
+        return {};
+    identity who{(uint64_t)status.stx_dev_major << 32 | status.stx_dev_minor, status.stx_ino, 0};
+    if (status.stx_mask & STATX_BTIME)
+        who.born = status.stx_btime.tv_sec * 1000000000ull + status.stx_btime.tv_nsec;
+    return who;
+}
+
+static void set_standing(folderplace* place, std::string path, const identity& who) {
+    needs_lock(s_lock);
+    if (const folderstanding* old = place->standing.load()) {
+        if (const auto found = s_by_path.find(old->path);
+            found != s_by_path.end() && found->second == place)
+            s_by_path.erase(found);
+        if (const auto found = s_by_identity.find(old->who);
+            found != s_by_identity.end() && found->second == place)
+            s_by_identity.erase(found);
+    }
+    const auto* standing = new folderstanding{std::move(path), who, place->standing.load()};
+    place->standing.store(standing, std::memory_order_release);
+    s_by_path[standing->path] = place;
+    s_by_identity.try_emplace(who, place);
+}
+
+// Where a folder went that isn't at its path any more: renamed in its parent, or moved with it.
+static std::string find_moved(const folderstanding& was) {
+    needs_lock(s_lock);
+    std::string parent = disk_foldername(was.path);
+    if (!folder_at(parent)) {
+        const auto known = s_by_path.find(parent);
+        if (parent == was.path || known == s_by_path.end())
+            return {};
+        parent = find_moved(*known->second->standing.load());
+        if (parent.empty())
+            return {};
+        const std::string path = disk_join(parent, disk_lastname(was.path));
+        if (folder_at(path) == was.who)
+            return path;
+    }
+    std::string found;
+    if (DIR* directory = opendir(parent.c_str())) {
+        while (const dirent* entry = readdir(directory))
+            if (entry->d_ino == was.who.inode) {
+                const std::string path = disk_join(parent, entry->d_name);
+                if (folder_at(path) == was.who)
+                    found = path;
+            }
+        closedir(directory);
+    }
+    return found;
+}
+
+// Brings a place up to date whose path leads somewhere else now. False when the folder is gone.
+static bool follow(folderplace* place) {
+    needs_lock(s_lock);
+    const folderstanding& was = *place->standing.load();
+    if (std::string moved = find_moved(was); !moved.empty()) {
+        set_standing(place, std::move(moved), was.who);
+        return true;
+    }
+    // A folder that was replaced, as by a restored backup, is still the user's folder.
+    const std::optional<identity> now = folder_at(was.path);
+    if (now)
+        set_standing(place, was.path, *now);
+    return now.has_value();
+}
+
+static folderplace* make_place(const std::string& path, const identity& who) {
+    std::lock_guard hold(s_lock);
+    if (const auto found = s_by_identity.find(who); found != s_by_identity.end()) {
+        folderplace* place = found->second;
+        const folderstanding& standing = *place->standing.load();
+        if (standing.path != path && folder_at(standing.path) != who)
+            set_standing(place, path, who);
+        return place;
+    }
+    if (const auto found = s_by_path.find(path); found != s_by_path.end()) {
+        folderplace* place = found->second;
+        if (follow(place) && place->standing.load()->who == who)
+            return place;
+    }
+    folderplace* place = &s_places.emplace_back();
+    set_standing(place, path, who);
+    return place;
+}
+
+folderplace* place_offolder(const std::string& path) {
+    const std::string real = disk_realpath(path);
+    return real.empty() ? nullptr : place_ofrealpath(real);
+}
+
+folderplace* place_ofrealpath(const std::string& path) {
+    const std::optional<identity> who = folder_at(path);
+    return who ? make_place(path, *who) : nullptr;
+}
+
+const std::string& place_lastpath(const folderplace* place) {
+    return place->standing.load(std::memory_order_acquire)->path;
+}
+
+std::string place_getpath(folderplace* place) {
+    const folderstanding& standing = *place->standing.load(std::memory_order_acquire);
+    if (folder_at(standing.path) == standing.who)
+        return standing.path;
+    std::lock_guard hold(s_lock);
+    return follow(place) ? place->standing.load()->path : "";
+}

@@ -1,0 +1,693 @@
+#include "files/searchpath/searchpath.h"
+
+#include "files/loading/startupfiles.h"
+#include "files/paths/diskname.h"
+#include "files/paths/folderplace.h"
+#include "files/paths/pathobject.h"
+#include "files/searchpath/pathcache.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/checks.h"
+#include "kernel/upcalls.h"
+#include "platform/bundle.h"
+#include "zub/atom.h"
+#include "zub/eventcontext.h"
+#include "zub/post.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <dirent.h>
+#include <set>
+#include <sys/stat.h>
+#include <unordered_map>
+#include <unordered_set>
+
+pathlink* s_pathlist_search;
+pathlink* s_pathlist_startup;
+pathlink* s_pathlist_help;
+pathlink* s_pathlist_default;
+pathlink* s_pathlist_support;
+
+// The search list is long: it is looked through by folder, and added to at its end.
+static std::unordered_map<t_pathid, pathlink*> s_searched;
+static pathlink* s_search_end;
+
+static std::set<std::string> s_skipped; // folder names that walks leave out while skipping is on
+static bool s_skipping;
+
+static symbol* none() {
+    return gensym("<none>");
+}
+
+const char* const* packages_getsearchpaths() {
+    main_thread_only();
+    static constexpr const char* names[] = {
+        "devices",    "examples",     "extensions",   "externals",  "patchers", "help",
+        "interfaces", "java-classes", "jsextensions", "jsui",       "media",    "misc",
+        "docs",       "lessons",      "clippings",    "javascript", "code",     "extras",
+        "tours",      "object-icons", nullptr,
+    };
+    return names;
+}
+
+// ---- Folders that stay out
+
+long path_folder_filtered_by_name(const char* name) {
+    return *name == '.' || !strcmp(name, "node_modules");
+}
+
+long path_folder_filtered(t_pathid id) {
+    char name[FILE_NAME_SIZE];
+    pathobject record;
+    return !pathobject_frompath(&record, id) && !pathobject_getname(&record, name) &&
+           path_folder_filtered_by_name(name);
+}
+
+void path_addtoskiplist(const char* name) {
+    s_skipped.insert(name);
+}
+
+long path_checkskiplist(const char* name) {
+    return s_skipping && s_skipped.count(name);
+}
+
+static void stop_skipping() {
+    s_skipping = false;
+    s_skipped.clear();
+}
+
+std::vector<t_pathid> searched_subfolders(t_pathid id) {
+    pathobject record;
+    const std::string path = pathobject_frompath(&record, id) ? "" : pathobject_diskpath(&record);
+    DIR* directory = path.empty() ? nullptr : opendir(path.c_str());
+    if (!directory)
+        return {};
+    std::vector<std::pair<std::string, bool>> names; // and whether it is a link
+    while (const dirent* found = readdir(directory)) {
+        const char* name = found->d_name;
+        if (path_folder_filtered_by_name(name) || found->d_type == DT_REG || package_suffix(name) ||
+            path_checkskiplist(system_name(name).c_str()))
+            continue;
+        if (entry_isfolder(dirfd(directory), found, true))
+            names.emplace_back(name, found->d_type != DT_DIR);
+    }
+    closedir(directory);
+    std::sort(names.begin(), names.end(), [](const auto& a, const auto& b) {
+        return entry_isbefore(a.first.c_str(), b.first.c_str());
+    });
+    std::vector<t_pathid> folders;
+    for (const auto& [name, link] : names) {
+        const std::string below = disk_join(path, name);
+        if (folderplace* place = link ? place_offolder(below) : place_ofrealpath(below)) {
+            pathobject subfolder{place->id, {place, nullptr}};
+            if (const t_pathid found = pathobject_genpath(&subfolder))
+                folders.push_back(found);
+        }
+    }
+    return folders;
+}
+
+// ---- Lists
+
+static pathlink* find_link(pathlink** list, t_pathid id) {
+    if (list == &s_pathlist_search) {
+        const auto found = s_searched.find(id);
+        return found == s_searched.end() ? nullptr : found->second;
+    }
+    pathlink* link = *list;
+    while (link && link->id != id)
+        link = link->next;
+    return link;
+}
+
+static void* path_mirror() {
+    return gensym("##remotezubpathsync_instance##")->thing;
+}
+
+long pathlink_append(pathlink** list, pathlink* node, pathlink** existing) {
+    pathlink* known = find_link(list, node->id);
+    if (existing)
+        *existing = known;
+    if (known)
+        return 0;
+    const bool search = list == &s_pathlist_search;
+    if (search) {
+        if (path_getcache() && !pathcache_fast_addfolder(path_getcache(), node->id))
+            g_upcalls.zubdb_addfolder(node->id);
+        if (void* mirror = node->id == node->root ? path_mirror() : nullptr)
+            object_method(mirror, gensym("notifypathadded"), (long)node->id,
+                          (long)node->subfolders);
+    }
+    auto* link = new pathlink(*node);
+    link->next = nullptr;
+    pathlink** end = list;
+    if (search && s_search_end)
+        end = &s_search_end->next;
+    while (*end)
+        end = &(*end)->next;
+    *end = link;
+    if (search) {
+        s_search_end = link;
+        s_searched[link->id] = link;
+    }
+    return 1;
+}
+
+// Removes the links that pass a test.
+template <class Test> static void remove_links(pathlink** list, Test test) {
+    const bool search = list == &s_pathlist_search;
+    pathlink* before = nullptr;
+    for (pathlink** at = list; *at;) {
+        pathlink* link = *at;
+        if (!test(link)) {
+            before = link;
+            at = &link->next;
+            continue;
+        }
+        *at = link->next;
+        if (search) {
+            s_searched.erase(link->id);
+            if (s_search_end == link)
+                s_search_end = before;
+            if (path_getcache())
+                pathcache_fast_removefolder(path_getcache(), link->id);
+            g_upcalls.zubdb_removefolder(link->id);
+        }
+        delete link;
+    }
+}
+
+// A folder, and those that were found below it.
+static std::unordered_set<t_pathid> with_descendants(pathlink* list, t_pathid id, bool children) {
+    if (!id) // no folder; those that were added by themselves have it as their parent
+        return {};
+    std::unordered_set<t_pathid> folders{id};
+    for (size_t before = 0; children && before != folders.size();) {
+        before = folders.size();
+        for (const pathlink* link = list; link; link = link->next)
+            if (folders.count(link->parent))
+                folders.insert(link->id);
+    }
+    return folders;
+}
+
+void path_removefromlist(pathlink** list, t_pathid root) {
+    void* mirror = list == &s_pathlist_search ? path_mirror() : nullptr;
+    if (mirror && find_link(list, root) && find_link(list, root)->root == root)
+        object_method(mirror, gensym("notifypathwillberemoved"), (long)root);
+    remove_links(list, [root](const pathlink* link) { return link->root == root; });
+}
+
+void path_remove(pathlink** list, t_pathid id, long children) {
+    const auto folders = with_descendants(*list, id, children);
+    remove_links(list, [&](const pathlink* link) { return folders.count(link->id) > 0; });
+}
+
+void path_settemp(pathlink** list, t_pathid id, long children, long mark) {
+    const auto folders = with_descendants(*list, id, children);
+    for (pathlink* link = *list; link; link = link->next)
+        if (folders.count(link->id))
+            link->temp = (int16_t)mark;
+}
+
+// Calls found(subfolder, parent) for every folder below `id`, and goes on into those for which it
+// answers true. Links may lead back up: no folder is entered twice.
+template <class Found>
+static void walk(t_pathid id, std::unordered_set<t_pathid>& entered, Found& found) {
+    if (!entered.insert(id).second)
+        return;
+    for (const t_pathid subfolder : searched_subfolders(id))
+        if (found(subfolder, id))
+            walk(subfolder, entered, found);
+}
+
+static void add_subfolders(pathlink** list, t_pathid id, t_pathid root) {
+    std::unordered_set<t_pathid> entered;
+    auto add = [&](t_pathid subfolder, t_pathid parent) {
+        pathlink node{subfolder, root, 0, nullptr, parent, 1};
+        return pathlink_append(list, &node, nullptr) != 0;
+    };
+    walk(id, entered, add);
+}
+
+void path_build(pathlink** list, t_pathid id, long subfolders) {
+    if (!id)
+        return;
+    pathobject record;
+    if (subfolders && !pathobject_frompath(&record, id) && pathobject_isroot(&record)) {
+        error("cannot build search path from root directory");
+        return;
+    }
+    pathlink node{id, id, 0, nullptr, 0, (int16_t)(subfolders != 0)};
+    pathlink_append(list, &node, nullptr);
+    if (subfolders)
+        add_subfolders(list, id, id);
+}
+
+long path_addsearchpath(t_pathid id, t_pathid parent) {
+    const t_pathid root = s_pathlist_search ? s_pathlist_search->id : id;
+    pathlink node{id, root, 0, nullptr, parent, 0};
+    return pathlink_append(&s_pathlist_search, &node, nullptr);
+}
+
+// 0 when there is no such folder.
+static t_pathid named_folder(const char* pathname) {
+    t_pathid id = 0;
+    char name[FILE_NAME_SIZE] = "";
+    return path_frompathname(pathname, &id, name) || *name ? 0 : id;
+}
+
+void path_addnamed(long type, const char* pathname, long subfolders, long) {
+    pathlink** const lists[] = {&s_pathlist_startup, &s_pathlist_search, nullptr, &s_pathlist_help};
+    if (type >= 0 && type < (long)std::size(lists) && lists[type])
+        path_build(lists[type], named_folder(pathname), subfolders);
+}
+
+void path_removenamed(long, const char* pathname) {
+    path_removepath(named_folder(pathname));
+}
+
+void path_removepath(t_pathid id) {
+    if (id)
+        path_removefromlist(&s_pathlist_search, id);
+}
+
+void path_addpath(t_pathid id, long subfolders, long slot) {
+    path_build(&s_pathlist_search, id, subfolders);
+    char pathname[PATH_NAME_SIZE];
+    if (slot && !path_topathname(id, nullptr, pathname))
+        path_setprefstring(1, slot, pathname, subfolders != 0, none()->name, 1);
+}
+
+long path_getnext(pathlink* list, t_pathid* id) {
+    if (*id) {
+        while (list && list->id != *id)
+            list = list->next;
+        list = list ? list->next : nullptr;
+    }
+    if (!list)
+        return KERR_GENERIC;
+    *id = list->id;
+    return KERR_NONE;
+}
+
+long path_listcount(pathlink* list) {
+    long count = 0;
+    for (; list; list = list->next)
+        ++count;
+    return count;
+}
+
+void path_printlist(pathlink* list) {
+    char pathname[PATH_NAME_SIZE];
+    for (; list; list = list->next)
+        if (!path_topathname(list->id, nullptr, pathname))
+            post(" %s", pathname);
+}
+
+sysmem_handle path_tobuffer(pathlink* list) {
+    std::string text;
+    char pathname[PATH_NAME_SIZE];
+    for (; list; list = list->next)
+        if (!path_topathname(list->id, nullptr, pathname))
+            text += std::string(pathname) + "\n";
+    sysmem_handle handle = sysmem_newhandle((long)text.size() + 1);
+    if (handle)
+        memcpy(*handle, text.c_str(), text.size() + 1);
+    return handle;
+}
+
+void path_printnamed(const char* name) {
+    t_pathid id = 0;
+    char pathname[PATH_NAME_SIZE];
+    if (path_sysnameinpath(name, &id) || path_topathname(id, nullptr, pathname))
+        post(" <no named path>");
+    else
+        post(" %s", pathname);
+}
+
+void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
+    main_thread_only();
+    pathobject record;
+    if (pathobject_frompath(&record, id) || pathobject_diskpath(&record).empty()) {
+        path_remove(&s_pathlist_search, id, 1);
+        return;
+    }
+    g_upcalls.zubdb_enablenotifications(0);
+    const pathlink* link = find_link(&s_pathlist_search, id);
+    if (link && link->subfolders) {
+        const t_pathid root = link->root;
+        for (pathlink* each = s_pathlist_search; each; each = each->next)
+            each->temp = 0;
+        path_settemp(&s_pathlist_search, id, 1, 1);
+        auto found = [root](t_pathid subfolder, t_pathid parent) {
+            pathlink node{subfolder, root, 0, nullptr, parent, 1}, *known;
+            pathlink_append(&s_pathlist_search, &node, &known);
+            if (known)
+                known->temp = 0;
+            return true;
+        };
+        std::unordered_set<t_pathid> entered;
+        walk(id, entered, found);
+        path_settemp(&s_pathlist_search, id, 0, 0);
+        remove_links(&s_pathlist_search, [](const pathlink* each) { return each->temp != 0; });
+    }
+    g_upcalls.zubdb_enablenotifications(1);
+    if (path_getcache() && !pathcache_rereadfolder(path_getcache(), id))
+        g_upcalls.zubdb_addfolder(id);
+}
+
+// ---- The default folder
+
+static std::atomic<t_pathid> s_default; // for other threads, which may not read the list
+
+static void replace_default(t_pathid id, long subfolders) {
+    remove_links(&s_pathlist_default, [](const pathlink*) { return true; });
+    path_build(&s_pathlist_default, id, subfolders);
+    s_default = s_pathlist_default ? s_pathlist_default->id : (t_pathid)0;
+}
+
+long path_defaultisfixed() {
+    main_thread_only();
+    for (const eventcontext* each = eventcontext_get(); each; each = each->previous)
+        if (each->eventclass == EVENTCONTEXT_STARTUP)
+            return 1;
+    return g_upcalls.event_getproject(nullptr) != nullptr;
+}
+
+void path_setdefault(t_pathid id, long subfolders) {
+    if (id < 0 && !path_defaultisfixed())
+        replace_default(id, subfolders);
+}
+
+void path_restoredefault(t_pathid id) {
+    if (id < 0)
+        replace_default(id, 0);
+}
+
+t_pathid path_getdefault() {
+    return s_default;
+}
+
+// ---- What the user chose: numbered slots, of which the first four belong to start-up
+
+namespace {
+struct slot {
+    symbol *pathname, *label;
+    long flags;
+};
+} // namespace
+
+enum { SLOT_SUBFOLDERS = 1, SLOT_FIXED = 0x10 };
+constexpr long FIRST_USER_SLOT = 5;
+constexpr long MOST_SLOTS = 10000; // a higher number in a message or file is a slip
+constexpr char SLOT_FILE[] = "zubsearchpaths.txt";
+
+static std::vector<slot> s_slots; // slot 1 is the first
+static symbol* s_helppath;
+static symbol* s_startuppath;
+static bool s_reading; // the preference file
+static bool s_kept;    // there is one: what is set goes there
+
+static bool is_empty(const slot& each) {
+    return each.pathname == none();
+}
+
+static long first_empty(long from) {
+    const auto found = std::find_if(s_slots.begin() + from - 1, s_slots.end(), is_empty);
+    return found == s_slots.end() ? 0 : found - s_slots.begin() + 1;
+}
+
+// The slot that a setting goes to; it exists then.
+static long path_expandsearchnames(long number, bool reading, long flags) {
+    const slot empty{none(), none(), 0};
+    if (number > MOST_SLOTS)
+        number = -1;
+    if (s_slots.empty())
+        s_slots.resize(std::max(number, 16l), empty);
+    const long count = (long)s_slots.size();
+    if (reading && !(flags & SLOT_FIXED)) {
+        number = std::max(number, FIRST_USER_SLOT);
+        if (number <= count) {
+            const long free = first_empty(number);
+            number = free ? free : count + 1;
+        }
+    }
+    if (number <= 0 && !(number = first_empty(1)))
+        number = count + 10;
+    if (number > count)
+        s_slots.resize(number, empty);
+    return number;
+}
+
+static symbol* conformed(const char* pathname) {
+    char text[PATH_NAME_SIZE];
+    return strcmp(pathname, "<none>") && !path_nameconform(pathname, text, 0, PATH_TYPE_IGNORE)
+               ? gensym(text)
+               : gensym(pathname);
+}
+
+void path_setprefstring(long type, long number, const char* pathname, long flags, const char* label,
+                        long save) {
+    symbol* name = conformed(pathname);
+    if (type == 3)
+        s_helppath = name;
+    else if (type == 0)
+        s_startuppath = name;
+    else if (type == 1) {
+        const long used = path_expandsearchnames(number, s_reading, flags);
+        s_slots[used - 1] = {name, gensym(label), flags};
+        if (used != number)
+            save = 1;
+        if (used >= 2)
+            g_upcalls.filepreferences_update();
+    }
+    if (save)
+        path_saveprefpaths();
+}
+
+static const slot* slot_at(long number) {
+    if (s_slots.empty())
+        return nullptr;
+    return &s_slots[std::clamp(number, 1l, (long)s_slots.size()) - 1];
+}
+
+long path_getprefstring(long type, long number, symbol** pathname) {
+    *pathname = none();
+    if (type == 0)
+        *pathname = gensym("zub-startup");
+    else if (type == 3 && s_helppath)
+        *pathname = s_helppath;
+    else if (const slot* chosen = type == 1 ? slot_at(number) : nullptr)
+        *pathname = chosen->pathname;
+    if (*pathname == none())
+        return 0;
+    char text[PATH_NAME_SIZE];
+    if (path_nameconform((*pathname)->name, text, 0, PATH_TYPE_IGNORE)) {
+        error("path_getprefstring: path_nameconform");
+        return 0;
+    }
+    *pathname = gensym(text);
+    return *pathname == none();
+}
+
+void path_getpreflabel(long, long number, symbol** label) {
+    const slot* chosen = slot_at(number);
+    *label = chosen ? chosen->label : none();
+}
+
+void path_getprefflags(long, long number, long* flags) {
+    const slot* chosen = slot_at(number);
+    *flags = chosen ? chosen->flags : 0;
+}
+
+long path_getprefsize(long type) {
+    long size = type == 1 ? (long)s_slots.size() : 1;
+    while (size > 1 && is_empty(s_slots[size - 1]) && s_slots[size - 1].label == none())
+        --size;
+    return std::max(size, 1l);
+}
+
+void path_saveprefpaths() {
+    if (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
+        return;
+    t_pathid folder = 0;
+    binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
+    if (!lines)
+        return;
+    for (long i = FIRST_USER_SLOT; i <= (long)s_slots.size(); ++i) {
+        const slot& each = s_slots[i - 1];
+        if (!is_empty(each) || each.label != none())
+            textpreferences_add(lines, "slss",
+                                gensym(each.flags & SLOT_SUBFOLDERS ? "setsearchpath"
+                                                                    : "setsearchpath_nonrecursive"),
+                                (int)i, each.pathname, each.label);
+    }
+    textpreferences_close(lines, SLOT_FILE, folder);
+}
+
+// ---- Messages of the object "zub"
+
+static void set_search_path(long flags, long argc, atom* argv) {
+    long number = -1;
+    if (argc && argv->type == ATYPE_LONG) {
+        number = (long)argv->value.as_long;
+        --argc;
+        ++argv;
+    }
+    symbol *pathname = none(), *label = none();
+    if (argc > 0 && argv[0].type == ATYPE_SYM)
+        pathname = argv[0].value.as_sym;
+    if (argc > 1 && argv[1].type == ATYPE_SYM)
+        label = argv[1].value.as_sym;
+    if (pathname != none())
+        path_addnamed(1, pathname->name, flags, 0);
+    path_setprefstring(1, number, pathname->name, flags, label->name, !s_reading);
+}
+
+void zub_setsearchpath(void*, symbol*, long argc, atom* argv) {
+    main_thread_only();
+    set_search_path(SLOT_SUBFOLDERS, argc, argv);
+}
+
+void zub_setsearchpath_nonrecursive(void*, symbol*, long argc, atom* argv) {
+    main_thread_only();
+    set_search_path(0, argc, argv);
+}
+
+void zub_sethelppath(void*, symbol* pathname) {
+    main_thread_only();
+    path_addnamed(3, pathname->name, 1, 0);
+    path_setprefstring(3, 0, pathname->name, 0, none()->name, !s_reading);
+}
+
+void zub_setactionpath(void*, symbol*) {
+    main_thread_only();
+}
+
+void zub_sendapppath(void*, symbol* receiver) {
+    char pathname[PATH_NAME_SIZE];
+    if (!receiver->thing || path_topathname(path_getapppath(), nullptr, pathname))
+        return;
+    path_finalseparator(pathname, PATH_STYLE_SLASH);
+    typedmess(receiver->thing, gensym(pathname), 0, nullptr);
+}
+
+void zub_pathtest(void*, symbol* name, long) {
+    main_thread_only();
+    char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    copy_pathname(found, name->name);
+    t_pathid id = 0;
+    const long result = path_resolvefile(found, 0, &id);
+    post("result is %ld", result);
+    if (!result && !path_topathname(id, found, pathname))
+        post("filename is %s and vol is %d", pathname, 0);
+}
+
+// ---- Start-up
+
+void path_getplugpaths() {
+    main_thread_only();
+    t_pathid support = 0;
+    const std::string resources = bundle_resources(bundle_main());
+    for (const char* name : {"Vx9", "resources"})
+        if (!support)
+            support = pathid_fromdiskpath(disk_join(resources, name));
+    if (!support)
+        path_getpath(path_getapppath(), "resources", &support);
+    t_pathid library = 0;
+    if (!support && g_zub_target_flags & EDITION_HOST && path_getpluginlibpath(&library))
+        return;
+    path_setsupportpath(support ? support : path_getapppath());
+}
+
+void path_buildresources() {
+    main_thread_only();
+    const t_pathid support = path_getsupportpath();
+    if (!support)
+        return;
+    pathlink node{support, support, 0, nullptr, 0, 1};
+    pathlink_append(&s_pathlist_search, &node, nullptr);
+    path_addtoskiplist("unibrowser");
+    s_skipping = true;
+    for (const char* const* name = packages_getsearchpaths(); *name; ++name) {
+        t_pathid folder = 0;
+        if (path_getpath(support, *name, &folder))
+            continue;
+        pathlink found{folder, support, 0, nullptr, support, 1};
+        pathlink_append(&s_pathlist_search, &found, nullptr);
+        add_subfolders(&s_pathlist_search, folder, support);
+    }
+    stop_skipping();
+}
+
+void path_getapppaths() {
+    main_thread_only();
+    const t_pathid application = path_getapppath();
+    const bool standalone = single_check();
+    pathobject record;
+    if (!pathobject_frompath(&record, application) && !pathobject_isroot(&record))
+        path_build(&s_pathlist_search, application, !standalone);
+    if (standalone) {
+        path_build(&s_pathlist_search, path_resourcespath(), 1);
+        path_build(&s_pathlist_support, path_resourcespath(), 1);
+    }
+}
+
+// A folder that start-up puts on the search path, in a slot of its own.
+static void add_fixed(long* number, t_pathid folder, const char* label) {
+    char pathname[PATH_NAME_SIZE];
+    if (path_topathname(folder, nullptr, pathname))
+        return;
+    path_build(&s_pathlist_search, folder, 1);
+    path_setprefstring(1, (*number)++, pathname, SLOT_SUBFOLDERS | SLOT_FIXED, label, 0);
+}
+
+static void add_potential(long* number, t_pathid parent, const char* name, const char* label) {
+    char pathname[PATH_NAME_SIZE] = "<none>";
+    if (parent)
+        path_topotentialname(parent, name, pathname, 0);
+    path_addnamed(1, pathname, 1, 0);
+    path_setprefstring(1, (*number)++, pathname, SLOT_SUBFOLDERS | SLOT_FIXED, label, 0);
+}
+
+static void path_getprefpaths() {
+    if (!path_isapplicationfolder(path_getapppath()))
+        path_build(&s_pathlist_search, path_getapppath(), 0);
+    s_reading = true;
+    textpreferences_read(SLOT_FILE, 0, 0);
+    if (g_zub_target_flags & EDITION_HOST)
+        path_addtoskiplist("docs");
+    s_skipping = true;
+    long number = 1;
+    const struct {
+        t_pathid parent;
+        const char* label;
+    } libraries[] = {{path_userzubfolder(), "User Library"},
+                     {path_systemzubfolder(), "Global Library"}};
+    for (const auto& each : libraries) {
+        t_pathid library = 0;
+        if (each.parent && !path_createfolder(each.parent, "Library", &library))
+            add_fixed(&number, library, each.label);
+    }
+    stop_skipping();
+    add_potential(&number, path_appsupport_zubfolder(), "examples", "Examples");
+    add_potential(&number, path_userzubfolder(), "Snapshots", "Snapshots");
+    path_addnamed(3, "Vx9:/help", 1, 0);
+    path_setprefstring(3, 0, "Vx9:/help", 0, none()->name, 0);
+    s_reading = false;
+}
+
+void path_initprefs() {
+    s_kept = true;
+    if (g_zub_target_flags & (EDITION_PRODUCT_FOLDERS | EDITION_HOST)) {
+        path_getprefpaths();
+    } else {
+        s_reading = true;
+        textpreferences_read(SLOT_FILE, 0, 0);
+        s_reading = false;
+    }
+    g_upcalls.packages_path_build();
+}

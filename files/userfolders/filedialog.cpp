@@ -1,0 +1,232 @@
+#include "zub/filedialog.h"
+
+#include "files/types/filetags.h"
+#include "files/userfolders/filedialog.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/upcalls.h"
+#include "platform/desktop.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/fileformat.h"
+#include "zub/symbol.h"
+#include "zub/timerthread.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+long g_zub_testing_dialogsuppress;
+int8_t g_zub_setdlgtofilepath = 1;
+
+static constexpr char FILE_NAME[] = "zubdialogpaths.txt";
+
+namespace {
+
+struct dialogfolder {
+    uint32_t key;
+    t_pathid folder;
+    char cancelled; // by the last dialog: not kept for the next run
+};
+
+std::vector<dialogfolder> s_folders; // in the order in which the keys were first used
+uint32_t s_key;                      // 0: none
+t_pathid s_savestart;                // for the next save dialog, as the type
+uint32_t s_savetype;
+char s_autosuffix = 1;
+std::string s_openprompt, s_openmessage, s_saveprompt, s_savemessage;
+
+constexpr uint32_t key_folder = filetype("fold"), type_text = filetype("TEXT"),
+                   type_binary = filetype("zubb");
+
+// Command-period belongs to the dialog while it is open.
+struct IgnoreCancel {
+    const long before = sched_ignorecancel(1);
+    ~IgnoreCancel() { sched_ignorecancel(before); }
+};
+
+} // namespace
+
+// --- Folders
+
+void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled) {
+    auto place = std::find_if(s_folders.begin(), s_folders.end(),
+                              [=](const dialogfolder& entry) { return entry.key == key; });
+    if (place == s_folders.end())
+        place = s_folders.insert(place, dialogfolder{key, 0, 0});
+    place->folder = folder;
+    place->cancelled = cancelled;
+}
+
+long fileutils_getdialogpath(uint32_t key, t_pathid* folder) {
+    for (const dialogfolder& entry : s_folders)
+        if (entry.key == key) {
+            *folder = entry.folder;
+            return 0;
+        }
+    return -1;
+}
+
+void fileutils_setdialogpath(void*, symbol* key, symbol* folder) {
+    char name[FILE_NAME_SIZE];
+    t_pathid id = 0;
+    if (path_frompathname(folder->name, &id, name))
+        return;
+    uint32_t code;
+    fileformat_symtofiletype(key, &code);
+    fileutils_savedialogpath(code, id, 0);
+}
+
+void fileutils_init() {
+    gensym("dialog_setkey")->thing = (void*)dialog_setkey;
+    s_folders.clear();
+    textpreferences_read(FILE_NAME, 0, 0);
+}
+
+void fileutils_saveprefs() {
+    t_pathid preferences = 0;
+    if (preferences_savefolder(FILE_NAME, &preferences))
+        return;
+    binbuf* const buffer = textpreferences_open();
+    if (!buffer)
+        return;
+    for (const dialogfolder& entry : s_folders) {
+        char pathname[PATH_NAME_SIZE];
+        if (entry.cancelled || path_topathname(entry.folder, "", pathname))
+            continue;
+        symbol* key;
+        fileformat_filetypetosym(entry.key, &key);
+        textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
+    }
+    textpreferences_close(buffer, FILE_NAME, preferences);
+}
+
+// --- Dialogs
+
+static void remember(t_pathid folder, bool cancelled) {
+    if (const uint32_t key = std::exchange(s_key, 0))
+        fileutils_savedialogpath(key, folder, cancelled);
+}
+
+short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, short count) {
+    if (g_zub_testing_dialogsuppress)
+        return 1;
+    const IgnoreCancel ignore;
+    t_pathid start = 0;
+    if (s_key)
+        fileutils_getdialogpath(s_key, &start);
+    const auto result = (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
+                                                 s_openmessage.c_str(), s_openprompt.c_str());
+    remember(result ? start : *path, result != 0);
+    return result;
+}
+
+short saveas_dialog(char* name, t_pathid* path, short* binary) {
+    const uint32_t both[] = {type_binary, type_text}, text[] = {type_text};
+    uint32_t type = 0;
+    const short result = binary ? saveasdialog_extended(name, path, &type, both, 2)
+                                : saveasdialog_extended(name, path, &type, text, 1);
+    if (!result && binary)
+        *binary = type == type_binary ? 2 : 0;
+    return result;
+}
+
+short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types,
+                            short count) {
+    if (g_zub_testing_dialogsuppress)
+        return 1;
+    if (count <= 0)
+        return saveas_dialog(name, path, nullptr);
+    const IgnoreCancel ignore;
+    t_pathid start = std::exchange(s_savestart, 0);
+    if (!start && s_key)
+        fileutils_getdialogpath(s_key, &start);
+    if (const uint32_t chosen = std::exchange(s_savetype, 0))
+        *type = chosen;
+    else if (type != types)
+        *type = 0;
+    const std::string proposed = name;
+    const auto result =
+        (short)g_desktop.savefile(name, path, type, types, count, start, proposed.c_str(),
+                                  s_saveprompt.c_str(), s_savemessage.c_str(), s_autosuffix);
+    remember(result ? (t_pathid)0 : *path, result != 0);
+    return result;
+}
+
+short getfolder(t_pathid* path) {
+    if (g_zub_testing_dialogsuppress)
+        return 1;
+    t_pathid start = 0;
+    fileutils_getdialogpath(key_folder, &start);
+    const IgnoreCancel ignore;
+    const auto result = (short)g_desktop.choosefolder(path, start);
+    if (!result)
+        fileutils_savedialogpath(key_folder, *path, 0);
+    return result;
+}
+
+// --- Settings
+
+void dialog_setkey(uint32_t key) {
+    s_key = key;
+}
+
+void saveasdialog_pathset(t_pathid path, short force) {
+    if (force || g_zub_setdlgtofilepath)
+        s_savestart = path;
+}
+
+void saveas_setselectedtype(uint32_t type) {
+    s_savetype = type;
+}
+
+void saveas_autoextension(char on) {
+    s_autosuffix = on != 0;
+}
+
+static void keep(std::string& setting, const char* text) {
+    setting = text ? text : "";
+}
+
+void open_promptset(const char* text) {
+    keep(s_openprompt, text);
+}
+
+void open_messageset(const char* text) {
+    keep(s_openmessage, text);
+}
+
+void saveas_promptset(const char* text) {
+    keep(s_saveprompt, text);
+}
+
+void saveas_messageset(const char* text) {
+    keep(s_savemessage, text);
+}
+
+// --- Device files
+
+_dictionary* fileutils_get_kdev_info() {
+    for (const eventcontext* each = eventcontext_get(); each; each = each->previous)
+        if (each->eventclass == EVENTCONTEXT_LOADING && each->variant == EVENTVARIANT_KDEV &&
+            each->data)
+            return (_dictionary*)each->data;
+    return nullptr;
+}
+
+long fileutils_is_lowload_kdev(void* patcher) {
+    _dictionary* const info = fileutils_get_kdev_info();
+    if (!info)
+        return 0;
+    symbol* const key = gensym("patcher");
+    if (!patcher) {
+        dictionary_chuckentry(info, key);
+        return 1;
+    }
+    void* first = nullptr;
+    if (dictionary_getobject(info, key, &first)) {
+        dictionary_appendobject_flags(info, key, patcher, KFLAG_REF);
+        return 1;
+    }
+    return first == patcher;
+}

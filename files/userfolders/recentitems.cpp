@@ -1,0 +1,197 @@
+// The documents and projects used last, the newest first. They are kept in a file, which is read
+// again before it changes: another running program may have written to it.
+
+#include "files/types/filetags.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "zub/atom.h"
+#include "zub/fileformat.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/path.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systime.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+namespace {
+struct recentitem {
+    symbol* name;
+    t_pathid folder;
+    uint32_t type;
+    long time;        // when it was used, in seconds
+    long menuitem;    // its id, once a menu shows it
+    symbol* pathname; // never null
+};
+using recentlist = std::vector<recentitem>;
+} // namespace
+
+constexpr const char* file_name = "recentitems.txt";
+constexpr size_t most_items = 20;
+
+static recentlist s_documents, s_projects;
+static bool s_initialised;
+static bool s_changed; // since the file was written
+
+static recentlist& list_of(uint32_t type) {
+    return type == filetype("mPrj") || type == filetype("mZip") ? s_projects : s_documents;
+}
+
+void recent_init() {
+    s_documents.clear();
+    s_projects.clear();
+    textpreferences_read(file_name, 0, 0);
+    s_initialised = true;
+}
+
+long recent_initializing() {
+    return !s_initialised;
+}
+
+void recent_recentfile(void*, symbol* type, symbol* pathname, long time) {
+    recentitem item{};
+    char name[FILE_NAME_SIZE] = "";
+    fileformat_symtofiletype(type, &item.type);
+    if (path_frompathname(pathname->name, &item.folder, name) || !*name || !item.folder)
+        return;
+    item.name = gensym(name);
+    item.time = time;
+    item.pathname = pathname;
+    if (recentlist& list = list_of(item.type); list.size() < most_items)
+        list.push_back(item);
+}
+
+void recent_add(const char* name, short path, uint32_t type, long) {
+    if (!name || !*name || path > 0) // files in collectives aren't found again
+        return;
+    recent_init();
+    char pathname[PATH_NAME_SIZE] = "";
+    if (path_topotentialname(path, name, pathname, 0)) // it may be about to be written
+        return;
+    symbol* const place = gensym(pathname);
+    recentlist& list = list_of(type);
+    std::erase_if(list, [=](const recentitem& each) { return each.pathname == place; });
+    list.insert(list.begin(), {gensym(name), path, type, (long)systime_seconds(), 0, place});
+    list.resize(std::min(list.size(), most_items));
+    s_changed = true;
+    recent_save();
+}
+
+// Files of one name are told apart by their folders.
+static std::string title_of(const recentlist& list, const recentitem& item) {
+    std::string title = item.name->name;
+    const bool repeats = std::count_if(list.begin(), list.end(), [&](const recentitem& each) {
+                             return each.name == item.name;
+                         }) > 1;
+    char folder[FILE_NAME_SIZE] = "";
+    t_pathid parent = 0;
+    if (repeats && !path_getname(item.folder, folder, &parent))
+        title += std::string(" (") + folder + ")";
+    return title;
+}
+
+static void enumerate(recentlist& list, void* menu, void* command) {
+    if (!s_initialised)
+        recent_init();
+    g_upcalls.jmenu_clearenums(menu, command);
+    for (recentitem& each : list)
+        each.menuitem =
+            path_exists(each.folder, each.name->name)
+                ? g_upcalls.jmenu_addenum2(menu, command, title_of(list, each).c_str(), nullptr)
+                : 0;
+}
+
+void recent_enumerate(void* menu, void* command) {
+    enumerate(s_documents, menu, command);
+}
+
+void recent_project_enumerate(void* menu, void* command) {
+    enumerate(s_projects, menu, command);
+}
+
+template <class Fits> static void open_item(const recentlist& list, Fits fits) {
+    const auto found = std::find_if(list.begin(), list.end(), fits);
+    if (found == list.end())
+        return;
+    const recentitem item = *found; // the list changes
+    recent_openfile(item.name->name, item.folder, item.type);
+    recent_add(item.name->name, item.folder, item.type, 0);
+}
+
+void recent_fromcmd(long menuitem) {
+    open_item(s_documents, [=](const recentitem& each) { return each.menuitem == menuitem; });
+}
+
+void recent_project_fromcmd(long menuitem) {
+    open_item(s_projects, [=](const recentitem& each) { return each.menuitem == menuitem; });
+}
+
+void recent_fromname(symbol* pathname) {
+    open_item(s_documents, [=](const recentitem& each) { return each.pathname == pathname; });
+}
+
+void recent_project_fromname(symbol* pathname) {
+    open_item(s_projects, [=](const recentitem& each) { return each.pathname == pathname; });
+}
+
+static void get_list(const recentlist& list, long* count, atom** pathnames) {
+    if (!s_initialised)
+        recent_init();
+    *count = 0;
+    if (list.empty() || !(*pathnames = (atom*)sysmem_newptr(list.size() * sizeof(atom))))
+        return;
+    for (const recentitem& each : list)
+        atom_setsym(*pathnames + (*count)++, each.pathname);
+}
+
+void recent_getlist(long* count, atom** pathnames) {
+    get_list(s_documents, count, pathnames);
+}
+
+void recent_project_getlist(long* count, atom** pathnames) {
+    get_list(s_projects, count, pathnames);
+}
+
+void recent_save() {
+    t_pathid folder = 0;
+    if (!s_changed || preferences_savefolder(file_name, &folder))
+        return;
+    s_changed = false;
+    binbuf* const buffer = textpreferences_open();
+    for (const recentlist* list : {&s_documents, &s_projects})
+        for (const recentitem& each : *list) {
+            symbol* type = nullptr;
+            fileformat_filetypetosym(each.type, &type);
+            textpreferences_add(buffer, "sssl", "recentfile"_sym, type, each.pathname, each.time);
+        }
+    textpreferences_close(buffer, file_name, folder);
+}
+
+uint64_t recent_openfile(const char* name, short path, uint32_t type) {
+    switch (type) {
+    case 0:
+        break;
+    case filetype("mPrj"):
+        g_upcalls.project_load(name, path);
+        break;
+    case filetype("mZip"):
+        g_upcalls.project_unpack(name, path);
+        break;
+    case filetype("zubc"):
+    case filetype("zb@c"):
+        g_upcalls.xpcoll_open(name, path, type, 1, 0, nullptr);
+        break;
+    default: // a second window of a file would overwrite what is saved from the first
+        if (type == filetype("mLsn") || strstr(name, ".zublesson"))
+            g_upcalls.lesson_open(name, path, 1);
+        else if (void* patcher = fileload_unique(name, path, 0, 1))
+            object_method(patcher, "vis"_sym);
+    }
+    return systime_seconds();
+}

@@ -1,0 +1,589 @@
+#include "patcher/boxsets/boxgroups.h"
+
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/checks.h"
+#include "kernel/containers/atomlist.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
+#include "view/BoxGroupComponent.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <unordered_map>
+#include <utility>
+
+static zubclass* s_class;
+static _linklist* s_newgroups; // the log
+
+static _linklist* groups_of(void* patcher) {
+    void* groups = nullptr;
+    object_obex_lookup(patcher, "##jboxgrouplist##"_sym, &groups);
+    return (_linklist*)groups;
+}
+
+// A list that owns nothing, of the main thread alone.
+static _linklist* new_references() {
+    _linklist* const list = linklist_new();
+    if (list) {
+        linklist_flags(list, KFLAG_REF);
+        linklist_readonly(list, 1);
+    }
+    return list;
+}
+
+template <class T> static std::vector<T*> items(const _linklist* list) {
+    std::vector<T*> all;
+    for (const linklistelem* e = list ? list->head : nullptr; e; e = e->next)
+        if (e->thing)
+            all.push_back((T*)e->thing);
+    return all;
+}
+
+static bool holds(const _jboxgroup* x, const _jbox* box) {
+    return x->boxes && linklist_objptr2index(x->boxes, (void*)box) >= 0;
+}
+
+// In the order of the patcher's list, the newest first.
+template <class Condition>
+static std::vector<_jboxgroup*> find_groups(void* patcher, Condition is) {
+    std::vector<_jboxgroup*> found = items<_jboxgroup>(groups_of(patcher));
+    std::reverse(found.begin(), found.end());
+    std::erase_if(found, [&](_jboxgroup* x) { return !is(x); });
+    return found;
+}
+
+static std::vector<_jbox*> boxes_from(void* patcher, long count, const atom* atoms) {
+    std::vector<_jbox*> boxes;
+    for (long i = 0; atoms && i < count; ++i)
+        if (_jbox* const box = jpatcher_boxfromatom(patcher, atoms + i))
+            boxes.push_back(box);
+    return boxes;
+}
+
+static std::vector<_jboxgroup*> groups_for(void* patcher, long count, const atom* atoms) {
+    if (!groups_of(patcher))
+        return {};
+    const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    return find_groups(patcher, [&](const _jboxgroup* x) {
+        return std::any_of(boxes.begin(), boxes.end(), [x](_jbox* box) { return holds(x, box); });
+    });
+}
+
+// Outlines.
+
+static void* outline_in(const _jboxgroup* x, void* view) {
+    for (void* component : items<void>(x->components))
+        if (boxgroupcomponent_getpatcherview(component) == view)
+            return component;
+    return nullptr;
+}
+
+static void jboxgroup_updaterect(_jboxgroup* x, void* view) {
+    long count = 0;
+    atom* boxes = nullptr;
+    if (jboxgroup_boxes_forgroup(x, &count, &boxes))
+        return;
+    _rect span{};
+    jpatcher_boxspan(patcherview_get_patcher(view), view, count, boxes, &span);
+    if (span.width > 0 && span.height > 0) {
+        if (void* const outline = outline_in(x, view))
+            boxgroupcomponent_setboxes(outline, count, boxes);
+        else if (void* const made = boxgroupcomponent_new(view, x, count, boxes))
+            linklist_append(x->components, made);
+    }
+    sysmem_freeptr(boxes);
+}
+
+static void jboxgroup_show(_jboxgroup* x, void* view) {
+    if (!view)
+        return;
+    jboxgroup_updaterect(x, view);
+    void* const outline = patcherview_get_locked(view) ? nullptr : outline_in(x, view);
+    if (outline)
+        boxgroupcomponent_show(outline);
+}
+
+void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
+    main_thread_only();
+    object_attach_byptr_register(x, view, "nobox"_sym);
+    jboxgroup_show(x, view);
+    if (void* const outline = outline_in(x, view))
+        boxgroupcomponent_setselected(outline, 1);
+}
+
+void jboxgroup_attach_patcherview(void* view) {
+    main_thread_only();
+    for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcherview_get_patcher(view)))) {
+        object_attach_byptr_register(x, view, "nobox"_sym);
+        jboxgroup_show(x, view);
+    }
+}
+
+// Life.
+
+_jboxgroup* jboxgroup_new(symbol*, long count, atom* atoms) {
+    main_thread_only();
+    auto* const x = (_jboxgroup*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->components = new_references();
+    if (count > 0)
+        x->boxes = new_references();
+    for (long i = 0; i < count; ++i)
+        jboxgroup_appendbox(x, (_jbox*)atom_getobj(atoms + i), 0);
+    if (s_newgroups)
+        linklist_append(s_newgroups, x);
+    return x;
+}
+
+void jboxgroup_free(_jboxgroup* x) {
+    main_thread_only();
+    if (s_newgroups)
+        linklist_chuckobject(s_newgroups, x);
+    for (_jbox* box : items<_jbox>(x->boxes))
+        object_detach_byptr(x, box);
+    if (x->boxes)
+        linklist_chuck(std::exchange(x->boxes, nullptr));
+    for (void* outline : items<void>(x->components))
+        boxgroupcomponent_free(outline);
+    if (x->components)
+        linklist_chuck(std::exchange(x->components, nullptr));
+}
+
+void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long) {
+    main_thread_only();
+    if (!box || !x->boxes || holds(x, box))
+        return;
+    linklist_append(x->boxes, box);
+    object_attach_byptr_register(x, box, "box"_sym);
+}
+
+void jpatcher_freegroup(_jpatcher* patcher, _jboxgroup* x) {
+    main_thread_only();
+    if (_linklist* const groups = groups_of(patcher))
+        linklist_deleteobject(groups, x);
+}
+
+long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view) {
+    main_thread_only();
+    if (!box || !holds(x, box))
+        return 0;
+    object_detach_byptr(x, box);
+    linklist_chuckobject(x->boxes, box);
+    if (linklist_getsize(x->boxes) <= 1) {
+        jpatcher_freegroup((_jpatcher*)box->patcher, x);
+        return 1;
+    }
+    jboxgroup_show(x, view);
+    return 0;
+}
+
+long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms) {
+    main_thread_only();
+    if (!patcher || count < 1 || !atoms)
+        return KERR_GENERIC;
+    _linklist* groups = groups_of(patcher);
+    if (!groups) {
+        if (!(groups = linklist_new()))
+            return KERR_GENERIC;
+        linklist_readonly(groups, 1);
+        object_obex_store(patcher, "##jboxgrouplist##"_sym, groups);
+    }
+    auto* const x = (_jboxgroup*)object_new_typed("nobox"_sym, "jboxgroup"_sym, count, atoms);
+    if (!x)
+        return KERR_GENERIC;
+    x->number = linklist_append(groups, x);
+    x->attached = 1;
+    if (view)
+        jboxgroup_init_patcherview(x, view);
+    return KERR_NONE;
+}
+
+long jpatcher_newboxgroup(_jpatcher* patcher, symbol*, long count, atom* atoms) {
+    main_thread_only();
+    jboxgroup_newforpatcherview(first_view(patcher), patcher, count, atoms);
+    return 0;
+}
+
+// Questions.
+
+void jboxgroup_getboxes(_jboxgroup* x, long* count, atom** atoms) {
+    main_thread_only();
+    jboxgroup_boxes_forgroup(x, count, atoms);
+}
+
+static atom* new_atoms(const std::vector<_jbox*>& boxes) {
+    auto* const atoms = boxes.empty() ? nullptr : (atom*)sysmem_newptr(boxes.size() * sizeof(atom));
+    for (size_t i = 0; atoms && i < boxes.size(); ++i)
+        atom_setobj(atoms + i, boxes[i]);
+    return atoms;
+}
+
+long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms) {
+    main_thread_only();
+    if (!count || !atoms)
+        return KERR_GENERIC;
+    const std::vector<_jbox*> boxes = x ? items<_jbox>(x->boxes) : std::vector<_jbox*>();
+    *atoms = new_atoms(boxes);
+    *count = *atoms ? (long)boxes.size() : 0;
+    return *atoms ? KERR_NONE : KERR_GENERIC;
+}
+
+long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
+    main_thread_only();
+    if (!box || !box->patcher || !groups_of(box->patcher))
+        return KERR_GENERIC;
+    const auto found = find_groups(box->patcher, [box](_jboxgroup* x) { return holds(x, box); });
+    if (found.empty())
+        return KERR_GENERIC;
+    if (!count || !atoms)
+        return KERR_NONE;
+    return jboxgroup_boxes_forgroup(found.front(), count, atoms);
+}
+
+long jboxgroup_boxisgrouped(_jbox* box) {
+    main_thread_only();
+    return !jboxgroup_boxes_forbox(box, nullptr, nullptr);
+}
+
+long jboxgroup_intersects_selection(_jboxgroup* x, void* view) {
+    main_thread_only();
+    const AttributeValue selected(view, "selectedboxes"_sym);
+    return std::any_of(selected.atoms, selected.atoms + selected.count,
+                       [x](const atom& a) { return holds(x, (_jbox*)atom_getobj(&a)); });
+}
+
+boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
+    main_thread_only();
+    std::vector<_jboxgroup*> all = items<_jboxgroup>(groups_of(patcher));
+    if (all.empty())
+        return {};
+    std::unordered_multimap<_jbox*, _jboxgroup*> groups;
+    for (_jboxgroup* x : all)
+        for (_jbox* box : items<_jbox>(x->boxes))
+            groups.emplace(box, x);
+    std::vector<_jbox*> reached = boxes_from(patcher, count, atoms);
+    std::vector<_jboxgroup*> touched;
+    while (!reached.empty()) {
+        _jbox* const box = reached.back();
+        reached.pop_back();
+        const auto [from, to] = groups.equal_range(box);
+        const std::vector<std::pair<_jbox*, _jboxgroup*>> around(from, to);
+        groups.erase(from, to);
+        for (const auto& [member, x] : around)
+            if (std::find(touched.begin(), touched.end(), x) == touched.end()) {
+                touched.push_back(x);
+                for (_jbox* other : items<_jbox>(x->boxes))
+                    reached.push_back(other);
+            }
+    }
+    boxgroups result;
+    for (_jboxgroup* x : all) {
+        if (std::find(touched.begin(), touched.end(), x) == touched.end())
+            continue;
+        std::vector<atom>& ids = result.emplace_back();
+        for (_jbox* box : items<_jbox>(x->boxes))
+            atom_setsym(&ids.emplace_back(), box->id);
+    }
+    return result;
+}
+
+static _linklist* list_of(const std::vector<_jboxgroup*>& groups) {
+    _linklist* const list = groups.empty() ? nullptr : new_references();
+    for (_jboxgroup* x : groups)
+        if (list)
+            linklist_append(list, x);
+    return list;
+}
+
+_linklist* patcherview_getgroupsforboxes(void* view, long count, const atom* atoms) {
+    main_thread_only();
+    return list_of(groups_for(patcherview_get_patcher(view), count, atoms));
+}
+
+void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long count,
+                                       const atom* atoms) {
+    main_thread_only();
+    void* const patcher = patcherview_get_patcher(view);
+    const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    for (_jboxgroup* x : find_groups(patcher, [](_jboxgroup*) { return true; }))
+        for (_jbox* box : boxes)
+            if (fn(x, box, view, data))
+                break;
+}
+
+long patcherview_removalwoulddeletegroup(void* view, long count, const atom* atoms,
+                                         _linklist** list) {
+    main_thread_only();
+    void* const patcher = patcherview_get_patcher(view);
+    std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    std::sort(boxes.begin(), boxes.end());
+    std::vector<_jboxgroup*> groups = groups_for(patcher, count, atoms);
+    std::erase_if(groups, [&](_jboxgroup* x) {
+        const std::vector<_jbox*> members = items<_jbox>(x->boxes);
+        return std::count_if(members.begin(), members.end(), [&](_jbox* box) {
+                   return !std::binary_search(boxes.begin(), boxes.end(), box);
+               }) > 1;
+    });
+    if (list && !*list)
+        *list = list_of(groups);
+    else if (list)
+        for (_jboxgroup* x : groups)
+            linklist_append(*list, x);
+    return (long)groups.size();
+}
+
+// Edits.
+
+long patcherview_creategroup_withboxes(void* view, long count, atom* atoms) {
+    main_thread_only();
+    return jboxgroup_newforpatcherview(view, patcherview_get_patcher(view), count, atoms);
+}
+
+long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, long* addedcount,
+                                         atom** added) {
+    main_thread_only();
+    if (addedcount)
+        *addedcount = 0;
+    if (added)
+        *added = nullptr;
+    void* const patcher = patcherview_get_patcher(view);
+    const auto groups = groups_for(patcher, count, atoms);
+    if (groups.size() != 1)
+        return KERR_GENERIC;
+    std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    std::erase_if(boxes, [&](_jbox* box) { return holds(groups.front(), box); });
+    if (boxes.empty())
+        return KERR_GENERIC;
+    for (_jbox* box : boxes)
+        jboxgroup_appendbox(groups.front(), box, 0);
+    if (addedcount && added && (*added = new_atoms(boxes)))
+        *addedcount = (long)boxes.size();
+    jboxgroup_show(groups.front(), view);
+    return KERR_NONE;
+}
+
+long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
+                                           atom** groupboxes) {
+    main_thread_only();
+    void* const patcher = patcherview_get_patcher(view);
+    const auto groups = groups_for(patcher, count, atoms);
+    if (groupcount && groupboxes) {
+        *groupcount = 0;
+        *groupboxes = nullptr;
+        if (groups.size() == 1)
+            jboxgroup_boxes_forgroup(groups.front(), groupcount, groupboxes);
+    }
+    const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    for (_jboxgroup* x : groups)
+        for (_jbox* box : boxes)
+            if (jboxgroup_removebox(x, box, view))
+                break;
+    return KERR_NONE;
+}
+
+long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
+    main_thread_only();
+    auto* const patcher = (_jpatcher*)patcherview_get_patcher(view);
+    if (!patcher || groups_for(patcher, count, atoms).empty())
+        return KERR_NONE;
+    const bool ends = patcherview_removalwoulddeletegroup(view, count, atoms, nullptr) > 0;
+    const long result =
+        (ends ? jpatchercontroller_jboxgroup_delete
+              : jpatchercontroller_jboxgroup_remove)(patcher->controller, count, atoms);
+    long number = 0;
+    for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcher))) {
+        x->number = ++number;
+        for (void* outline : items<void>(x->components))
+            boxgroupcomponent_show(outline);
+    }
+    return result;
+}
+
+long patcherview_appendtogroup(void* view) {
+    main_thread_only();
+    const AttributeValue selected(view, "selectedboxes"_sym);
+    if (selected.count < 1)
+        return KERR_GENERIC;
+    return jpatchercontroller_jboxgroup_append(
+        jpatcher_get_controller(patcherview_get_patcher(view)), selected.count, selected.atoms);
+}
+
+long patcherview_newgroup_fromnewobjects(void* view) {
+    main_thread_only();
+    jboxgroup_initclass();
+    if (!patcherview_appendtogroup(view))
+        return KERR_NONE;
+    void* const patcher = patcherview_get_patcher(view);
+    long count = 0;
+    atom* boxes = nullptr;
+    long result = jpatcher_getnewobjects(patcher, &count, &boxes);
+    if (count > 1)
+        result =
+            jpatchercontroller_jboxgroup_create(jpatcher_get_controller(patcher), count, boxes);
+    if (boxes)
+        sysmem_freeptr(boxes);
+    return result;
+}
+
+// Dictionaries.
+
+static void jboxgroup_grouplist_appendtodictionary(_dictionary* d,
+                                                   const std::vector<_jboxgroup*>& groups) {
+    std::vector<atom> records;
+    for (const _jboxgroup* x : groups) {
+        std::vector<atom> ids;
+        for (const _jbox* box : items<_jbox>(x->boxes))
+            atom_setsym(&ids.emplace_back(), box->id);
+        _dictionary* const record = ids.empty() ? nullptr : new_record();
+        if (!record)
+            continue;
+        dictionary_appendatoms(record, "boxes"_sym, (long)ids.size(), ids.data());
+        atom_setobj(&records.emplace_back(), record);
+    }
+    if (!records.empty())
+        add_records(d, "boxgroups"_sym, (long)records.size(), records.data());
+}
+
+void jboxgroup_appendtodictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
+    jboxgroup_grouplist_appendtodictionary(d, items<_jboxgroup>(groups_of(patcher)));
+}
+
+void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
+                                          const atom* atoms) {
+    main_thread_only();
+    void* const patcher = patcherview_get_patcher(view);
+    std::vector<_jboxgroup*> groups = items<_jboxgroup>(groups_of(patcher));
+    if (groups.empty())
+        return;
+    std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    std::sort(boxes.begin(), boxes.end());
+    std::erase_if(groups, [&](const _jboxgroup* x) {
+        const std::vector<_jbox*> members = items<_jbox>(x->boxes);
+        return !std::all_of(members.begin(), members.end(), [&](_jbox* box) {
+            return std::binary_search(boxes.begin(), boxes.end(), box);
+        });
+    });
+    jboxgroup_grouplist_appendtodictionary(d, groups);
+}
+
+void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
+    long count = 0;
+    atom* groups = nullptr;
+    if (dictionary_getatoms(d, "boxgroups"_sym, &count, &groups))
+        return;
+    for (long i = 0; i < count; ++i) {
+        long size = 0;
+        atom* ids = nullptr;
+        if (atomisdictionary(groups + i))
+            dictionary_getatoms((_dictionary*)groups[i].value.as_obj, "boxes"_sym, &size, &ids);
+        else if (atomisatomarray(groups + i))
+            atomarray_getatoms((_atomarray*)groups[i].value.as_obj, &size, &ids);
+        std::vector<atom> boxes;
+        for (long j = 0; j < size; ++j)
+            if (_jbox* const box = jpatcher_getboxfromid(
+                    patcher, jpatcher_getnamechange(patcher, atom_getsym(ids + j))))
+                atom_setobj(&boxes.emplace_back(), box);
+        jboxgroup_newforpatcherview(first_view((_jpatcher*)patcher), (_jpatcher*)patcher,
+                                    (long)boxes.size(), boxes.data());
+    }
+}
+
+// The log.
+
+void jboxgroup_beginlognewgroups() {
+    main_thread_only();
+    if (!s_newgroups)
+        s_newgroups = new_references();
+}
+
+long jboxgroup_loggedgroupscount() {
+    main_thread_only();
+    return s_newgroups ? linklist_getsize(s_newgroups) : 0;
+}
+
+long jboxgroup_boxes_forloggedgroup(long index, long* count, atom** atoms) {
+    main_thread_only();
+    return jboxgroup_boxes_forgroup(
+        s_newgroups ? (_jboxgroup*)linklist_getindex(s_newgroups, index) : nullptr, count, atoms);
+}
+
+void jboxgroup_endlognewgroups() {
+    main_thread_only();
+    if (s_newgroups)
+        linklist_chuck(std::exchange(s_newgroups, nullptr));
+}
+
+// What its boxes, and the views that show it, tell a group.
+
+static void hear_attribute(_jboxgroup* x, void* view, symbol* name) {
+    void* const outline = outline_in(x, view);
+    if (name == "selectedboxes"_sym) {
+        const long selected = jboxgroup_intersects_selection(x, view);
+        if (selected)
+            jboxgroup_show(x, view);
+        if (void* const now = outline_in(x, view))
+            boxgroupcomponent_setselected(now, selected);
+    } else if (name == "locked"_sym && outline && patcherview_get_locked(view)) {
+        boxgroupcomponent_fade(outline);
+    } else if ((name == "locked"_sym && outline) || name == "presentation"_sym) {
+        jboxgroup_show(x, view);
+    }
+}
+
+static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* sender, void* data) {
+    const bool member = x->boxes && linklist_objptr2index(x->boxes, sender) >= 0;
+    if (message == "free"_sym) {
+        void* const outline = member ? nullptr : outline_in(x, sender);
+        object_detach_byptr(x, sender);
+        if (member)
+            linklist_chuckobject(x->boxes, sender);
+        if (outline)
+            boxgroupcomponent_free(outline);
+    } else if (message == "moved_or_resized"_sym) {
+        jboxgroup_show(x, data);
+    } else if (message == "attr_modified"_sym && data && !member) {
+        hear_attribute(x, sender, (symbol*)object_method(data, "getname"_sym));
+    }
+}
+
+static void jboxgroup_componentnotify(_jboxgroup* x, symbol* message, void* component) {
+    if (message == "free"_sym && x->components)
+        linklist_chuckobject(x->components, component);
+}
+
+static long jboxgroup_getindex(_jboxgroup* x) {
+    return x->number;
+}
+
+void jboxgroup_initclass() {
+    main_thread_only();
+    if (s_class)
+        return;
+    zubclass* const c = class_new("jboxgroup", (method)jboxgroup_new, (method)jboxgroup_free,
+                                  sizeof(_jboxgroup), nullptr, ATYPE_GIMME, 0);
+    class_obexoffset_set(c, offsetof(_jboxgroup, obex));
+    class_addmethod(c, (method)jboxgroup_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)jboxgroup_componentnotify, "componentnotify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)jboxgroup_getindex, "getindex", ATYPE_CANT, 0);
+    class_addmethod(c, (method)jboxgroup_getboxes, "getboxes", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    s_class = c;
+}

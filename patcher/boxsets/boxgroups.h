@@ -1,0 +1,81 @@
+// Groups of boxes that are selected and moved together. A patcher keeps a list of them, and views
+// draw an outline around each. A box may be in several groups. Main thread.
+//
+// What the user does goes through the editing controller, which calls the functions named after the
+// view and can undo it.
+#pragma once
+
+#include "zub/jpatcher.h"
+
+#include <vector>
+
+struct _dictionary;
+
+struct _jboxgroup {
+    object header;
+    void* obex;
+    long number;   // from 1, in the patcher's list
+    long attached; // 1 once it is in that list
+    _linklist* boxes;
+    _linklist* components; // its outlines, one for each view that has shown it
+};
+
+// All groups that have something in common with these boxes, or with each other through a box that
+// two of them share: what a change may touch. As monikers would outlive the boxes, their ids do.
+using boxgroups = std::vector<std::vector<atom>>;
+boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* boxes);
+
+extern "C" {
+void jboxgroup_initclass();
+_jboxgroup* jboxgroup_new(symbol* name, long count, atom* atoms);
+void jboxgroup_free(_jboxgroup* x);
+
+// The caller frees the arrays of these with sysmem_freeptr. -1 without boxes.
+void jboxgroup_getboxes(_jboxgroup* x, long* count, atom** atoms);
+long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms);
+long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms); // of its newest group
+long jboxgroup_boxisgrouped(_jbox* box);
+long jboxgroup_intersects_selection(_jboxgroup* x, void* view);
+
+void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long flags);
+// 1 when that ended the group, which needs two boxes.
+long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view);
+void jpatcher_freegroup(_jpatcher* patcher, _jboxgroup* x);
+long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms);
+long jpatcher_newboxgroup(_jpatcher* patcher, symbol* selector, long count, atom* atoms);
+
+// New lists, which own nothing; null when there is no such group. The newest comes first.
+_linklist* patcherview_getgroupsforboxes(void* view, long count, const atom* atoms);
+void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long count,
+                                       const atom* atoms);
+long patcherview_removalwoulddeletegroup(void* view, long count, const atom* atoms,
+                                         _linklist** groups);
+
+// What the controller's edits do. 0, or -1 when nothing changed.
+long patcherview_creategroup_withboxes(void* view, long count, atom* atoms);
+long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, long* addedcount,
+                                         atom** added);
+long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
+                                           atom** groupboxes);
+
+// Edits that can be undone: before boxes go, of the selection, and of what was just pasted.
+long patcherview_freegroup_withboxes(void* view, long count, atom* atoms);
+long patcherview_appendtogroup(void* view);
+long patcherview_newgroup_fromnewobjects(void* view);
+
+// Files and the clipboard.
+void jboxgroup_appendtodictionary(void* patcher, _dictionary* d);
+void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
+                                          const atom* boxes);
+void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d);
+
+// Views.
+void jboxgroup_attach_patcherview(void* view);
+void jboxgroup_init_patcherview(_jboxgroup* x, void* view);
+
+// The groups that are made from "begin" to "end", of all patchers.
+void jboxgroup_beginlognewgroups();
+long jboxgroup_loggedgroupscount();
+long jboxgroup_boxes_forloggedgroup(long index, long* count, atom** atoms);
+void jboxgroup_endlognewgroups();
+}

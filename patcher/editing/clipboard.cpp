@@ -1,0 +1,379 @@
+#include "patcher/editing/clipboard.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
+#include "kernel/text/atomtext.h"
+#include "objects/builtin.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/binbuf.h"
+#include "zub/class.h"
+#include "zub/compression.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/json.h"
+#include "zub/legacy.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/systemclip.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+namespace {
+struct clipboard {
+    object ob;
+    void* obex;
+};
+
+// A memory handle that goes with its scope.
+class Text {
+public:
+    Text() : handle(sysmem_newhandle(0)), failed(systemclip_gettext(&length, handle)) {}
+    ~Text() { sysmem_freehandle(handle); }
+    Text(const Text&) = delete;
+
+    std::string_view view() const {
+        return failed ? std::string_view() : std::string_view(*handle, (size_t)length);
+    }
+
+    long length = 0;
+    sysmem_handle handle;
+    long failed; // the clipboard's error
+};
+
+// An answer that holds until the clipboard changes.
+template <class Find> long remember(long& number, long& answer, Find find) {
+    const long now = systemclip_changenumber();
+    if (number != now || answer < 0) {
+        answer = find();
+        number = now;
+    }
+    return answer;
+}
+} // namespace
+
+// What a text is.
+
+static std::string_view without_blanks(std::string_view text) {
+    const auto start = std::find_if(text.begin(), text.end(),
+                                    [](unsigned char c) { return c >= 128 || !isspace(c); });
+    return text.substr((size_t)(start - text.begin()));
+}
+
+static bool holds(std::string_view text, std::string_view part) {
+    return text.find(part) != text.npos;
+}
+
+static long kind_of(std::string_view text) {
+    const std::string_view start = without_blanks(text);
+    if (compression_istextcompressedjson(text.data(), (long)text.size()))
+        return CLIPBOARD_DICTIONARY;
+    if (start.starts_with('{')) {
+        if (holds(start, "\"boxes\""))
+            return CLIPBOARD_DICTIONARY;
+        if (holds(start, "\"attributes\""))
+            return CLIPBOARD_ATTRIBUTES;
+    }
+    if (start.starts_with("zub v2;") || start.starts_with("#P") || start.starts_with("#N"))
+        return CLIPBOARD_BINBUF;
+    return CLIPBOARD_OTHER;
+}
+
+long clipboard_datatypes(void*) {
+    main_thread_only();
+    static long number, types = -1;
+    return remember(number, types, [] {
+        long found = 0;
+        if (!systemclip_getimage(nullptr))
+            found |= CLIPBOARD_IMAGE;
+        if (const Text text; !text.failed)
+            found |= CLIPBOARD_TEXT | (kind_of(text.view()) & ~CLIPBOARD_OTHER);
+        return found;
+    });
+}
+
+long jclipboard_datatypes() {
+    main_thread_only();
+    return clipboard_datatypes(nullptr);
+}
+
+long clipboard_hasdatatype(void* x, long types) {
+    main_thread_only();
+    return (clipboard_datatypes(x) & types) != 0;
+}
+
+// How many boxes, without reading them.
+
+static long count_json(std::string_view text) {
+    constexpr std::string_view key = "\"box\" :";
+    const size_t first = text.find(key);
+    const size_t brace = first == text.npos ? text.npos : text.find('{', first);
+    if (brace == text.npos)
+        return 0;
+    const char* const rest = json_skipobject(text.data() + brace);
+    return rest && strstr(rest, key.data()) ? 2 : 1;
+}
+
+static long count_messages(std::string_view text) {
+    constexpr std::string_view counted = "window clipboard copycount";
+    if (const size_t place = text.find(counted); place != text.npos)
+        return std::clamp(atol(text.data() + place + counted.size()), 0L, 2L);
+    long count = 0;
+    for (size_t place = text.find("#P"); place != text.npos && count < 2;
+         place = text.find("#P", place)) {
+        place += 2;
+        const std::string_view line = text.substr(place);
+        const std::string_view others[] = {" window setfont", " connect",    " pop",
+                                           " fasten",         " objectname", " window linecount"};
+        count += std::none_of(std::begin(others), std::end(others), [line](std::string_view other) {
+            return other.starts_with(line.substr(0, other.size()));
+        });
+    }
+    return count;
+}
+
+long clipboard_objectcount(void*) {
+    main_thread_only();
+    static long number, count = -1;
+    return remember(number, count, [] {
+        const Text text;
+        const long kind = kind_of(text.view());
+        return kind == CLIPBOARD_DICTIONARY ? count_json(text.view())
+               : kind == CLIPBOARD_BINBUF   ? count_messages(text.view())
+                                            : 0;
+    });
+}
+
+// Dictionaries.
+
+long clipboard_todictionary(void*, _dictionary** d) {
+    main_thread_only();
+    if (!d)
+        return KERR_GENERIC;
+    *d = nullptr;
+    Text text;
+    if (text.failed)
+        return text.failed;
+    if (compression_istextcompressedjson(*text.handle, text.length)) {
+        const std::string packed(text.view());
+        if (const long failed =
+                compression_decompressjson(packed.c_str(), (long)packed.size(), text.handle))
+            return failed;
+    }
+    jsonreader* const reader = jsonreader_new();
+    if (!reader)
+        return KERR_OUT_OF_MEMORY;
+    atom parsed{};
+    long result = jsonreader_parse(reader, *text.handle, &parsed);
+    if (result) {
+        char message[256];
+        jsonreader_errorstring(reader, *text.handle, message);
+        error("clipboard JSON conversion");
+        error("%s", message);
+    } else if (atomisdictionary(&parsed)) {
+        *d = (_dictionary*)parsed.value.as_obj;
+    } else {
+        if (parsed.type == ATYPE_OBJ && parsed.value.as_obj)
+            object_free(parsed.value.as_obj);
+        result = KERR_GENERIC;
+    }
+    object_free(reader);
+    return result;
+}
+
+long clipboard_fromdictionary_compress(void*, _dictionary* d, long compress) {
+    main_thread_only();
+    jsonwriter* const writer = jsonwriter_new();
+    if (!writer)
+        return KERR_OUT_OF_MEMORY;
+    char** output = nullptr;
+    jsonwriter_writedictionary(writer, d);
+    long result = jsonwriter_getoutput(writer, &output);
+    if (!result && compress) {
+        const sysmem_handle packed = sysmem_newhandle(0);
+        compression_compressjson(*output, (long)strlen(*output), packed);
+        result = systemclip_puttext(*packed, (long)strlen(*packed));
+        sysmem_freehandle(packed);
+    } else if (!result) {
+        result = systemclip_puttext(*output, (long)strlen(*output));
+    }
+    object_free(writer);
+    return result;
+}
+
+long clipboard_fromdictionary(void* x, _dictionary* d) {
+    main_thread_only();
+    return clipboard_fromdictionary_compress(x, d, 0);
+}
+
+// The messages of old text files.
+
+long clipboard_tobinbuf(void*, binbuf* messages, short* flag) {
+    main_thread_only();
+    const Text text;
+    if (text.failed)
+        return text.failed;
+    std::string lines(text.view());
+    const bool whole = holds(lines, "zub v2;");
+    if (!whole && *flag)
+        lines = "zub v2;\r#N vpatcher 100 100 700 500;\r" + lines + "#P pop;\r";
+    *flag = whole;
+    const long before = cmdlex_setoldreadatom(1);
+    char* from = lines.data();
+    binbuf_text(messages, &from, (long)lines.size());
+    cmdlex_setoldreadatom(before);
+    return KERR_NONE;
+}
+
+void clipboard_frombinbuf(void*, binbuf* messages) {
+    main_thread_only();
+    const sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    if (text && !binbuf_totext(messages, text, &size))
+        systemclip_puttext(*text, size);
+    sysmem_freehandle(text);
+}
+
+void clipboard_getcopytext(void*, sysmem_handle result) {
+    main_thread_only();
+    constexpr std::string_view phrase = "window clipboard copytext";
+    const Text text;
+    const std::string_view all = text.view();
+    const size_t place = all.find(phrase);
+    if (kind_of(all) != CLIPBOARD_BINBUF || place == all.npos)
+        return;
+    const size_t start = std::min(place + phrase.size() + 1, all.size());
+    const size_t end = all.find("#E", start);
+    if (end == all.npos)
+        return;
+    std::string_view copied = all.substr(start, std::max(end, start + 1) - 1 - start);
+    if (copied.starts_with('"'))
+        copied.remove_prefix(1);
+    if (copied.ends_with('"'))
+        copied.remove_suffix(1);
+    if (!sysmem_resizehandle(result, copied.size() + 1)) {
+        copied.copy(*result, copied.size());
+        (*result)[copied.size()] = 0;
+    }
+}
+
+// Data by type.
+
+long clipboard_getdatasize(void*, long type) {
+    main_thread_only();
+    long length = 0;
+    if (type != CLIPBOARD_IMAGE)
+        systemclip_gettext(&length, nullptr);
+    return length;
+}
+
+long clipboard_getimage(void*, t_jsurface** surface) {
+    main_thread_only();
+    return systemclip_getimage(surface);
+}
+
+long clipboard_getdata(void* x, void* handle, long type) {
+    main_thread_only();
+    if (type == CLIPBOARD_IMAGE)
+        return clipboard_getimage(x, (t_jsurface**)handle);
+    return systemclip_gettext(nullptr, (sysmem_handle)handle) ? KERR_GENERIC : KERR_NONE;
+}
+
+long clipboard_setdata(void*, long size, long type, const char* text) {
+    main_thread_only();
+    if (type == CLIPBOARD_IMAGE)
+        return KERR_GENERIC;
+    return systemclip_puttext(text, size);
+}
+
+long clipboard_clear(void*) {
+    main_thread_only();
+    systemclip_clear();
+    return KERR_NONE;
+}
+
+// A new document.
+
+static void open_boxes() {
+    _jpatcher* const patcher = jpatcher_newuntitled();
+    if (!patcher)
+        return;
+    jpatchercontroller_begintransaction(patcher->controller, "New From Clipboard");
+    jpatchercontroller_paste(patcher->controller);
+    jpatchercontroller_endtransaction(patcher->controller);
+    const ObjectWatch there(patcher);
+    object_method(patcher, "vis"_sym);
+    if (!there)
+        return; // something in it didn't want to be seen
+    loadbang_patcher(patcher);
+    loadbang_dequeue();
+    jpatcher_set_dirty(patcher, 1);
+}
+
+static void open_text() {
+    void* const editor = object_new("nobox"_sym, "jed"_sym, nullptr, 0L);
+    if (!editor)
+        return;
+    object_attr_setsym(editor, "title"_sym, jwind_nextuntitled());
+    atom answer;
+    object_method_typed(editor, "paste"_sym, 0, nullptr, &answer);
+}
+
+void clipboard_newfrom(void* x) {
+    main_thread_only();
+    const long types = clipboard_datatypes(x);
+    loadbang_clearqueue();
+    if (types & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY))
+        open_boxes();
+    else if (types & CLIPBOARD_TEXT)
+        open_text();
+}
+
+// The class.
+
+static zubclass* s_class;
+
+static void* clipboard_new() {
+    return object_alloc(s_class);
+}
+
+void clipboard_initclass() {
+    main_thread_only();
+    if (s_class)
+        return;
+    zubclass* const c =
+        class_new("clipboard", (method)clipboard_new, nullptr, sizeof(clipboard), nullptr, 0);
+    class_obexoffset_set(c, offsetof(clipboard, obex));
+    const messagerow messages[] = {
+        {"tobinbuf", (method)clipboard_tobinbuf},
+        {"frombinbuf", (method)clipboard_frombinbuf},
+        {"todictionary", (method)clipboard_todictionary},
+        {"fromdictionary", (method)clipboard_fromdictionary},
+        {"fromdictionary_compress", (method)clipboard_fromdictionary_compress},
+        {"getcopytext", (method)clipboard_getcopytext},
+        {"objectcount", (method)clipboard_objectcount},
+        {"clear", (method)clipboard_clear},
+        {"hasdatatype", (method)clipboard_hasdatatype},
+        {"datatypes", (method)clipboard_datatypes},
+        {"getdatasize", (method)clipboard_getdatasize},
+        {"getdata", (method)clipboard_getdata},
+        {"setdata", (method)clipboard_setdata},
+        {"getimage", (method)clipboard_getimage},
+    };
+    class_addmethod(c, (method)clipboard_newfrom, "newfrom", 0);
+    class_addmessages(c, messages);
+    class_register("nobox"_sym, c);
+    s_class = c;
+}

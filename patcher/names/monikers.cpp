@@ -1,0 +1,278 @@
+// Names that outlive the boxes and cords they stand for, the log of new boxes, and marks.
+
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+static _dictionary* new_moniker(symbol* type) {
+    _dictionary* d = new_record();
+    if (d)
+        dictionary_appendsym(d, "type"_sym, type);
+    return d;
+}
+
+static bool has_text(symbol* name) {
+    return name && name != ps_;
+}
+
+static _dictionary* moniker_for_line(_jpatchline* line) {
+    _dictionary* d = new_moniker("jpatchline"_sym);
+    if (!d)
+        return nullptr;
+    dictionary_appendsym(d, "box1"_sym, line->box1 ? line->box1->id : ps_);
+    dictionary_appendlong(d, "outletnum"_sym, line->outletnum);
+    dictionary_appendsym(d, "box2"_sym, line->box2 ? line->box2->id : ps_);
+    dictionary_appendlong(d, "inletnum"_sym, line->inletnum);
+    return d;
+}
+
+_dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
+    if (!patcher || !x)
+        return nullptr;
+    symbol* name = object_classname(x);
+    if (name == "jpatchline"_sym)
+        return moniker_for_line((_jpatchline*)x);
+    const bool is_patcher = name == "jpatcher"_sym;
+    symbol* id = is_patcher ? ((_jpatcher*)x)->patcherid : jbox_get_id(x);
+    long inside = 0;
+    if (!has_text(id)) {
+        void* box = nullptr;
+        object_obex_lookup(x, "#B"_sym, &box);
+        id = box ? jbox_get_id(box) : nullptr;
+        inside = 1;
+    }
+    _dictionary* d = has_text(id) ? new_moniker(is_patcher ? name : "jbox"_sym) : nullptr;
+    if (!d)
+        return nullptr;
+    dictionary_appendsym(d, "id"_sym, id);
+    if (inside)
+        dictionary_appendlong(d, "isfirstin"_sym, 1);
+    return d;
+}
+
+static bool is_dictionary(void* x) {
+    return object_classname(x) == "dictionary"_sym;
+}
+
+static symbol* text_at(void* moniker, symbol* key) {
+    symbol* value = nullptr;
+    dictionary_getsym((_dictionary*)moniker, key, &value);
+    return value;
+}
+
+void* jpatcher_objectformoniker(void* patcher, void* moniker) {
+    if (!moniker || !is_dictionary(moniker))
+        return moniker;
+    auto* d = (_dictionary*)moniker;
+    symbol* type = text_at(d, "type"_sym);
+    if (type == "jpatcher"_sym)
+        return jpatcher_frompatcherid(text_at(d, "id"_sym));
+    if (type == "jbox"_sym) {
+        long inside = 0;
+        dictionary_getlong(d, "isfirstin"_sym, &inside);
+        _jbox* box = jpatcher_getboxfromid(patcher, text_at(d, "id"_sym));
+        return inside ? jbox_get_object(box) : box;
+    }
+    if (type != "jpatchline"_sym)
+        return nullptr;
+    _jbox* box1 = jpatcher_getboxfromid(patcher, text_at(d, "box1"_sym));
+    _jbox* box2 = jpatcher_getboxfromid(patcher, text_at(d, "box2"_sym));
+    long outlet = 0, inlet = 0;
+    dictionary_getlong(d, "outletnum"_sym, &outlet);
+    dictionary_getlong(d, "inletnum"_sym, &inlet);
+    return box1 && box2 ? jpatcher_getpatchline(patcher, box1, outlet, box2, inlet) : nullptr;
+}
+
+static bool same_text(void* a, void* b, symbol* key) {
+    symbol* value = text_at(a, key);
+    return has_text(value) && value == text_at(b, key);
+}
+
+static bool same_number(void* a, void* b, symbol* key) {
+    long first = 0, second = 0;
+    return !dictionary_getlong((_dictionary*)a, key, &first) &&
+           !dictionary_getlong((_dictionary*)b, key, &second) && first == second;
+}
+
+long jpatcher_comparemonikers(void*, void* a, void* b) {
+    if (!a || !b)
+        return 0;
+    if (a == b)
+        return 1;
+    if (!is_dictionary(a) || !is_dictionary(b) || !same_text(a, b, "type"_sym))
+        return 0;
+    symbol* type = text_at(a, "type"_sym);
+    if (type == "jbox"_sym)
+        return same_text(a, b, "id"_sym);
+    return type == "jpatchline"_sym && same_text(a, b, "box1"_sym) && same_text(a, b, "box2"_sym) &&
+           same_number(a, b, "outletnum"_sym) && same_number(a, b, "inletnum"_sym);
+}
+
+long jpatcher_compareboxatoms(void*, const atom* a, const atom* b) {
+    if (!a || !b || a->type != b->type)
+        return 0;
+    if (a->type == ATYPE_SYM)
+        return a->value.as_sym == b->value.as_sym;
+    if (a->type != ATYPE_OBJ)
+        return 0;
+    void *first = a->value.as_obj, *second = b->value.as_obj;
+    if (first == second || !first || !second)
+        return first == second;
+    return is_dictionary(first) && is_dictionary(second) && same_text(first, second, "id"_sym);
+}
+
+// New boxes.
+
+long jpatcher_beginlognewobjects(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (x && !x->newobjectslog && (x->newobjectslog = linklist_new())) {
+        linklist_flags(x->newobjectslog, KFLAG_REF);
+        linklist_readonly(x->newobjectslog, 1);
+    }
+    return 0;
+}
+
+void jpatcher_appendnewobject(_jpatcher* x, _jbox* box) {
+    const _linklist* log = x->newobjectslog;
+    if (log && !(log->tail && log->tail->thing == box))
+        linklist_append(x->newobjectslog, box);
+}
+
+long jpatcher_getnewobjects(void* patcher, long* count, atom** atoms) {
+    if (count)
+        *count = 0;
+    if (atoms)
+        *atoms = nullptr;
+    const long size = jpatcher_getnewobjectssize(patcher);
+    if (!count || !atoms || !size)
+        return KERR_GENERIC;
+    auto* list = (atom*)sysmem_newptr(size * sizeof(atom));
+    if (!list)
+        return KERR_GENERIC;
+    for (long i = 0; i < size; ++i)
+        atom_setobj(list + i, linklist_getindex(((_jpatcher*)patcher)->newobjectslog, i));
+    *count = size;
+    *atoms = list;
+    return KERR_NONE;
+}
+
+long jpatcher_getnewobjectssize(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    return x && x->newobjectslog ? linklist_getsize(x->newobjectslog) : 0;
+}
+
+long jpatcher_endlognewobjects(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (x && x->newobjectslog) {
+        linklist_chuck(x->newobjectslog);
+        x->newobjectslog = nullptr;
+    }
+    return 0;
+}
+
+// Marks: one bit for each level.
+
+void jpatcher_box_pushtemp(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    x->tempmark = x->tempmark ? (long)((unsigned long)x->tempmark << 1) : 1;
+}
+
+void jpatcher_box_poptemp(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    x->tempmark = (long)((unsigned long)x->tempmark >> 1);
+}
+
+void jbox_cleartemp(_jbox* box, _jpatcher* x) {
+    box->marks &= ~(uint64_t)x->tempmark;
+}
+
+void jpatcher_box_cleartemp(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (x->boxes)
+        linklist_funall(x->boxes, (method)jbox_cleartemp, x);
+}
+
+void jpatcher_box_settemp(void* patcher, void* box, long marked) {
+    const auto bit = (uint64_t)((_jpatcher*)patcher)->tempmark;
+    if (!box)
+        return;
+    uint64_t& marks = ((_jbox*)box)->marks;
+    marks = marked ? marks | bit : marks & ~bit;
+}
+
+void jpatcher_box_marktemp(void* patcher, long count, const atom* atoms) {
+    if (!((_jpatcher*)patcher)->tempmark) {
+        bug("jpatcher_box_marktemp: not inside jpatcher_box_pushtemp!");
+        return;
+    }
+    for (long i = 0; atoms && i < count; ++i)
+        jpatcher_box_settemp(patcher, jpatcher_boxfromatom(patcher, atoms + i), 1);
+}
+
+void jbox_counttemp(_jbox* box, long* counter) {
+    const auto* x = (const _jpatcher*)box->patcher;
+    *counter += (box->marks & (uint64_t)x->tempmark) != 0;
+}
+
+void jpatchline_cleartemp(_jpatchline* line) {
+    line->tempmark = 0;
+}
+
+void jpatchline_counttemp(_jpatchline* line, long* counter) {
+    *counter += line->tempmark != 0;
+}
+
+void jpatcher_patchline_marktemp(void* patcher, long count, const atom* atoms) {
+    for (long i = 0; atoms && i < count; ++i)
+        if (atoms[i].type == ATYPE_OBJ) {
+            void* line = jpatcher_objectformoniker(patcher, atoms[i].value.as_obj);
+            if (line && object_classname(line) == "jpatchline"_sym)
+                ((_jpatchline*)line)->tempmark = 1;
+        }
+}
+
+// Arrays of records.
+
+void jpatcher_appendobjtoatomarray(void* x, appendcontext* context) {
+    _dictionary* wrapper = new_record();
+    _dictionary* entry = new_record();
+    if (!wrapper || !entry) {
+        object_free(wrapper);
+        object_free(entry);
+        return;
+    }
+    if (!add_record(wrapper, context->key, entry)) {
+        object_free(wrapper);
+        return;
+    }
+    object_method(x, "appendtodictionary"_sym, entry);
+    if (context->count >= context->capacity) {
+        error("jpatcher_appendobjtoatomarray: overflow");
+        object_free(wrapper);
+        return;
+    }
+    atom_setobj(context->atoms + context->count++, wrapper);
+}
+
+void jpatcher_maybeappendboxtoatomarray(_jbox* box, appendcontext* context) {
+    if (box->marks & (uint64_t)context->patcher->tempmark)
+        jpatcher_appendobjtoatomarray(box, context);
+}
+
+void jpatcher_maybeappendlinetoatomarray(_jpatchline* line, appendcontext* context) {
+    if (line->tempmark)
+        jpatcher_appendobjtoatomarray(line, context);
+}

@@ -1,0 +1,375 @@
+#include "patcher/saving/crashrecovery.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/project.h"
+#include "packages/workspace.h"
+#include "patcher/defaults/templates.h"
+#include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/views/openwindows.h"
+#include "patcher/walkedpatcher.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+// From which patchers are being restored, or null.
+static _dictionary* s_restored;
+
+static bool given(const symbol* text) {
+    return text && *text->name;
+}
+
+static symbol* text_at(_dictionary* d, symbol* key) {
+    symbol* text = ps_;
+    dictionary_getsym(d, key, &text);
+    return text ? text : ps_;
+}
+
+static void append_text(_dictionary* d, symbol* key, symbol* text) {
+    if (given(text))
+        dictionary_appendsym(d, key, text);
+}
+
+// --- Keeping
+
+static bool quitting() {
+    void* const application = "zub"_sym->thing;
+    return application && object_attr_getchar(application, "quitting"_sym);
+}
+
+static symbol* file_of(_jpatcher* x) {
+    long volume = 0;
+    char pathname[PATH_NAME_SIZE];
+    if (jpatcher_filetype(x) == TYPE_DEVICE &&
+        !object_obex_lookuplong(x, "###pluginvol###"_sym, &volume) &&
+        !path_topathname((t_pathid)volume, x->filename->name, pathname))
+        return gensym(pathname);
+    return jpatcher_getfilepath(x);
+}
+
+// The program that shows the patcher in a window of its own may want to restore it itself, or know
+// its file under another name.
+static bool host_agrees(void* view, symbol*& filepath) {
+    void* const host = object_attr_getobj(view, "owner"_sym);
+    const method ask = host ? zgetfn(host, "allowsavetozubworkspace"_sym) : nullptr;
+    long allowed = 1;
+    if (ask)
+        ask(host, &allowed, &filepath);
+    return allowed;
+}
+
+static bool has_window_to_itself(void* view) {
+    void *root = nullptr, *holder = nullptr;
+    if (const method ask = zgetfn(view, "rootpatcherview"_sym))
+        ask(view, &root);
+    if (const method ask = zgetfn(view, "getholder"_sym))
+        ask(view, &holder);
+    return root == view && holder && object_classname(holder) == "jwind"_sym;
+}
+
+static void append_views(_jpatcher* x, _dictionary* d) {
+    if (!x->views || !x->views->count)
+        return;
+    std::vector<atom> records;
+    for (const linklistelem* e = x->views->head; e; e = e->next) {
+        _dictionary* const record =
+            e->thing && has_window_to_itself(e->thing) ? new_record() : nullptr;
+        if (!record)
+            continue;
+        _rect rect{};
+        patcherview_getsaverect(e->thing, &rect);
+        dictionary_appendattribute(record, "visible"_sym, "visible"_sym, e->thing);
+        dictionary_appendtrect(record, "rect"_sym, &rect);
+        for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym})
+            dictionary_appendattribute(record, name, name, e->thing);
+        atom_setobj(&records.emplace_back(), record);
+    }
+    add_records(d, "views"_sym, (long)records.size(), records.data());
+}
+
+// Where the data of a patcher stand: those of one inside another under the path of its box.
+static _dictionary* entry_for(_jpatcher* x, _dictionary* d) {
+    symbol* const path = jpatcher_get_boxpath(x);
+    if (!given(path))
+        return d;
+    void* all = nullptr;
+    if (dictionary_getdictionary(d, "subpatchers"_sym, &all)) {
+        all = new_record();
+        if (!all || !add_record(d, "subpatchers"_sym, (_dictionary*)all))
+            return nullptr;
+    }
+    _dictionary* const entry = new_record();
+    return entry && add_record((_dictionary*)all, path, entry) ? entry : nullptr;
+}
+
+static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
+    _dictionary* const d = x->controller ? entry_for(x, all) : nullptr;
+    if (!d)
+        return 0;
+    if (!quitting()) {
+        char log[512] = "";
+        jpatchercontroller_getlogfilepath(x->controller, nullptr, log);
+        append_text(d, "logfilename"_sym, gensym(log));
+        dictionary_appendlong(d, "savedserialnumber"_sym, x->savedserial);
+    }
+    if (x->editedabstraction)
+        dictionary_appendlong(d, "allowmod"_sym, 1);
+    append_text(d, "title"_sym, x->title);
+    if (jpatcher_is_in_rondo(x))
+        dictionary_appendlong(d, "rondoowner"_sym, 1);
+    append_views(x, d);
+    return 0;
+}
+
+void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
+    main_thread_only();
+    void* const view = jpatcher_get_firstview(x);
+    symbol* filepath = file_of(x);
+    if (!view || x->owner || !host_agrees(view, filepath))
+        return;
+    if (given(filepath)) {
+        dictionary_appendsym(d, "filepath"_sym, filepath);
+    } else {
+        symbol* name = nullptr;
+        if (!object_obex_lookupsym(x, "##template_file_pathname##"_sym, &name))
+            append_text(d, "template_file_pathname"_sym, name);
+        if (quitting() || !jpatcher_getdirty(x))
+            return;
+        dictionary_appendsym(d, "name"_sym, x->name);
+    }
+    if (x->project)
+        append_text(d, "projectfilepath"_sym, object_attr_getsym(x->project, "filepath"_sym));
+    jpatcher_traverse(x, (method)jpatcher_getzubworkspacedata_fun, d, nullptr);
+}
+
+void jpatcher_notifyzubworkspacechange(_jpatcher* x) {
+    main_thread_only();
+    void* const workspace = zubworkspace_getglobal();
+    _jpatcher* const top = jpatcher_get_toppatcher(x);
+    if (top && zubworkspace_hasclient(workspace, top))
+        zubworkspace_notifychange(workspace, top);
+}
+
+// --- Bringing back
+
+// False when the patcher is gone: something in it didn't want to be seen.
+static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) {
+    const WalkedPatcher walked(x);
+    long count = 0;
+    atom* records = nullptr;
+    dictionary_getatoms(d, "views"_sym, &count, &records);
+    void* view = count ? jpatcher_get_firstview(x) : nullptr;
+    for (long i = 0; i < count; ++i, view = nullptr) {
+        if (!atomisdictionary(records + i))
+            continue;
+        auto* const record = (_dictionary*)records[i].value.as_obj;
+        if (!view)
+            view = object_method(x, "makeview"_sym, nullptr);
+        if (!walked.there())
+            return false;
+        if (!view)
+            continue;
+        for (symbol* name : {"rect"_sym, "presentation"_sym, "locked"_sym})
+            dictionary_getattribute(record, name, name, view);
+        long visible = 1;
+        dictionary_getlong(record, "visible"_sym, &visible);
+        if (visible)
+            jpatcher_vis_imp(x, 1);
+        if (!walked.there())
+            return false;
+    }
+    return true;
+}
+
+static void init_patcher(_jpatcher* x, _dictionary* d) {
+    const WalkedPatcher walked(x);
+    if (symbol* const log = text_at(d, "logfilename"_sym); given(log))
+        jpatchercontroller_setlogfilename(x->controller, log->name);
+    dictionary_getlong(d, "savedserialnumber"_sym, &x->savedserial);
+    if (dictionary_hasentry(d, "allowmod"_sym))
+        object_method(x, "allowmod"_sym);
+    if (!jpatcher_restoreviewsfromzubworkspace(x, d))
+        return;
+    jpatchercontroller_setpatcherview(x->controller, jpatcher_get_firstview(x));
+    jpatchercontroller_restorependingchanges(x->controller);
+    if (!walked.there())
+        return;
+    jpatchercontroller_setpatcherview(x->controller, nullptr);
+    jpatcher_updatedirty(x);
+    object_notify(x, "restorefromworkspace"_sym, nullptr);
+}
+
+static bool mark_restored(_jpatcher* x) {
+    void* marked = nullptr;
+    return object_obex_lookup(x, "##wasrestored##"_sym, &marked) &&
+           !object_obex_storelong(x, "##wasrestored##"_sym, 1);
+}
+
+void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) {
+    main_thread_only();
+    if (!jpatcher_is_patcher(x))
+        return;
+    mark_restored(x);
+    if (symbol* const name = text_at(d, "name"_sym); given(name)) {
+        const char* const prefix = jwind_getuntitledprefix();
+        const size_t length = strlen(prefix);
+        const long number = strncmp(name->name, prefix, length) ? 0 : atol(name->name + length);
+        if (number > 0)
+            jwind_setuntitlednum_inuse(number);
+        object_method(x, "setname"_sym, name);
+    }
+    init_patcher(x, d);
+}
+
+// Once: its edits can't be done twice.
+void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
+    main_thread_only();
+    void *all = nullptr, *entry = nullptr;
+    if (s_restored && !dictionary_getdictionary(s_restored, "subpatchers"_sym, &all) &&
+        !dictionary_getdictionary((_dictionary*)all, jpatcher_get_boxpath(x), &entry) &&
+        mark_restored(x))
+        init_patcher(x, (_dictionary*)entry);
+}
+
+namespace {
+struct File {
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+
+    explicit File(const symbol* pathname) {
+        if (given(pathname) && path_frompathname(pathname->name, &folder, name))
+            *name = 0;
+    }
+    bool there() const { return *name && path_exists(folder, name); }
+};
+} // namespace
+
+// Its edits are done again once somebody edits the device.
+static void keep_for_device(_dictionary* d, symbol* filepath) {
+    symbol* const key = given(filepath) ? filepath : text_at(d, "title"_sym);
+    if (!given(key))
+        return;
+    post("Edits to QDV device will be recovered when edited (device is at %s)", key->name);
+    if (_dictionary* const copy = dictionary_clone(d))
+        zubworkspace_adddata(zubworkspace_getglobal(), key, copy);
+}
+
+static _jpatcher* open_file(const File& file) {
+    auto* x = (_jpatcher*)fileload_unique(file.name, file.folder, 0, 1);
+    void* restored = nullptr;
+    if (x && !object_obex_lookup(x, "##wasrestored##"_sym, &restored))
+        x = (_jpatcher*)fileload(file.name, file.folder); // there were two windows of it
+    return x;
+}
+
+static _jpatcher* new_document(_dictionary* d) {
+    symbol* const name = text_at(d, "template_file_pathname"_sym);
+    void* const made = given(name) ? templates_load(name) : nullptr;
+    return (_jpatcher*)(made ? made : object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr));
+}
+
+static _jpatcher* open_patcher(_dictionary* d) {
+    symbol *const filepath = text_at(d, "filepath"_sym), *const projectpath =
+                                                             text_at(d, "projectfilepath"_sym);
+    void* project = nullptr;
+    if (const File file(projectpath); file.there()) {
+        project = g_upcalls.project_load(file.name, file.folder);
+        if (!project)
+            post("crash recovery: unable to load project from path [%s]", projectpath->name);
+    }
+    const File file(filepath);
+    if (given(filepath) && !file.there()) {
+        post("crash recovery: patcher no longer exists at path [%s]", filepath->name);
+        return nullptr;
+    }
+    if (project) {
+        void* const x = project_open_patcher(project, file.name, 1);
+        if (!x)
+            post("crash recovery: unable to open patcher [%s] from project [%s]", filepath->name,
+                 projectpath->name);
+        return (_jpatcher*)x;
+    }
+    if (dictionary_hasentry(d, "rondoowner"_sym)) {
+        symbol* const title = text_at(d, "title"_sym);
+        void* const x = file.there() ? loader_findtoplevelwindow(file.name, file.folder)
+                                     : patcher_inwindow([=](_jpatcher*, void* window) {
+                                           return object_attr_getsym(window, "title"_sym) == title;
+                                       });
+        if (!x)
+            keep_for_device(d, filepath);
+        return (_jpatcher*)x;
+    }
+    return file.there() ? open_file(file) : new_document(d);
+}
+
+static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
+    _jpatcher* const x = open_patcher(d);
+    if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
+        return;
+    const WalkedPatcher walked(x);
+    jpatcher_restorefromzubworkspace_initpatcher(x, d);
+    if (walked.there())
+        jpatchercontroller_notifyloadfinished(x->controller);
+}
+
+static void delete_log(_dictionary* d) {
+    symbol* const log = text_at(d, "logfilename"_sym);
+    const short folder = jpatchercontroller_geteditorlogspath();
+    // A name, not a path: nothing outside the folder of logs may go.
+    if (folder && given(log) && !strchr(log->name, '/') && !strchr(log->name, ':'))
+        path_deletefile(log->name, folder);
+}
+
+static void jpatcher_cleanupoldworkspace(_dictionary* d) {
+    delete_log(d);
+    void* all = nullptr;
+    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
+        return;
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys((_dictionary*)all, &count, &keys);
+    for (long i = 0; i < count; ++i)
+        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)all, keys[i], &entry))
+            delete_log((_dictionary*)entry);
+    if (keys)
+        dictionary_freekeys((_dictionary*)all, count, keys);
+}
+
+void jpatcher_restorefromzubworkspace(_dictionary* d, long restore) {
+    main_thread_only();
+    if (!restore)
+        return jpatcher_cleanupoldworkspace(d);
+    void* const workspace = zubworkspace_getglobal();
+    _dictionary* const before = std::exchange(s_restored, d);
+    zubworkspace_set_inside_restore(workspace, 1);
+    jpatcher_dorestorefromzubworkspace(d);
+    zubworkspace_set_inside_restore(workspace, 0);
+    s_restored = before;
+}
+
+// The message, which any patcher answers.
+extern "C" void jpatcher_restoresession(_jpatcher*, _dictionary* d, long restore) {
+    if (d)
+        jpatcher_restorefromzubworkspace(d, restore);
+}

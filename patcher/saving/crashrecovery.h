@@ -1,0 +1,18 @@
+// What is kept of open patchers to bring them back after a crash: their files, windows and the logs
+// of their unsaved edits. Main thread.
+#pragma once
+
+#include "zub/jpatcher.h"
+
+extern "C" {
+// Of a document with a window; else nothing is added.
+void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d);
+
+// Opens what such a dictionary tells of, or, without `restore`, deletes the logs that it names.
+void jpatcher_restorefromzubworkspace(_dictionary* d, long restore);
+// Into a patcher that was opened.
+void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d);
+// Each new patcher inside another one asks whether something is kept for it.
+void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x);
+void jpatcher_notifyzubworkspacechange(_jpatcher* x);
+}

@@ -1,0 +1,146 @@
+#include "patcher/saving/savedsettings.h"
+
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/views/eachview.h"
+#include "patcher/views/patchertabs.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/object_attr.h"
+#include "zub/symbol.h"
+
+#include <algorithm>
+
+struct row {
+    const char* key;
+    const char* attribute = nullptr; // as the key
+    savedsetting::When when = savedsetting::ALWAYS;
+    savedsetting::Form form = savedsetting::PLAIN;
+    bool oftemplates = false;
+};
+
+static const row s_rows[] = {
+    {.key = "bglocked", .oftemplates = true},
+    {.key = "openinpresentation", .oftemplates = true},
+    {.key = "default_fontsize",
+     .attribute = "fontsize",
+     .form = savedsetting::FONT_SIZE,
+     .oftemplates = true},
+    {.key = "default_fontface", .attribute = "fontface", .oftemplates = true},
+    {.key = "default_fontname", .attribute = "fontname", .oftemplates = true},
+    {.key = "gridonopen", .form = savedsetting::TWO_FOR_ON, .oftemplates = true},
+    {.key = "gridsize", .form = savedsetting::TWO_NUMBERS, .oftemplates = true},
+    {.key = "gridsnaponopen", .form = savedsetting::TWO_FOR_ON, .oftemplates = true},
+    {.key = "objectsnaponopen", .oftemplates = true},
+    {.key = "statusbarvisible", .oftemplates = true},
+    {.key = "toolbarvisible", .oftemplates = true},
+    {.key = "lefttoolbarpinned", .oftemplates = true},
+    {.key = "toptoolbarpinned", .oftemplates = true},
+    {.key = "righttoolbarpinned", .oftemplates = true},
+    {.key = "bottomtoolbarpinned", .oftemplates = true},
+    {.key = "toolbars_unpinned_last_save", .oftemplates = true},
+    {.key = "tallnewobj", .oftemplates = true},
+    {.key = "boxanimatetime", .oftemplates = true},
+    {.key = "enablehscroll", .oftemplates = true},
+    {.key = "enablevscroll", .oftemplates = true},
+    {.key = "devicewidth", .oftemplates = true},
+    {.key = "description"},
+    {.key = "digest"},
+    {.key = "tags"},
+    {.key = "style", .oftemplates = true},
+    {.key = "subpatcher_template", .oftemplates = true},
+    {.key = "showrootpatcherontab", .when = savedsetting::WHEN_OFF, .oftemplates = true},
+    {.key = "showontab", .when = savedsetting::ON_TAB},
+    {.key = "helpsidebarclosed", .when = savedsetting::WHEN_ON},
+    {.key = "workspacedisabled", .when = savedsetting::WHEN_ON},
+    {.key = "isolateaudio", .when = savedsetting::WHEN_ON},
+    {.key = "assistshowspatchername"},
+    {.key = "enabletransparentbgwithtitlebar", .when = savedsetting::WHEN_ON},
+    {.key = "dependencies", .form = savedsetting::DEPENDENCIES},
+    {.key = "globalpatchername", .when = savedsetting::WHEN_ON},
+    {.key = "defaultfocusbox", .when = savedsetting::WHEN_ON},
+    {.key = "title", .when = savedsetting::WHEN_ON},
+};
+
+const std::vector<savedsetting>& saved_settings() {
+    static const std::vector<savedsetting> all = [] {
+        std::vector<savedsetting> made;
+        for (const row& each : s_rows)
+            made.push_back({gensym(each.key), gensym(each.attribute ? each.attribute : each.key),
+                            each.when, each.form, each.oftemplates});
+        return made;
+    }();
+    return all;
+}
+
+const savedsetting* saved_setting(symbol* key) {
+    const auto& all = saved_settings();
+    const auto found = std::find_if(all.begin(), all.end(),
+                                    [=](const savedsetting& each) { return each.key == key; });
+    return found == all.end() ? nullptr : &*found;
+}
+
+static bool is_on(_jpatcher* x, symbol* attribute) {
+    const AttributeValue value(x, attribute);
+    if (!value.count)
+        return false;
+    return value.atoms->type == ATYPE_SYM ? *value.atoms->value.as_sym->name != 0
+                                          : atom_getlong(value.atoms) != 0;
+}
+
+static bool is_written(_jpatcher* x, const savedsetting& setting) {
+    switch (setting.when) {
+    case savedsetting::WHEN_ON:
+        return is_on(x, setting.attribute);
+    case savedsetting::WHEN_OFF:
+        return !is_on(x, setting.attribute);
+    case savedsetting::ON_TAB: {
+        const patchertabs& tabs = peek_record<patchertabs>(x);
+        return tabs.entry && !tabs.list && patchertabimpl_getshowontab(tabs.entry);
+    }
+    default:
+        return true;
+    }
+}
+
+void jpatcher_appendsettings(_jpatcher* x, _dictionary* d) {
+    if (void* const view = first_view(x)) // which knows it best
+        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
+    for (const savedsetting& setting : saved_settings())
+        if (setting.form == savedsetting::DEPENDENCIES)
+            jpatcher_savedependencies(x, d);
+        else if (setting.form == savedsetting::TWO_FOR_ON)
+            dictionary_appendlong(d, setting.key, is_on(x, setting.attribute) ? 2 : 1);
+        else if (is_written(x, setting))
+            dictionary_appendattribute(d, setting.key, setting.attribute, x);
+}
+
+void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting) {
+    long count = 0, value = 0;
+    atom* atoms = nullptr;
+    switch (setting.form) {
+    case savedsetting::DEPENDENCIES:
+        jpatcher_restoredependencies(x, d);
+        return;
+    case savedsetting::TWO_FOR_ON:
+        dictionary_getdeflong(d, setting.key, &value, 0);
+        object_attr_setchar(x, setting.attribute, value == 2);
+        return;
+    case savedsetting::TWO_NUMBERS:
+        if (!dictionary_getatoms(d, setting.key, &count, &atoms) && count == 2)
+            object_attr_setvalueof(x, setting.attribute, 2, atoms);
+        return;
+    default:
+        if (dictionary_hasentry(d, setting.key))
+            dictionary_getattribute(d, setting.key, setting.attribute, x);
+    }
+}
+
+void jpatcher_takesettings(_jpatcher* x, _dictionary* d) {
+    for (const savedsetting& setting : saved_settings())
+        if (setting.form != savedsetting::FONT_SIZE)
+            jpatcher_takesetting(x, d, setting);
+}

@@ -1,0 +1,37 @@
+// The settings of a patcher that its file holds. Whoever adds one gives its attribute a row in
+// patcher_attributes.cpp and its entry in files a row in savedsettings.cpp: saving, loading,
+// templates and what is kept for later versions follow from these.
+#pragma once
+
+#include "zub/jpatcher.h"
+
+#include <vector>
+
+struct savedsetting {
+    enum When : uint8_t {
+        ALWAYS,
+        WHEN_ON, // a number that isn't 0, a text that isn't empty
+        WHEN_OFF,
+        ON_TAB, // while the patcher is a tab
+    };
+    enum Form : uint8_t {
+        PLAIN,
+        TWO_FOR_ON,   // 2 on, 1 off
+        TWO_NUMBERS,  // and no fewer
+        FONT_SIZE,    // what it means depends on the file's version: see load.cpp
+        DEPENDENCIES, // no attribute, but a list that stands between the others
+    };
+
+    symbol* key;
+    symbol* attribute;
+    When when;
+    Form form;
+    bool oftemplates; // a template always sets it
+};
+
+const std::vector<savedsetting>& saved_settings(); // in the order of files
+const savedsetting* saved_setting(symbol* key);    // or null
+
+void jpatcher_appendsettings(_jpatcher* x, _dictionary* d);
+void jpatcher_takesettings(_jpatcher* x, _dictionary* d); // all but the font size
+void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting);

@@ -1,0 +1,41 @@
+#include "patcher/views/openwindows.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+namespace {
+struct Search {
+    const std::function<bool(_jpatcher* x, void* window)>& test;
+    _jpatcher* found = nullptr;
+};
+} // namespace
+
+static long look(void*, Search* search, void* window) {
+    void* const view = object_attr_getobj(window, "assoc"_sym);
+    void* const x = view ? object_attr_getobj(view, "patcher"_sym) : nullptr;
+    if (x && jpatcher_is_patcher(x) && search->test((_jpatcher*)x, window))
+        search->found = (_jpatcher*)x;
+    return search->found != nullptr;
+}
+
+_jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)>& test) {
+    main_thread_only();
+    Search search{test};
+    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
+    if (iterate && iterate != (method)method_false)
+        iterate(nullptr, (void*)look, &search);
+    return search.found;
+}
+
+_jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path) {
+    main_thread_only();
+    return patcher_inwindow([=](const _jpatcher* x, void*) {
+        return x->filename == filename && (!path || x->path == path) && !x->box;
+    });
+}

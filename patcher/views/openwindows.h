@@ -1,0 +1,14 @@
+// The patchers that have windows. Main thread.
+#pragma once
+
+#include "zub/jpatcher.h"
+
+#include <functional>
+
+// The first window, from the last one opened on, for which the test answers true: its patcher.
+_jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)>& test);
+
+extern "C" {
+// A document with this file. Any folder when `path` is 0.
+_jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path);
+}

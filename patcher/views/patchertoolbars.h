@@ -1,0 +1,24 @@
+// What a patcher says of the toolbars around it. Hangs on each patcher (records.h). Main thread.
+#pragma once
+
+#include "zub/jpatcher.h"
+
+struct patchertoolbars {
+    patchertoolbars() = default;
+    ~patchertoolbars();
+    patchertoolbars(const patchertoolbars&) = delete;
+
+    // Below, above, to the left and to the right: 1 stays, 2 slides out, and with 0 it is as it was
+    // when the patcher was saved, which has a bit for each that slid out.
+    int8_t pinned[4] = {};
+    int8_t unpinned_last_save = 0;
+
+    // Items, by name, that its kind of patcher hasn't got, and those that it has.
+    _linklist* additions = nullptr;
+    _linklist* exclusions = nullptr;
+};
+
+extern "C" {
+void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item);
+void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item);
+}

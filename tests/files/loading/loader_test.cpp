@@ -1,0 +1,292 @@
+#include "files/searchpath/searchpath.h"
+#include "kernel/upcalls.h"
+#include "tests/files/support/patchers.h"
+#include "tests/support/atoms.h"
+#include "zub/attr.h"
+#include "zub/bus.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Loader = PatcherFilesTest;
+using NewLoad = PatcherFilesTest;
+
+void* make(const char* name, std::vector<atom> arguments = {}) {
+    return newload(gensym(name), (long)arguments.size(), arguments.data());
+}
+
+void drop(void* x) {
+    if (x)
+        object_free(x);
+}
+
+} // namespace
+
+TEST_F(Loader, MakesOnePatcherAndItsLoadbangs) {
+    write_patcher("a/song.zubpat", {"inner 1", "inner 2"});
+    write_patcher("a/inner.zubpat");
+    search("a");
+    void* x = fileload("song.zubpat", id("a"));
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(happened(), "+song.zubpat(s#0 s#1 s#2 s#3 s#4 s#5 s#6 s#7 s#8 s#9) "
+                          "+inner.zubpat(l1 l0) filename inner.zubpat 0 setclass "
+                          "+inner.zubpat(l2 l0) filename inner.zubpat 0 setclass "
+                          "filename song.zubpat 0 loadbang song.zubpat");
+    EXPECT_EQ(path_getdefault(), id("a"));
+    drop(x);
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Loader, HoldsLoadbangsBackUntilTheLastResume) {
+    write_patcher("a/x.zubpat");
+    EXPECT_EQ(loadbang_suspend(), 1);
+    EXPECT_EQ(loadbang_suspend(), 2);
+    drop(fileload("x.zubpat", id("a")));
+    loadbang_resume();
+    EXPECT_EQ(happened().find("loadbang"), std::string::npos);
+    loadbang_resume();
+    EXPECT_EQ(happened(), "dequeue");
+    loadbang_resume();
+    EXPECT_EQ(happened(), "");
+}
+
+TEST_F(Loader, RefusesAPatcherInsideItselfEachTime) {
+    write_patcher("a/self.zubpat", {"other"});
+    write_patcher("a/other.zubpat", {"self"});
+    search("a");
+    for (int i = 0; i < 3; ++i) {
+        void* x = fileload("self.zubpat", id("a"));
+        EXPECT_NE(x, nullptr);
+        drop(x);
+        EXPECT_EQ(posted(),
+                  "patcher attempting to load itself: self.zubpat\n"
+                  "perhaps you have mistakenly named a patcher file the same name as an object it "
+                  "contains. this is not permitted.\n"
+                  "self: No such object");
+    }
+    EXPECT_FALSE(g_loader_inlowload);
+}
+
+TEST_F(Loader, ReadsAFileOnceInOneLoad) {
+    write_patcher("a/inner.zubpat", {"leaf"});
+    write_patcher("a/leaf.zubpat");
+    write("a/outer.zubpat", R"({"patcher": {"boxes": ["inner 1", "inner 2"]}})");
+    search("a");
+    react = [this](const std::string& name) {
+        if (name == "inner.zubpat")
+            write_patcher("a/inner.zubpat"); // without the leaf
+    };
+    drop(fileload("outer.zubpat", id("a")));
+    const std::string all = happened();
+    EXPECT_NE(all.find("+inner.zubpat(l1 l0) +leaf.zubpat"), std::string::npos) << all;
+    EXPECT_NE(all.find("+inner.zubpat(l2 l0) +leaf.zubpat"), std::string::npos) << all;
+}
+
+TEST_F(Loader, SaysWhyAFileCannotBeRead) {
+    const std::string damaged = "error parsing patcher file x.zubpat",
+                      missing = "patcher file x.zubpat missing patcher!";
+    const struct {
+        const char* text;
+        std::string posted; // how it begins
+    } cases[] = {
+        {R"({"patcher": {"x": }})", damaged + "\nvalue expected for key 'x'"},
+        {R"({"patcher": {"boxes": [{"bo)", damaged + "\nparsing key, possible missing quote"},
+        {R"({"patcher": {"boxes": [])", damaged + "\n',' or '}' character expected"},
+        {R"({"patcher": )", damaged + "\nvalue expected for key 'patcher'"},
+        {R"({"patc)", damaged},
+        {"", damaged},
+        {R"({"patcher": []})", missing},
+        {R"({"patcher": "verse"})", missing},
+        {R"({"a": {"patcher": {}}})", missing},
+        {R"(["patcher"])", missing},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        const long before = loader_damagedfiles();
+        write("a/x.zubpat", c.text);
+        EXPECT_EQ(fileload("x.zubpat", id("a")), nullptr);
+        EXPECT_EQ(posted().substr(0, c.posted.size()), c.posted);
+        EXPECT_EQ(loader_damagedfiles(), before + 1);
+    }
+    EXPECT_EQ(fileload("missing.zubpat", id("a")), nullptr);
+    EXPECT_FALSE(g_loader_inlowload);
+    void* empty = jpatcher_load_frombuffer(nullptr, 0, nullptr, 0, 0, nullptr);
+    EXPECT_EQ(happened(), "+empty");
+    drop(empty);
+}
+
+TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
+    static std::string taken;
+    taken.clear();
+    g_upcalls.opened_load = [](const char* name, short, uint32_t) {
+        taken += std::string(name) + " ";
+        return 1L;
+    };
+    g_upcalls.jed_openfile = [](const char* name, short) {
+        taken += "text:" + std::string(name) + " ";
+        return 0L;
+    };
+    write("a/notes.txt", "just a text");
+    fs::resize_file(folder / "a/notes.txt", 1l << 40); // too large to be read for nothing
+    write("a/picture.png", "\1\2\3");
+    write_patcher("a/x.zubpat");
+    EXPECT_EQ(dropload("notes.txt", id("a")), 1);
+    EXPECT_EQ(dropload("picture.png", id("a")), 0);
+    EXPECT_EQ(dropload("missing", id("a")), 0);
+    EXPECT_EQ(taken, "text:notes.txt notes.txt picture.png ");
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(dropload("x.zubpat", id("a")), 1);
+    EXPECT_NE(happened().find("vis"), std::string::npos);
+}
+
+TEST_F(Loader, FindsTheWindowThatShowsAFile) {
+    struct window {
+        object ob;
+        symbol* filepath;
+        void* patcher;
+        long raised;
+    };
+    static window* shown;
+    static zubclass* const windows =
+        class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
+    class_addmethod(
+        windows, (method) + [](void*, method function, void* context) { function(shown, context); },
+        "iterate", ATYPE_CANT, 0);
+    class_addmethod(
+        windows, (method) + [](window* x) { ++x->raised; }, "vis", ATYPE_CANT, 0);
+    class_addattr(windows, attr_offset_new("filepath", gensym("symbol"), 0, nullptr, nullptr,
+                                           offsetof(window, filepath)));
+    class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
+                                           offsetof(window, patcher)));
+    class_register(gensym("nobox"), windows);
+    shown = (window*)object_alloc(windows);
+    shown->filepath = gensym("shown.zubpat");
+    shown->patcher = shown;
+    EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), shown);
+    EXPECT_EQ(loader_findtoplevelwindow("other.zubpat", 0), nullptr);
+    recent_openfile("shown.zubpat", 0, type_code("JSON"));
+    EXPECT_EQ(shown->raised, 1); // rather than a second window of the file
+    object_free(shown);
+    // Other tests have no windows, or their own.
+    hashtab_chuckkey(class_namespace_fromsym(gensym("nobox")), gensym("jwind"));
+}
+
+TEST_F(NewLoad, TriesClassesThenFiles) {
+    write_patcher("a/foo.zubpat");
+    search("a");
+    void* x = make("foo", {long_atom(5)});
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(happened(), "+foo.zubpat(l5 l0) filename foo.zubpat 0 loadbang foo.zubpat setclass");
+    drop(x);
+    EXPECT_EQ(make("nosuchthing"), nullptr);
+    EXPECT_EQ(posted(), "nosuchthing: No such object");
+    std::string notes; // composing makes it longer than any file name
+    while (notes.size() < 500)
+        notes += "\xF0\x9D\x85\xA0";
+    EXPECT_NE(class_load(gensym(notes.c_str())), 0);
+    // A place that was given holds for one object, whether it is found or not.
+    write_patcher("b/foo.zubpat", {"nosuchthing"});
+    loader_setpath(type_code("JSON"), id("b"));
+    drop(make("foo.zubpat"));
+    EXPECT_EQ(posted(), "nosuchthing: No such object");
+    drop(make("foo.zubpat"));
+    EXPECT_EQ(posted(), "");
+    // A link elsewhere doesn't lend its target's name.
+    fs::create_symlink(folder / "a/foo.zubpat", folder / "a/link.zubpat");
+    write_patcher("b/link.zubpat");
+    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    happened();
+    loader_setpath(type_code("JSON"), id("b"));
+    drop(make("link.zubpat"));
+    EXPECT_EQ(happened().find("+link.zubpat("), 0u);
+}
+
+TEST_F(NewLoad, RunsPlugInsByAnyLetterCase) {
+    write("source.c", R"(
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+typedef struct { object ob; long factor; } times;
+static zubclass* c;
+static void* times_new(symbol* name, long argc, atom* argv) {
+    times* x = (times*)object_alloc(c);
+    x->factor = argc ? argv[0].value.as_long : 1;
+    return x;
+}
+static long times_apply(times* x, long n) { return n * x->factor; }
+void ext_main(void* bundle) {
+    c = class_new(NAME, (method)times_new, 0, sizeof(times), 0, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)times_apply, "apply", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+}
+)");
+    const struct {
+        const char *place, *file, *name;
+    } plugins[] = {{"a", "TestTimes", "testtimes"},
+                   {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},
+                   {"b", "testgiven", "testgiven"}};
+    for (const auto& [place, file, name] : plugins) {
+        const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
+        fs::create_directories(code);
+        const std::string command = "cc -shared -fPIC -Iinclude -DNAME='\"" + std::string(name) +
+                                    "\"' -o '" + (code / file).string() + ".so' '" +
+                                    (folder / "source.c").string() + "'";
+        ASSERT_EQ(system(command.c_str()), 0);
+    }
+    search("a");
+    void* x = make("testTIMES", {long_atom(6)});
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 42);
+    EXPECT_EQ(class_getpath(object_class(x)), id("a"));
+    drop(x);
+    // A name that a file is known to define.
+    nametab_add(gensym("test*"), gensym("testmany"), gensym(""), nullptr);
+    x = make("test*", {long_atom(3)});
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 21);
+    drop(x);
+    EXPECT_EQ(gensym("#I")->thing, nullptr);
+    EXPECT_EQ(posted(), "");
+
+    EXPECT_EQ(make("testother"), nullptr);
+    EXPECT_EQ(posted(), "testother: No such object");
+    loader_setpath(type_code("iLaX"), id("b")); // which isn't searched
+    x = make("testgiven", {long_atom(2)});
+    ASSERT_NE(x, nullptr) << posted();
+    drop(x);
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(NewLoad, ReportsABrokenPlugInOnce) {
+    write("a/broken.zbo/Contents/Info.json", "{}");
+    write("a/plain.zbo", "no bundle");
+    search("a");
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(make("broken"), nullptr);
+    const std::string lines = posted(), once = "broken: unable to load object bundle executable";
+    EXPECT_NE(lines.find(once), std::string::npos) << lines;
+    EXPECT_EQ(lines.find(once), lines.rfind(once));
+    sched_dequeue(); // forgets
+    make("broken");
+    EXPECT_NE(posted().find(once), std::string::npos);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(external_load("plain.zbo", id("a"), gensym("plain")), -1);
+    EXPECT_EQ(posted(), "plain.zbo: unknown external object type");
+    g_zub_memislow = 1;
+    long found;
+    EXPECT_EQ(auxtable_search(&found, gensym("broken"), 0, nullptr), nullptr);
+    EXPECT_EQ(found, 1);
+    g_zub_memislow = 0;
+}

@@ -1,0 +1,155 @@
+#include "files/loading/startupfiles.h"
+#include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/zubcache.h"
+#include "tests/files/support/patchers.h"
+#include "tests/support/receiver.h"
+#include "zub/legacy.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/symbol.h"
+#include "zub/systime.h"
+
+#include <cstdlib>
+#include <ctime>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+using StartupFiles = PatcherFilesTest;
+using NameTable = KernelTest;
+using Dates = KernelTest;
+} // namespace
+
+TEST_F(StartupFiles, LeaveOutWhatIsDisabled) {
+    for (const char* name : {"b.zubpat", "c/inner.zubpat", "disabled/x.zubpat", "d.zubpat"})
+        write_patcher("init/" + std::string(name));
+    write("init/lines.txt", "// hello there;\n// more;\n");
+    write("init/a.wav", "RIFF");
+    fs::create_directory_symlink(folder / "init", folder / "init/c/up");
+    search("init");
+    startup_load("init");
+    std::string made;
+    for (const std::string& all = happened(); const char* name : {"b", "inner", "d", "x"})
+        made +=
+            std::string(name) + "@" + std::to_string(all.find(name + std::string(".zubpat"))) + " ";
+    EXPECT_EQ(made.find("b@1 inner@"), 0u) << made;
+    EXPECT_NE(made.find("x@18446744073709551615"), std::string::npos) << made;
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(StartupFiles, MayBeginWithComments) {
+    write("init/lines.txt", "// zub says nothing;\n//;\n// 5 apples;\nzub counts;\n"
+                            "// counts;\nzub counts;\n");
+    receiver* const zub = receiver_new("zub");
+    void* const before = std::exchange(gensym("zub")->thing, (void*)zub);
+    heard();
+    startup_doload(id("init"));
+    gensym("zub")->thing = before;
+    EXPECT_EQ(heard(), "zub: counts\nzub: counts");
+    EXPECT_EQ(posted(), "");
+    object_free(zub);
+}
+
+TEST_F(StartupFiles, LoadOnceHoweverFoldersAreLinked) {
+    link_crosswise("init");
+    write_patcher("init/c/x.zubpat");
+    startup_doload(id("init"));
+    EXPECT_EQ(happened(), "+x.zubpat(s#0 s#1 s#2 s#3 s#4 s#5 s#6 s#7 s#8 s#9) filename x.zubpat 0 "
+                          "loadbang x.zubpat front");
+}
+
+TEST_F(StartupFiles, TheCacheForgetsFilesThatChanged) {
+    write("x.txt", "1");
+    symbol* key = gensym("thumbnail");
+    t_pathid settings = 0, cache = 0; // somebody changed the index
+    preferences_path(nullptr, 1, &settings);
+    preferences_subpath("Cache", settings, 1, &cache);
+    char index[PATH_NAME_SIZE];
+    path_toabsolutesystempath(cache, "cacheinfo.json", index);
+    std::ofstream(index) << R"({"thumbnail": [], "other": [1]})";
+    zubcache_usefile(key, id(), "x.txt");
+    EXPECT_EQ(zubcache_checkfile(key, id(), "x.txt"), 1);
+    EXPECT_EQ(zubcache_checkfile(key, id("other"), "x.txt"), 0);
+    fs::last_write_time(folder / "x.txt", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    EXPECT_EQ(zubcache_checkfile(key, id(), "x.txt"), 0);
+    EXPECT_EQ(zubcache_checkfile(key, 0, nullptr), 1);
+    EXPECT_EQ(zubcache_checkfile(gensym("other"), 0, nullptr), 0);
+    EXPECT_EQ(path_exists(zubcache_getpath(), "cacheinfo.json"), 1);
+    settle();
+}
+
+TEST_F(NameTable, KnowsWhichFileDefinesAnObject) {
+    nametab_add(gensym("one~"), gensym("several"), gensym(""), nullptr);
+    nametab_add(gensym("two~"), gensym("several"), gensym("two-help"), gensym("tab"));
+    char text[FILE_NAME_SIZE];
+    EXPECT_EQ(nametab_filename(text, gensym("two~")), 1);
+    EXPECT_STREQ(text, "several");
+    EXPECT_EQ(nametab_filename(text, gensym("unknown~")), 0);
+    EXPECT_STREQ(text, "unknown~");
+    EXPECT_EQ(nametab_helpname(text, gensym("one~")), 1);
+    EXPECT_STREQ(text, "several");
+    EXPECT_EQ(nametab_filename_for_helpname(gensym("two-help")), gensym("several"));
+    EXPECT_EQ(nametab_filename_for_helpname(gensym("several")), nullptr);
+    EXPECT_EQ(nametab_objectcount("several.zbo"), 3);
+    EXPECT_EQ(nametab_objectcount("none"), 1);
+    symbol* name;
+    EXPECT_EQ(nametab_objectname("several.zbo", &name), 1);
+    EXPECT_STREQ(name->name, "one~");
+    EXPECT_EQ(nametab_objectname("none.zbo", &name), 0);
+    EXPECT_STREQ(name->name, "none");
+
+    long count = -1;
+    symbol** matches = nullptr;
+    nametab_getmatches("o", &count, &matches, 0);
+    EXPECT_EQ(count, -1);
+    nametab_getmatches("wo~", &count, &matches, 1);
+    EXPECT_EQ(count, 0);
+    nametab_getmatches("wo~", &count, &matches, 0);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(matches[0]->name, "two~");
+    sysmem_freeptr(matches);
+}
+
+TEST_F(Dates, FollowTheLocalZone) {
+    const char* before = getenv("TZ");
+    const std::string kept = before ? before : "";
+    const struct {
+        const char* zone;
+        int32_t behind;
+    } cases[] = {{"UTC0", 0}, {"EST5EDT", 18000}, {"CET-1CEST", -3600}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.zone);
+        setenv("TZ", c.zone, 1);
+        tzset();
+        EXPECT_EQ(systime_seconds_behind_utc(), c.behind);
+        datetime now, back;
+        systime_datetime(&now);
+        systime_secondstodate(systime_datetoseconds(&now), &back);
+        now.millisecond = 0;
+        EXPECT_EQ(memcmp(&now, &back, sizeof now), 0);
+        // This morning is today, wherever that is; a day before it is yesterday.
+        datetime morning = now;
+        morning.hour = 0;
+        morning.minute = 5;
+        char text[64];
+        sysdateformat_formatdatetime(&morning, SYSDATEFORMAT_RELATIVE, 0, text, sizeof text);
+        EXPECT_STREQ(text, "Today 12:05 AM");
+        systime_secondstodate(systime_datetoseconds(&morning) - 4 * 3600, &morning);
+        sysdateformat_formatdatetime(&morning, SYSDATEFORMAT_RELATIVE, 0, text, sizeof text);
+        EXPECT_EQ(std::string(text).find("Yesterday "), 0u) << text;
+    }
+    datetime date;
+    sysdateformat_strftimetodatetime("2021-03-07 21:05:00", &date);
+    char text[64];
+    sysdateformat_formatdatetime(&date, 0, 0, text, sizeof text);
+    EXPECT_STREQ(text, "Mar 7, 2021, 9:05 PM");
+    sysdateformat_formatdatetime(&date, 0, 0, text, 4);
+    EXPECT_STREQ(text, "Mar");
+    if (before)
+        setenv("TZ", kept.c_str(), 1);
+    else
+        unsetenv("TZ");
+    tzset();
+}

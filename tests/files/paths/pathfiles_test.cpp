@@ -1,0 +1,303 @@
+#include "files/paths/disktree.h"
+#include "files/paths/pathobject.h"
+#include "files/types/filetags.h"
+#include "tests/support/failing.h"
+#include "tests/support/folder.h"
+#include "zub/atomarray.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <functional>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using PathFiles = FolderTest;
+
+fileinfo info_of(const char* name, t_pathid id) {
+    pathobject record;
+    fileinfo info;
+    EXPECT_EQ(pathobject_frompath(&record, id), 0);
+    EXPECT_EQ(pathobject_getfileinfo(&record, name, &info, nullptr, 0, 0), 0);
+    return info;
+}
+
+} // namespace
+
+TEST_F(PathFiles, FilesRememberTheirType) {
+    sysfile* file;
+    ASSERT_EQ(path_createsysfile("verse", id(), filetype("TEXT"), &file), 0);
+    sysfile_close(file);
+    if (getxattr((folder / "verse").c_str(), "user.zub.tags", nullptr, 0) < 0)
+        GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(info_of("verse", id()).type, filetype("TEXT"));
+    // Saving over it, and copies, keep it.
+    write("new", "text");
+    EXPECT_EQ(path_overwritefile("new", id(), "verse", filetype("JSON")), 0);
+    EXPECT_EQ(path_copyfile(id(), "verse", id("sub"), "copy"), 0);
+    EXPECT_EQ(info_of("copy", id("sub")).type, filetype("JSON"));
+    EXPECT_EQ(info_of("copy", id("sub")).creator, filetype("zub2"));
+}
+
+TEST_F(PathFiles, NewFileTakesTheDateOfTheOneItReplaces) {
+    write("old", "");
+    pathobject record;
+    ASSERT_EQ(pathobject_frompath(&record, id()), 0);
+    filetags_write(folder / "old", {0, 0, 3000000000});
+    path_setexistingfile("old", id());
+    sysfile* file;
+    ASSERT_EQ(path_createsysfile("new", id(), filetype("JSON"), &file), 0);
+    sysfile_close(file);
+    path_setexistingfile(nullptr, 0);
+    uint64_t created;
+    EXPECT_EQ(path_getfilecreationdate("new", id(), &created), 0);
+    EXPECT_EQ(created, 3000000000);
+}
+
+TEST_F(PathFiles, DefaultFolderTakesPathNames) {
+    char pathname[PATH_NAME_SIZE];
+    ASSERT_EQ(path_topotentialname(id("sub"), "new.txt", pathname, 0), 0);
+    sysfile* file;
+    ASSERT_EQ(path_createsysfile(pathname, 0, 0, &file), 0);
+    char name[FILE_NAME_SIZE];
+    t_pathid found;
+    EXPECT_EQ(path_infoforopensysfile(&file, name, &found), 0);
+    EXPECT_EQ(found, id("sub"));
+    EXPECT_STREQ(name, "new.txt");
+    sysfile_close(file);
+    EXPECT_EQ(path_opensysfile("../sub/new.txt", id("sub"), &file, SYSFILE_READ), -1);
+    EXPECT_EQ(path_opensysfile("NEW.TXT", id("sub"), &file, SYSFILE_READ), 0);
+    sysfile_close(file);
+    // What changes files hits only exactly what was named.
+    EXPECT_EQ(path_opensysfile("NEW.TXT", id("sub"), &file, SYSFILE_WRITE), -1);
+    EXPECT_EQ(path_deletefile("NEW.TXT", id("sub")), -1);
+    EXPECT_EQ(path_deletefile("new.txt", id("sub")), 0);
+}
+
+TEST_F(PathFiles, NeverWaitsForAPipe) {
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    sysfile* file;
+    EXPECT_EQ(path_opensysfile("pipe", id(), &file, SYSFILE_READ), -1);
+}
+
+TEST_F(PathFiles, OverwritingKeepsTheOldTextUntilTheNewOneIsWhole) {
+    write("real/verse", "old");
+    fs::create_symlink("real/verse", folder / "verse");
+    fs::permissions(folder / "real/verse", fs::perms(0640));
+    write("new", std::string(600000, 'n'));
+    for_each_full_disk([&](const FullDisk& full) {
+        const long code = path_overwritefile("new", id(), "verse", 0);
+        EXPECT_EQ(code, full.happened() ? -34 : 0);
+        EXPECT_EQ(read("verse"), full.happened() ? "old" : read("new"));
+        EXPECT_EQ(posted(), full.happened() ? "new: error -34 renaming file" : "");
+    });
+    EXPECT_TRUE(fs::is_symlink(folder / "verse"));
+    EXPECT_EQ(fs::status(folder / "real/verse").permissions(), fs::perms(0640));
+    EXPECT_EQ(listing(), "new real real/verse verse");
+}
+
+TEST_F(PathFiles, SavingClearsAwayWhatKilledSavesLeft) {
+    const pid_t dead = fork();
+    if (!dead)
+        _exit(0);
+    waitpid(dead, nullptr, 0);
+    const std::string killed = "to/.zub-" + std::to_string(dead) + "-";
+    write(killed + "1", "half a te");
+    write(killed + "2/a", "half a folder");
+    write(killed + "3", "of another machine, which still writes it");
+    write(killed + "x", "somebody's own");
+    const int elsewhere = open((folder / (killed + "3")).c_str(), O_RDONLY);
+    ASSERT_EQ(flock(elsewhere, LOCK_EX), 0);
+    // And an earlier process that had our number.
+    const std::string next = disk_besidename(folder / "to/verse"),
+                      prefix = next.substr(0, next.rfind('-') + 1);
+    const long serial = std::stol(next.substr(prefix.size()));
+    for (long i = 1; i < 4; ++i)
+        std::ofstream(prefix + std::to_string(serial + i)) << "old";
+
+    write("to/new", "n");
+    EXPECT_EQ(path_copyfile(id("to"), "new", id("to"), "copy"), 0);
+    EXPECT_EQ(path_overwritefile("new", id("to"), "verse", 0), 0) << posted();
+    close(elsewhere);
+    for (long i = 1; i < 4; ++i)
+        EXPECT_TRUE(fs::remove(prefix + std::to_string(serial + i)));
+    EXPECT_EQ(listing("to"), killed.substr(3) + "3 " + killed.substr(3) + "x copy new verse");
+}
+
+TEST_F(PathFiles, OverwritingExplainsWhyNot) {
+    write("new", "n");
+    write("locked", "l");
+    fs::permissions(folder / "locked", fs::perms(0444));
+    EXPECT_EQ(path_overwritefile("new", id(), "new", 0), 0);
+    EXPECT_EQ(path_overwritefile("new", id(), "locked", 0), -5000);
+    EXPECT_EQ(posted(), "locked: file is read-only");
+    EXPECT_EQ(path_overwritefile("none", id(), "new", 0), -1);
+    EXPECT_EQ(posted(), "none: error -1 renaming file");
+    EXPECT_EQ(read("locked") + read("new"), "ln");
+}
+
+TEST_F(PathFiles, CopiesAndMergesFolders) {
+    for (const char* name : {"from/a", "from/sub/b", "from/x.app/c", "from/.hidden"})
+        write(name, "new");
+    const struct {
+        long (*copy)(t_pathid, t_pathid, const char*, long, t_pathid*);
+        long subfolders;
+        const char* result;
+    } cases[] = {
+        {path_copyfolder, 0, ".hidden a"},
+        {path_copyfolder, 1, ".hidden a sub sub/b x.app x.app/c"},
+        {path_mergefolder, 0, ".hidden a extra sub sub/extra"},
+        {path_mergefolder, 1, ".hidden a extra sub sub/b sub/extra x.app x.app/c"},
+    };
+    for (const auto& c : cases) {
+        fs::remove_all(folder / "to");
+        for (const char* name : {"to/a", "to/extra", "to/sub/extra"})
+            write(name, "old");
+        t_pathid made;
+        EXPECT_EQ(c.copy(id("from"), id(), "to", c.subfolders, &made), 0);
+        EXPECT_EQ(made, id("to"));
+        EXPECT_EQ(listing("to"), c.result);
+        EXPECT_EQ(read("to/a"), "new");
+    }
+    write("song", "a file");
+    EXPECT_EQ(path_copyfolder(id("from"), id(), "song", 0, nullptr), -1);
+    EXPECT_EQ(read("song"), "a file");
+}
+
+TEST_F(PathFiles, FailedCopyLeavesTheOldFolder) {
+    write("from/a", "new");
+    write("from/sub/b", "new");
+    write("to/a", "old");
+    for (const long subfolders : {1, 0})
+        for_each_full_disk([&](const FullDisk& full) {
+            const long code = path_copyfolder(id("from"), id(), "to", subfolders, nullptr);
+            EXPECT_EQ(code != 0, full.happened());
+            if (full.happened())
+                EXPECT_EQ(listing("to") + read("to/a"), subfolders ? "aold" : "aold");
+            else
+                write("to/a", "old"), fs::remove_all(folder / "to/sub");
+        });
+    EXPECT_EQ(listing(), "from from/a from/sub from/sub/b to to/a");
+}
+
+TEST_F(PathFiles, ReplacedFileIsOldOrNewWhateverFails) {
+    write("from/a", std::string(600000, 'n'));
+    const struct {
+        const char* name;
+        std::function<long()> replace;
+    } cases[] = {
+        {"copy", [&] { return path_copyfile(id("from"), "a", id("to"), "a"); }},
+        {"merge", [&] { return path_mergefolder(id("from"), id(), "to", 1, nullptr); }},
+    };
+    for (const auto& c : cases)
+        for_each_full_disk([&](const FullDisk& full) {
+            SCOPED_TRACE(c.name);
+            write("to/a", "old");
+            const long code = c.replace();
+            EXPECT_EQ(code != 0, full.happened());
+            EXPECT_EQ(read("to/a") == "old", full.happened());
+            EXPECT_EQ(listing("to"), "a");
+        });
+}
+
+TEST_F(PathFiles, NeverCopiesAFolderOverItself) {
+    write("a/b/file", "x");
+    fs::create_directory_symlink("a", folder / "link");
+    const struct {
+        const char *from, *to, *name;
+    } cases[] = {{"a", "", "a"}, {"a", "a", "copy"}, {"a/b", "", "a"}, {"a", "", "link"}};
+    for (const auto& c : cases)
+        for (const long subfolders : {0, 1})
+            for (auto* copy : {path_copyfolder, path_mergefolder})
+                EXPECT_NE(copy(id(c.from), id(c.to), c.name, subfolders, nullptr), 0)
+                    << c.from << " " << c.to << c.name;
+    EXPECT_EQ(listing(), "a a/b a/b/file link");
+}
+
+TEST_F(PathFiles, CopyLeavesOutWhatIsExcluded) {
+    for (const char* name : {"from/a", "from/sub/b", "from/mysub/c"})
+        write(name, "");
+    atom name = {ATYPE_SYM, {}};
+    name.value.as_sym = gensym("sub");
+    _atomarray* names = atomarray_new(1, &name);
+    EXPECT_EQ(path_do_copyfolder(id("from"), id(), "to", 1, nullptr, 0, names), 0);
+    EXPECT_EQ(listing("to"), "a"); // anywhere in the path
+    EXPECT_EQ(path_do_copyfolder(id("from"), id(), "to", 1, nullptr, 1, names), 0);
+    EXPECT_EQ(listing("to"), "a mysub mysub/c"); // the whole name
+    object_free(names);
+}
+
+TEST_F(PathFiles, DeletesOnlyWhatWasNamed) {
+    write("kept/file", "x");
+    write("gone/file", "x");
+    fs::create_directory_symlink("../kept", folder / "gone/link");
+    EXPECT_EQ(path_deletefolder(0, ""), 1);
+    EXPECT_EQ(path_deletefolder(id(), "none"), 1);
+    EXPECT_EQ(path_deletefolder(id(), ".."), 1);
+    EXPECT_EQ(path_deletefolder(id(), "gone"), 0);
+    EXPECT_EQ(path_deletefolder(id("itself"), nullptr), 0);
+    EXPECT_EQ(listing(), "kept kept/file");
+}
+
+TEST_F(PathFiles, MovesAndRenames) {
+    write("a", "a");
+    write("b", "b");
+    EXPECT_EQ(path_renamefile("a", id(), "b"), -1); // b would be lost
+    EXPECT_EQ(read("b"), "b");
+    EXPECT_EQ(path_renamefile("a", id(), "c"), 0);
+    EXPECT_EQ(path_movefile(id(), "c", id("sub"), "b"), 0);
+    EXPECT_EQ(path_copyfile(id("sub"), "b", id(), "b"), 0);
+    EXPECT_EQ(path_copyfile(id(), "b", id(), "b"), 0);
+    EXPECT_EQ(path_movefile(id(), "b", id(), "sub"), -1);
+    EXPECT_EQ(listing() + read("b"), "b sub sub/ba");
+}
+
+TEST_F(PathFiles, TemporaryCopyKeepsSuffixAndType) {
+    write("x.aif", "sound");
+    const fileinfo info = {filetype("AIFF"), 0, 0};
+    path_setfileinfo("x.aif", id(), &info);
+    t_pathid temporary;
+    char name[FILE_NAME_SIZE];
+    ASSERT_EQ(path_copytotempfile("x.aif", id(), &temporary, name), 0);
+    EXPECT_EQ(temporary, path_tempfolder());
+    EXPECT_TRUE(std::string_view(name).ends_with(".aif"));
+    EXPECT_EQ(info_of(name, temporary).type, info_of("x.aif", id()).type);
+    uint64_t size;
+    EXPECT_EQ(path_getfilesize(name, temporary, &size), 0);
+    EXPECT_EQ(size, 5);
+    path_deletetempfiles();
+    EXPECT_FALSE(path_exists(temporary, name));
+}
+
+TEST_F(PathFiles, EachProcessCleansOnlyWhatNobodyUses) {
+    const t_pathid own = path_tempfolder();
+    char name[FILE_NAME_SIZE], left[PATH_NAME_SIZE];
+    t_pathid shared;
+    ASSERT_EQ(path_getname(own, name, &shared), 0);
+    ASSERT_EQ(path_createfolder(shared, "leftover", nullptr), 0);
+    ASSERT_EQ(path_toabsolutesystempath(shared, "", left), 0);
+    // Another instance of the program: the same home folder, a first look for temporary files.
+    char program[] = "/proc/self/exe", filter[] = "--gtest_filter=PathFiles.TemporaryCopy*";
+    char* arguments[] = {program, filter, nullptr};
+    pid_t child = fork();
+    if (!child) {
+        setenv("ZUB_TEST_HOME", getenv("HOME"), 1);
+        freopen("/dev/null", "w", stdout);
+        execv(program, arguments);
+        _exit(1);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_FALSE(fs::exists(fs::path(left) / "leftover"));
+    EXPECT_TRUE(path_exists(own, ""));
+}

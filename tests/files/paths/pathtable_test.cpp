@@ -1,0 +1,129 @@
+#include "files/paths/folderplace.h"
+#include "files/paths/pathobject.h"
+#include "tests/support/folder.h"
+
+#include <cstdio>
+#include <deque>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using PathTable = FolderTest;
+
+// Folders that need no disk.
+t_pathid register_another() {
+    static std::deque<folderplace> places;
+    places.emplace_back();
+    pathobject record{0, {&places.back(), nullptr}};
+    return pathobject_genpath(&record);
+}
+
+void fill_table() {
+    start_kernel();
+    const t_pathid application = path_getapppath();
+    t_pathid last = application;
+    while (last > -1023)
+        last = register_another();
+    const long before = path_tablesize();
+    last = register_another();
+    fprintf(stderr, "%d %ld %d %ld", application, before, last, path_tablesize());
+    while (const t_pathid next = register_another())
+        last = next;
+    fprintf(stderr, " %d %d\n", last, register_another());
+    exit(0);
+}
+
+} // namespace
+
+TEST_F(PathTable, GrowsUntilItHasNoMoreNumbers) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a program of its own, with an empty table
+    EXPECT_EXIT(fill_table(), testing::ExitedWithCode(0), "-1 1024 -1024 1536 -32768 0");
+}
+
+TEST_F(PathTable, OneFolderHasOneIdentifier) {
+    const t_pathid music = id("music");
+    fs::create_directory_symlink("music", folder / "link");
+    EXPECT_EQ(id("link"), music);
+    EXPECT_EQ(id("music/../music/."), music);
+    EXPECT_NE(id("other"), music);
+    t_pathid found;
+    EXPECT_EQ(path_getpath(id(), "Music", &found), 0); // as written on another system
+    EXPECT_EQ(found, music);
+}
+
+TEST_F(PathTable, ThreadsAgreeOnIdentifiers) {
+    constexpr int count = 100;
+    for (int i = 0; i < count; ++i)
+        fs::create_directory(folder / std::to_string(i));
+    std::vector<t_pathid> found[4];
+    std::vector<std::thread> threads;
+    for (auto& mine : found)
+        threads.emplace_back([&] {
+            for (int i = 0; i < count; ++i) {
+                pathobject record;
+                pathobject_fromdiskpath(&record, folder / std::to_string(i));
+                mine.push_back(pathobject_genpath(&record));
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const auto& mine : found)
+        EXPECT_EQ(mine, found[0]);
+    EXPECT_EQ(std::set<t_pathid>(found[0].begin(), found[0].end()).size(), count);
+}
+
+TEST_F(PathTable, FollowsFoldersThatMove) {
+    const t_pathid music = id("music"), drums = id("music/drums");
+    write("music/drums/a.txt", "a");
+    fs::rename(folder / "music", folder / "songs");
+    EXPECT_TRUE(path_exists(drums, "a.txt"));
+    char name[FILE_NAME_SIZE];
+    t_pathid parent;
+    EXPECT_EQ(path_getname(drums, name, &parent), 0);
+    EXPECT_EQ(parent, music);
+    EXPECT_EQ(id("songs"), music);
+    EXPECT_NE(id("music"), music); // another folder has the old name now
+    // A folder put back from a backup is the same one for its user.
+    fs::remove_all(folder / "songs");
+    write("songs/b.txt", "b");
+    EXPECT_TRUE(path_exists(music, "b.txt"));
+}
+
+TEST_F(PathTable, KnowsWhatLiesBelow) {
+    const t_pathid top = id("a"), below = id("a/b/c"), beside = id("ab");
+    const struct {
+        t_pathid id, ancestor;
+        long result;
+    } cases[] = {{below, top, 1},  {top, top, 1}, {top, below, 0},
+                 {beside, top, 0}, {top, 0, 0},   {0, top, 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(path_inpath(c.id, c.ancestor), c.result);
+}
+
+TEST_F(PathTable, ReportsOnlyEmptySlots) {
+    EXPECT_EQ(path_indexlookup(5), nullptr);
+    EXPECT_EQ(path_indexlookup(0), path_indexlookup(path_getdefault()));
+    EXPECT_EQ(path_indexlookup(-32767), nullptr);
+    EXPECT_EQ(posted(), "");
+    const long empty = path_tablesize() - 1;
+    EXPECT_EQ(path_indexlookup(-empty), nullptr);
+    EXPECT_EQ(posted(), "path_indexlookup: NULL pointer at " + std::to_string(empty));
+}
+
+TEST_F(PathTable, MakesFolders) {
+    write("old/file", "x");
+    t_pathid made;
+    EXPECT_EQ(path_createfolder(id(), "old", &made), 0);
+    EXPECT_EQ(listing("old"), "file");
+    EXPECT_EQ(path_createnewfolder(id(), "old", &made), 0);
+    EXPECT_EQ(listing("old"), "");
+    EXPECT_EQ(made, id("old"));
+    write("plain", "x");
+    for (const char* name : {"", ".", "..", "plain", "a/b"})
+        EXPECT_EQ(path_createnewfolder(id(), name, &made), -1) << name;
+    EXPECT_EQ(listing(), "old plain");
+}

@@ -1,0 +1,234 @@
+#include "files/searchpath/searchpath.h"
+#include "tests/files/support/search.h"
+#include "tests/support/atoms.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
+#include "zub/fileformat.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using LocateFile = SearchTest;
+using SearchPath = SearchTest;
+
+const std::initializer_list<const char*> loadable = {"iLaX", "JSON", "zubb", "TEXT"};
+
+std::string folders(const pathlink* list, const fs::path& folder) {
+    std::string names;
+    for (; list; list = list->next) {
+        char system[PATH_NAME_SIZE];
+        EXPECT_EQ(path_toabsolutesystempath(list->id, nullptr, system), 0);
+        names += fs::path(system).lexically_relative(folder).string() + " ";
+    }
+    return names;
+}
+
+} // namespace
+
+TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
+    write("a/verse.zubpat", "{}");
+    write("a/plain", "text");
+    write("default/near.zubpat", "{}");
+    write("default/sub/deep.zubpat", "{}");
+    search("a");
+    const struct {
+        const char* name;
+        std::initializer_list<const char*> types;
+        const char* found;
+    } cases[] = {
+        {"verse", {"JSON"}, "a/verse.zubpat JSON"},
+        {"VERSE", loadable, "a/verse.zubpat JSON"},
+        {"verse.zubpat", {"JSON"}, "a/verse.zubpat JSON"},
+        {"verse.zubpat", {}, "a/verse.zubpat JSON"},
+        {"verse", {"TEXT"}, "(none)"},
+        {"verse", {}, "(none)"},
+        {"verse.pat", {"JSON"}, "(none)"},
+        {"plain", {"TEXT"}, "a/plain TEXT"},
+        {"near", {"JSON"}, "default/near.zubpat JSON"},
+        {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
+        {"./near.zubpat", {}, "default/near.zubpat JSON"},
+        {"other/verse.zubpat", {"JSON"}, "(none)"}, // its last part alone isn't looked for
+        {"", {}, "(none)"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(found(c.name, c.types), c.found) << c.name;
+
+    char pathname[PATH_NAME_SIZE];
+    path_topathname(id("a"), "verse.zubpat", pathname);
+    EXPECT_EQ(found(pathname, {"JSON"}), "a/verse.zubpat JSON");
+    char name[PATH_NAME_SIZE] = "near.zubpat";
+    t_pathid path;
+    uint32_t type;
+    EXPECT_NE(locatefile_extended_flags(name, &path, &type, nullptr, 0, LOCATE_NO_DEFAULT), 0);
+}
+
+TEST_F(LocateFile, TakesTheFirstFolderAndSaysSoOnce) {
+    write("a/twice.zubpat", "1");
+    write("b/twice.zubpat", "2");
+    write("c/twice.zubpat", "3");
+    for (const char* name : {"a", "b", "c"})
+        search(name);
+    posted();
+    EXPECT_EQ(found("twice.zubpat"), "a/twice.zubpat JSON");
+    const std::string lines = posted();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 4) << lines;
+    EXPECT_NE(lines.find("you have multiple files in your search path with the name twice.zubpat"),
+              std::string::npos);
+    EXPECT_NE(lines.find("b/twice.zubpat"), std::string::npos);
+    EXPECT_EQ(found("twice", {"JSON"}), "a/twice.zubpat JSON");
+    // The next one takes its place, whatever changed before it.
+    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    EXPECT_EQ(found("twice.zubpat"), "a/twice.zubpat JSON");
+    fs::remove(folder / "a/twice.zubpat");
+    EXPECT_EQ(found("twice.zubpat"), "b/twice.zubpat JSON");
+    path_removepath(id("b"));
+    EXPECT_EQ(found("twice", {"JSON"}), "c/twice.zubpat JSON");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(LocateFile, PrefersTheTypeThatIsNamedFirst) {
+    write("a/x.txt", "text");
+    write("b/x.zubpat", "{}");
+    search("a");
+    search("b");
+    EXPECT_EQ(found("x", {"TEXT", "JSON"}), "a/x.txt TEXT");
+    EXPECT_EQ(found("x", {"JSON", "TEXT"}), "b/x.zubpat JSON");
+    write("c/x", "text");
+    search("c");
+    EXPECT_EQ(found("x", {"JSON", "TEXT"}), "c/x TEXT");
+}
+
+TEST_F(LocateFile, LooksIntoFilesWhoseSuffixHasSeveralTypes) {
+    for (const char* type : {"Fst1", "Snd2"})
+        fileformat_add(gensym(".twofold"), gensym(type), 0, nullptr, nullptr);
+    atom pattern[] = {symbol_atom("Snd2"), symbol_atom("2")}; // its first byte
+    fileformat_definesniffer(nullptr, nullptr, 2, pattern);
+    write("a/x.twofold", "2 and more");
+    search("a");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(found("x", {"Snd2"}), "a/x.twofold Snd2");
+        EXPECT_EQ(found("x", {"Fst1"}), "(none)");
+    }
+}
+
+TEST_F(LocateFile, SeesNewFilesAfterASecondAndNeverDeletedOnes) {
+    write("a/old.zubpat", "{}");
+    write("a/old2.zubpat", "{}");
+    search("a");
+    fs::remove(folder / "a/old.zubpat");
+    fs::remove(folder / "a/old2.zubpat");
+    EXPECT_EQ(found("old.zubpat"), "(none)");
+    EXPECT_EQ(found("old2", {"JSON"}), "(none)");
+    write("a/new.zubpat", "{}");
+    write("a/sub/inner.zubpat", "{}");
+    EXPECT_EQ(found("new.zubpat"), "(none)");
+    for (int i = 0; i < 100 && found("inner", {"JSON"}) == "(none)"; ++i) {
+        wait_for_notice();
+        settle();
+    }
+    EXPECT_EQ(found("new.zubpat"), "a/new.zubpat JSON");
+    EXPECT_EQ(found("inner", {"JSON"}), "a/sub/inner.zubpat JSON");
+}
+
+TEST_F(LocateFile, FollowsLinksToTheirTarget) {
+    write("elsewhere/real.zubpat", "{}");
+    fs::create_directories(folder / "a");
+    fs::create_symlink(folder / "elsewhere/real.zubpat", folder / "a/link.zubpat");
+    search("a");
+    EXPECT_EQ(found("link", {"JSON"}), "elsewhere/real.zubpat JSON");
+    fs::create_symlink(folder / "elsewhere/real.zubpat", folder / "default/near.zubpat");
+    EXPECT_EQ(found("near", {"JSON"}), "elsewhere/real.zubpat JSON");
+}
+
+TEST_F(LocateFile, FindsFoldersByTheirName) {
+    write("a/shelf/x.zubpat", "{}");
+    search("a");
+    t_pathid path = 0;
+    EXPECT_EQ(nameinpath("shelf", &path), 0);
+    EXPECT_EQ(path, id("a/shelf"));
+    EXPECT_EQ(nameinpath("", &path), -1);
+    EXPECT_EQ(path_sysnameinpath("shelf", &path), 0);
+    EXPECT_EQ(path_nameinpath("shelf", id("default"), &path), -1);
+    EXPECT_EQ(path_nameinpath("shelf", id("a"), &path), 0);
+    EXPECT_EQ(updatepath_pathhaschanged("x.zubpat", id("a")), id("a/shelf"));
+    EXPECT_EQ(updatepath_pathhaschanged("x.zubpat", id("a/shelf")), 0);
+}
+
+TEST_F(SearchPath, HoldsEachFolderOnceWithWhatIsBelowIt) {
+    for (const char* name : {"a/2/x", "a/1/y", "a/.hidden/x", "a/node_modules/x", "a/p.zbo/x"})
+        write(name, "");
+    fs::create_directory_symlink(folder / "a", folder / "a/1/up");
+    search("a");
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/1 a/2 ");
+    write("a/3/x", "");
+    path_build(&s_pathlist_search, id("a"), 1);
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/1 a/2 a/3 ");
+    search("b");
+    fs::remove_all(folder / "a/1");
+    write("a/2/new/x", "");
+    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/2 a/3 b a/2/new ");
+    path_removepath(id("a"));
+    EXPECT_EQ(folders(s_pathlist_search, folder), "b ");
+    t_pathid next = 0;
+    EXPECT_EQ(path_getnext(s_pathlist_search, &next), 0);
+    EXPECT_EQ(next, id("b"));
+    EXPECT_EQ(path_getnext(s_pathlist_search, &next), -1);
+    path_build(&s_pathlist_search, 0, 1);
+    path_addnamed(1, "/", 1, 0);
+    EXPECT_EQ(posted(), "cannot build search path from root directory");
+}
+
+TEST_F(SearchPath, GivesEachSettingASlot) {
+    const auto set = [&](std::initializer_list<atom> atoms) {
+        std::vector<atom> list = atoms;
+        zub_setsearchpath(nullptr, nullptr, (long)list.size(), list.data());
+    };
+    const auto sym = [](const char* text) {
+        atom a;
+        atom_setsym(&a, gensym(text));
+        return a;
+    };
+    atom number;
+    atom_setlong(&number, 20);
+    char pathname[PATH_NAME_SIZE];
+    path_topathname(id("a"), nullptr, pathname);
+    search("a"); // so that it leaves the search path again
+    set({number, sym(pathname), sym("label")});
+    EXPECT_EQ(path_getprefsize(1), 20);
+    symbol* text;
+    EXPECT_EQ(path_getprefstring(1, 20, &text), 0);
+    EXPECT_STREQ(text->name, pathname);
+    path_getpreflabel(1, 20, &text);
+    EXPECT_STREQ(text->name, "label");
+    set({sym(pathname)}); // the first empty one
+    EXPECT_EQ(path_getprefstring(1, 1, &text), 0);
+    EXPECT_STREQ(text->name, pathname);
+    path_getprefstring(1, 2, &text);
+    EXPECT_STREQ(text->name, "<none>");
+    atom_setlong(&number, 1l << 60);
+    set({number, sym(pathname)});
+    path_getprefstring(1, 2, &text);
+    EXPECT_STREQ(text->name, pathname);
+}
+
+TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {
+    write("loose/one.zubpat", "{}");
+    write("a/two.zubpat", "{}");
+    search("a");
+    char loose[PATH_NAME_SIZE], inside[PATH_NAME_SIZE];
+    path_topathname(id("loose"), "one.zubpat", loose);
+    path_topathname(id("a"), "two.zubpat", inside);
+    EXPECT_EQ(path_addfile(loose), 0);
+    EXPECT_EQ(path_addfile(inside), -1);
+    EXPECT_EQ(found("one", {"JSON"}), "loose/one.zubpat JSON");
+    EXPECT_EQ(path_removefile(loose), 0);
+    EXPECT_EQ(path_removefile(loose), -1);
+    EXPECT_EQ(found("one", {"JSON"}), "(none)");
+    EXPECT_EQ(path_removefile(inside), -1);
+}

@@ -1,0 +1,127 @@
+#include "files/userfolders/filedialog.h"
+#include "files/userfolders/preferencefolder.h"
+#include "platform/desktop.h"
+#include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
+namespace {
+
+struct {
+    short result, start;
+    t_pathid chosen;
+    uint32_t type;
+} s_dialog;
+
+long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long, short start,
+              const char* proposed, const char*, const char*, long) {
+    EXPECT_STREQ(proposed, "verse");
+    strcpy(name, "chorus");
+    s_dialog.start = start;
+    s_dialog.type = *type;
+    *path = s_dialog.chosen;
+    *type = types[0];
+    return s_dialog.result;
+}
+
+class FileDialogs : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        before = g_desktop;
+        g_desktop.savefile = savefile;
+    }
+    void TearDown() override {
+        g_desktop = before;
+        FolderTest::TearDown();
+    }
+    static short save(t_pathid* path) {
+        char name[FILE_NAME_SIZE] = "verse";
+        short binary = -1;
+        const short result = saveas_dialog(name, path, &binary);
+        EXPECT_EQ(binary, result ? -1 : 2);
+        return result;
+    }
+
+private:
+    desktop_calls before;
+};
+
+constexpr uint32_t key = 'a' << 24 | 'b' << 16 | ' ' << 8 | ' ';
+
+} // namespace
+
+TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
+    const t_pathid songs = id("songs"), other = id("other");
+    t_pathid path = 0, known = 0;
+    s_dialog = {0, 0, songs, 0};
+    dialog_setkey(key);
+    saveasdialog_pathset(other, 1);
+    saveas_setselectedtype(7);
+    EXPECT_EQ(save(&path), 0);
+    EXPECT_EQ(s_dialog.start, other);
+    EXPECT_EQ(s_dialog.type, 7u);
+    EXPECT_EQ(path, songs);
+
+    s_dialog.chosen = other; // the key, the folder and the type were for one dialog
+    EXPECT_EQ(save(&path), 0);
+    EXPECT_EQ(s_dialog.start, 0);
+    EXPECT_EQ(s_dialog.type, 0u);
+    ASSERT_EQ(fileutils_getdialogpath(key, &known), 0);
+    EXPECT_EQ(known, songs);
+
+    const auto written = [] {
+        t_pathid folder = 0;
+        char file[PATH_NAME_SIZE] = "";
+        fileutils_saveprefs();
+        preferences_path(nullptr, 1, &folder);
+        path_toabsolutesystempath(folder, "zubdialogpaths.txt", file);
+        std::ifstream in(file);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    EXPECT_NE(written().find("setdialogpath ab "), std::string::npos) << written();
+
+    dialog_setkey(key);
+    s_dialog.result = -1;
+    EXPECT_NE(save(&path), 0);
+    EXPECT_EQ(written().find("setdialogpath ab "), std::string::npos);
+}
+
+TEST_F(FileDialogs, StayAwayFromAutomaticTests) {
+    t_pathid path = 0, known = 0;
+    s_dialog = {0, 0, id("songs"), 0};
+    constexpr uint32_t unused = 'n' << 24;
+    dialog_setkey(unused);
+    g_zub_testing_dialogsuppress = 1;
+    EXPECT_EQ(save(&path), 1);
+    g_zub_testing_dialogsuppress = 0;
+    EXPECT_EQ(fileutils_getdialogpath(unused, &known), -1);
+    EXPECT_EQ(save(&path), 0); // the key still waited
+    EXPECT_EQ(fileutils_getdialogpath(unused, &known), 0);
+}
+
+TEST_F(FileDialogs, KnowThePatcherOfTheDeviceThatLoads) {
+    _dictionary* const patcher = dictionary_new(); // any objects do
+    _dictionary* const subpatcher = dictionary_new();
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 0);
+    _dictionary* const info = dictionary_new();
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_KDEV, info, nullptr);
+    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, nullptr);
+    EXPECT_EQ(fileutils_get_kdev_info(), info);
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1); // the first that asks
+    EXPECT_EQ(fileutils_is_lowload_kdev(subpatcher), 0);
+    EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1);
+    EXPECT_EQ(fileutils_is_lowload_kdev(nullptr), 1);
+    EXPECT_FALSE(dictionary_hasentry(info, gensym("patcher")));
+    eventcontext_end();
+    eventcontext_end();
+    EXPECT_EQ(fileutils_get_kdev_info(), nullptr);
+    for (_dictionary* const each : {info, patcher, subpatcher})
+        object_free(each);
+}

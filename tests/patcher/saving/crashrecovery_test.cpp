@@ -1,0 +1,132 @@
+#include "app/settings/preferences.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/crashrecovery.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/textbox.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/clock.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <vector>
+
+extern short g_editorlogs_folder;
+
+// A patcher file with a patcher inside, and logs of unsaved edits.
+class PatcherWorkspace : public CordTest, public TestFolder {
+protected:
+    void SetUp() override {
+        CordTest::SetUp();
+        start_objects();
+        g_editorlogs_folder = id("logs");
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "a", "patching_rect": [10, 10, 50, 20]}},
+            {"box": {"zubclass": "newobj", "id": "p", "text": "p verse", "patcher":
+                {"fileversion": 1, "boxes": [{"box": {"zubclass": "testbox", "id": "c",
+                    "patching_rect": [20, 20, 50, 20]}}]}}}]}})");
+        data = dictionary_new();
+        others = documents();
+    }
+    void TearDown() override {
+        object_free(data);
+        while (_jpatcher* const x = opened_beside(others))
+            object_free(x);
+        g_editorlogs_folder = 0;
+        CordTest::TearDown();
+    }
+
+    static std::vector<_jpatcher*> documents() {
+        std::vector<_jpatcher*> found;
+        jpatcher_each([&](_jpatcher* x) {
+            if (!x->box)
+                found.push_back(x);
+        });
+        return found;
+    }
+    // The only one that isn't among the others.
+    static _jpatcher* opened_beside(const std::vector<_jpatcher*>& others) {
+        for (_jpatcher* x : documents())
+            if (std::find(others.begin(), others.end(), x) == others.end())
+                return x;
+        return nullptr;
+    }
+    static _jpatcher* inside(_jpatcher* x) {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "p"_sym));
+    }
+    static double left(_jpatcher* x, const char* id) {
+        return jpatcher_getboxfromid(x, gensym(id))->patching_rect.x;
+    }
+    static void move(_jpatcher* x, const char* id, double place) {
+        const atom box = symbol_atom(id);
+        const _rect rect{place, 0, 50, 20};
+        jpatchercontroller_setboxrect(x->controller, SETBOXRECT_RECORD, &box, "patching_rect"_sym,
+                                      &rect);
+    }
+
+    _dictionary* data = nullptr;
+    std::vector<_jpatcher*> others; // of tests before
+};
+
+TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    move(crashed, "a", 100);
+    move(inside(crashed), "c", 200);
+    crashed->title = "My song"_sym;
+    sched_dequeue(); // writes the logs
+    ASSERT_NE(listing("logs"), "");
+    object_method(crashed, "getzubworkspacedata"_sym, data);
+
+    const auto before = documents();
+    object_method(crashed, "restorefromzubworkspace"_sym, data, 1L);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(x->filename, "song.zubpat"_sym);
+    EXPECT_EQ(left(x, "a"), 100);
+    EXPECT_EQ(left(inside(x), "c"), 200);
+    EXPECT_TRUE(jpatcher_getdirty(x));
+    EXPECT_EQ(jpatchercontroller_undo(x->controller), 0);
+    EXPECT_EQ(left(x, "a"), 10);
+    EXPECT_EQ(jpatchercontroller_undo(inside(x)->controller), 0);
+    EXPECT_EQ(jpatchercontroller_undo(inside(x)->controller), -1); // each edit came back once
+    EXPECT_EQ(left(inside(x), "c"), 20);
+    EXPECT_NE(read("song.zubpat").find("[10, 10, 50, 20]"), std::string::npos);
+
+    object_method(crashed, "restorefromzubworkspace"_sym, data, 0L);
+    EXPECT_EQ(listing("logs"), "");
+}
+
+TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
+    _jpatcher* const untitled = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox",
+        "id": "a", "patching_rect": [10, 10, 50, 20]}}]})");
+    object_method(untitled, "setname"_sym, "Untitled3"_sym);
+    jpatcher_getzubworkspacedata(untitled, data); // nobody sees it
+    EXPECT_EQ(::json(data), "{}");
+    show(untitled);
+    jpatcher_getzubworkspacedata(untitled, data); // nothing to lose
+    EXPECT_EQ(::json(data), "{}");
+    move(untitled, "a", 30);
+    sched_dequeue();
+    jpatcher_getzubworkspacedata(untitled, data);
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(x->name, "Untitled3"_sym);
+
+    _dictionary* const lost = parse(R"({"filepath": "Nowhere:/gone.zubpat"})");
+    const size_t count = documents().size();
+    posted();
+    jpatcher_restorefromzubworkspace(lost, 1);
+    EXPECT_EQ(posted(), "crash recovery: patcher no longer exists at path [Nowhere:/gone.zubpat]");
+    EXPECT_EQ(documents().size(), count);
+    object_free(lost);
+}

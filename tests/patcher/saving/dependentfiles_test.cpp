@@ -1,0 +1,135 @@
+// Files that patchers are made from, and that change on disk.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/textbox.h"
+#include "tests/patcher/support/unsaved.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/class.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <chrono>
+#include <thread>
+
+class DependentFiles : public CordTest, public TestFolder {
+protected:
+    void SetUp() override {
+        CordTest::SetUp();
+        start_objects();
+        write("adder.zubpat", with("+"));
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "a", "text": "adder 5", "varname": "five",
+                "hint": "adds", "patching_rect": [30, 40, 60, 22]}},
+            {"box": {"zubclass": "newobj", "id": "b", "text": "adder 7"}}],
+            "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})");
+        song = (_jpatcher*)fileload("song.zubpat", id());
+        posted();
+    }
+    void TearDown() override {
+        object_free(song);
+        CordTest::TearDown();
+    }
+
+    // Adds its argument, or does something else with it.
+    static std::string with(const std::string& what) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "inlet", "id": "i"}},
+            {"box": {"zubclass": "newobj", "id": "o", "text": ")" +
+               what + R"( #1"}}, {"box": {"zubclass": "outlet", "id": "u"}}]}})";
+    }
+    // File dates are whole seconds: sets one that differs from all before.
+    void change(const std::string& what, int number) const {
+        write("adder.zubpat", with(what));
+        std::filesystem::last_write_time(folder / "adder.zubpat",
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::hours(number));
+    }
+    _jpatcher* inside(const char* id) const {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, gensym(id)));
+    }
+    std::string text(const char* id) const { // in use, not as it was typed
+        return object_classname(jbox_get_object(jpatcher_getboxfromid(inside(id), "o"_sym)))->name;
+    }
+    // Until it is so, or too late. Notices come when the system gets to them.
+    template <class Test> void wait(Test test) {
+        for (int i = 0; i < 500 && !test(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            pass_time(100);
+            sched_dequeue();
+        }
+        EXPECT_TRUE(test());
+    }
+
+    _jpatcher* song = nullptr;
+};
+
+TEST_F(DependentFiles, AreLoadedAgainWhereTheyAreUsed) {
+    const std::string before = saved_box(jpatcher_getboxfromid(song, "a"_sym));
+    change("*", 1);
+    wait([this] { return text("a") == "*" && text("b") == "*"; });
+    EXPECT_EQ(saved_box(jpatcher_getboxfromid(song, "a"_sym)), before);
+    EXPECT_EQ(cords_of(song), "a:0-b:0");
+    EXPECT_EQ(jpatcher_getdirty(song), 0);
+
+    // Once: both stay what they are now.
+    symbol *const first = inside("a")->patcherid, *const second = inside("b")->patcherid;
+    for (int i = 0; i < 30; ++i)
+        pass_time(100);
+    EXPECT_EQ(inside("a")->patcherid, first);
+    EXPECT_EQ(inside("b")->patcherid, second);
+
+    // Unsaved edits stay.
+    edit(inside("a"));
+    change("-", 2);
+    wait([this] { return text("b") == "-"; });
+    EXPECT_EQ(text("a"), "*");
+    EXPECT_EQ(inside("a")->patcherid, first);
+    EXPECT_EQ(posted(),
+              "The file has changed on disk. This patcher has unsaved edits and keeps them.");
+}
+
+TEST_F(DependentFiles, AreFoundWhereTheyWereMoved) {
+    write("parts/adder.zubpat", with("*"));
+    const symbol* const before = inside("a")->patcherid;
+    path_setdefault(id("parts"), 0);
+    object_method(song, "updatepathids"_sym);
+    path_setdefault(0, 0);
+    EXPECT_EQ(inside("a")->path, id("parts"));
+    EXPECT_EQ(song->path, id()); // lies where it was
+    EXPECT_EQ(inside("a")->patcherid, before);
+    sched_dequeue(); // loads it again
+    EXPECT_NE(inside("a")->patcherid, before);
+    EXPECT_EQ(cords_of(song), "a:0-b:0");
+}
+
+TEST_F(DependentFiles, AreListedOnRequest) {
+    const auto ask = [this](const char* what, const char* name = nullptr) {
+        atom atoms[] = {symbol_atom(what), symbol_atom(name ? name : "")};
+        object_method_typed(song, "dependency"_sym, name ? 2 : 1, atoms, nullptr);
+        return posted();
+    };
+    EXPECT_EQ(ask("dump"), "patcher dependencies:");
+    jpatcher_adddependency(song, "verse.json"_sym, "JSON"_sym);
+    jpatcher_adddependency(song, "sounds"_sym, "fold"_sym);
+    EXPECT_EQ(jpatcher_adddependency(song, "sounds"_sym, "fold"_sym), -1);
+    EXPECT_EQ(ask("dump"), "patcher dependencies:\n  verse.json (JSON)\n  sounds (fold)");
+    const std::string all = ask("dumpall");
+    const char* const lines[] = {
+        "dependencies: 3 total\n  name=verse.json\n    type=0\n"
+        "    flags=DEPENDENCY_FLAG_EXPLICIT\n",
+        "  name=adder.zubpat\n    type=1246973774\n    flags=\n    diskfilemodtime=20",
+        "    sources=[song.zubpat]",
+    };
+    for (const char* line : lines)
+        EXPECT_NE(all.find(line), std::string::npos) << line << "\nin\n" << all;
+    for (const char* nothing : {"add", "remove", "clear", "unknown", "cleardependencylist"})
+        EXPECT_EQ(ask(nothing), "") << nothing;
+    EXPECT_EQ(ask("remove", "sounds"), "");
+}
