@@ -8,7 +8,7 @@
 #include "patcher/saving/rescue.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
-#include "platform/sysprocess.h"
+#include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
 #include "web/chromium/cweb.h"
 #include "zub/attr.h"
@@ -19,6 +19,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
+#include "zub/sysprocess.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
@@ -29,8 +30,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 #include <utility>
-
-const char* g_zubapp_commandline;
 
 namespace {
 
@@ -122,8 +121,6 @@ void ZubApplication::initialise(const juce::String&) {
     const juce::StringArray arguments = getCommandLineParameterArray();
     juce::Desktop::getInstance().addFocusChangeListener(this);
     const juce::String joined = arguments.joinIntoString(" ");
-    if (joined.isNotEmpty())
-        g_zubapp_commandline = strdup(joined.toRawUTF8()); // for as long as the process
     startupBegun = true;
     if (zub_startup() != 0) {
         quit();
@@ -131,9 +128,11 @@ void ZubApplication::initialise(const juce::String&) {
     }
     zubapplication_init();
     hearRequests();
-    zubwindow_mayshow(); // documents come in front of it
-    rescue_tell();
+    zubserver_setcommandline(joined.toRawUTF8());
+    zubserver_getremoteurl(); // starts the server when the command line asks for it
+    zubwindow_mayshow();      // documents come in front of it
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
+    rescue_begin();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
         return;
@@ -152,6 +151,7 @@ void ZubApplication::shutdown() {
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked for them
         patcher_freeall(2000);
+        rescue_end();
     }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);

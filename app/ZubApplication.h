@@ -8,7 +8,6 @@
 
 // The command line as one text, or null when it is empty. The remote-control server reads its port
 // from it.
-extern const char* g_zubapp_commandline;
 
 class ZubApplication : public juce::JUCEApplication, private juce::FocusChangeListener {
 public:

@@ -41,4 +41,5 @@ std::span<const command> key_commands();       // single keys
 std::span<const command> documentation_commands();
 std::span<const command> appearance_commands(); // colours and themes
 std::span<const command> audio_commands();
+std::span<const command> remote_commands(); // other programs, and questions about the system
 std::span<const command> ignored_commands();    // retired ones: they do nothing, and post nothing

@@ -162,9 +162,9 @@ static void do_htmlref(void* x, symbol*, long count, atom* atoms) {
     uint32_t type = 0;
     if (!locatefile_extended(name, &folder, &type, nullptr, 0) &&
         !path_topathname(folder, name, pathname)) {
-        atom page, result;
+        atom page;
         atom_setsym(&page, gensym(pathname));
-        object_method_typed(x, "showdoc"_sym, 1, &page, &result);
+        object_method_typed(x, "showdoc"_sym, 1, &page, nullptr);
         return;
     }
     post("Zub could not locate %s.zubref.xml", object);

@@ -15,6 +15,7 @@ static long cmdperiod_down() {
 void desktop_init() {
     g_desktop.cmdperioddown = cmdperiod_down;
     g_desktop.activateprocess = windoworder_activateprocess;
+    g_desktop.isfront = [] { return long(juce::Process::isForegroundProcess()); };
     desktopkeys_init();
     desktopdialogs_init();
     desktopclipboard_init();

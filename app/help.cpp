@@ -77,23 +77,22 @@ static bool is_address(const char* name) {
 }
 
 // The name of a file or an address, a style that isn't used, an anchor.
-static long zub_showdoc(void* x, symbol* selector, long count, atom* atoms, atom*) {
+static void zub_showdoc(void* x, symbol* selector, long count, atom* atoms) {
     if (count < 1 || atoms->type != ATYPE_SYM) {
         post("zub showdoc needs URL/filename and optional style arg");
-        return -1;
+        return;
     }
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, atoms->value.as_sym->name, sizeof name);
     t_pathid folder = 0;
     uint32_t type = 0;
     if (locatefile_extended(name, &folder, &type, nullptr, 0)) {
-        if (!is_address(name))
-            return -1;
-        object_method_typed(x, "launchbrowser"_sym, 1, atoms, nullptr);
-        return 0;
+        if (is_address(name))
+            object_method_typed(x, "launchbrowser"_sym, 1, atoms, nullptr);
+        return;
     }
     if (!"##zidozozev_docs##"_sym->thing)
-        return 0;
+        return;
     std::string location = name;
     if (const size_t end = location.find(".zubref.xml"); end != std::string::npos)
         location = "#zubobject/" + location.substr(0, end);
@@ -103,7 +102,6 @@ static long zub_showdoc(void* x, symbol* selector, long count, atom* atoms, atom
         anchor && *anchor->name)
         location += std::string("#") + anchor->name;
     open_browser(location, ""_sym, selector == "opendoc"_sym || wants_new_window());
-    return 0;
 }
 
 // A patcher with nothing but the page.
@@ -225,8 +223,8 @@ std::span<const command> documentation_commands() {
         {"defaults", (method)zub_defaults, {ATYPE_GIMME}},
         {"showunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
         {"openunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
-        {"showdoc", (method)zub_showdoc, {ATYPE_GIMMEBACK}},
-        {"opendoc", (method)zub_showdoc, {ATYPE_GIMMEBACK}},
+        {"showdoc", (method)zub_showdoc, {ATYPE_GIMME}},
+        {"opendoc", (method)zub_showdoc, {ATYPE_GIMME}},
         {"openweb", (method)zub_openweb, {ATYPE_GIMME}},
         {"docintro", (method)zub_document, {ATYPE_GIMME}},
         {"docnew", (method)zub_document, {ATYPE_GIMME}},

@@ -4,7 +4,9 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -104,8 +106,10 @@ void wind_quit() {
 static long clean(void*, void*, void* window) {
     if (void* const patcher = object_attr_getobj(window, "patcher"_sym)) {
         object_attr_setchar(patcher, "dirty"_sym, 0);
-        if (jpatcher_is_patcher(patcher)) // which counts its edits
+        if (jpatcher_is_patcher(patcher)) { // which counts its edits
+            editorlog_disregarded((_jpatcher*)patcher);
             jpatcher_marksaved((_jpatcher*)patcher);
+        }
     }
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "app/overdrive.h"
 #include "app/quit.h"
 #include "kernel/object/symbol_literal.h"
+#include "system/clock.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
@@ -37,7 +38,9 @@ static void answer(symbol* receiver, double value) {
 
 // --- The system clock and the queues
 
+// The clocks keep their distance. Not so when the audio engine sets the time: it only corrects it.
 static void zub_set(void*, double milliseconds) {
+    scheduler_shiftserved(g_scheduler, milliseconds - systimer_gettime());
     systimer_settime(milliseconds);
 }
 

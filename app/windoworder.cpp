@@ -74,7 +74,8 @@ void windoworder_putbehind(void* window, void* other) {
     // The framework's own order only hears of windows that come to the front.
     juce::ComponentPeer* const peer = *moved;
     windows.erase(moved);
-    windows.erase(windows.insert(place_of(windows, other) + 1, peer) + 1, windows.end());
+    const auto placed = windows.insert(place_of(windows, other) + 1, peer);
+    windows.erase(placed + 1, windows.end());
     for (auto next = windows.rbegin(); next != windows.rend(); ++next)
         if (juce::ComponentPeer::isValidPeer(*next))
             (*next)->handleBroughtToFront();

@@ -279,6 +279,12 @@ foreach(folder ${externals})
     endif()
 endforeach()
 
+# The object that edits at random, for tests/crash/run.
+add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)
+target_link_libraries(crash_edits PRIVATE own_sources)
+set_target_properties(crash_edits PROPERTIES PREFIX "" OUTPUT_NAME edits
+                      LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/crash/edits.zbo/Contents/Linux")
+
 # All that reads files, under the fuzzer of clang: see tests/fuzz/run.
 if(ZUB_FUZZ)
     file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)
@@ -302,6 +308,9 @@ add_custom_target(benches)
 find_sources(bench_support bench/ support)
 find_layer(base_benches bench/ base)
 add_bench_program(zub_base_bench "${base_layers}" ${bench_support} ${base_benches})
+# Parallel work is measured against the compiler's own.
+set_source_files_properties(bench/system/parallel_bench.cpp PROPERTIES COMPILE_OPTIONS -fopenmp)
+target_link_options(zub_base_bench PRIVATE -fopenmp)
 find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"

@@ -25,11 +25,11 @@ typedef struct contents {
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
 
 static inline void contents_tellchange(contents* c) {
-    void* patcher = NULL;
+    void* box = NULL;
     object_notify(c->owner, common_sym(modified), NULL);
-    object_obex_lookup(c->owner, gensym("#P"), &patcher);
-    if (patcher && (!c->embed || *c->embed))
-        jpatcher_set_dirty(patcher, 1);
+    object_obex_lookup(c->owner, gensym("#B"), &box);
+    if (box && (!c->embed || *c->embed))
+        object_method(box, gensym("contentschanged"));
 }
 
 // False when memory runs out.
@@ -144,8 +144,12 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
     if (old)
         sysmem_freehandle(old);
-    if (!same)
-        c->settext(c->owner, *text, length);
+    if (same)
+        return;
+    c->settext(c->owner, *text, length);
+    // At once: the patcher may be about to close, and asks whether it has changed.
+    qelem_unset(c->changed);
+    contents_tellchange(c);
 }
 
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin

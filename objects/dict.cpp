@@ -227,6 +227,10 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
         if (!dictobj_dictionaryfromstring(&parsed, text, 1, message)) {
             dictobj_replace(x, parsed);
             object_free(parsed);
+            void* box = nullptr;
+            if (x->embed && object_attr_getchar(x->editor, "dirty"_sym) &&
+                !object_obex_lookup(x, "#B"_sym, &box) && box)
+                object_method(box, "contentschanged"_sym);
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,
                                        "Stop and Fix Problem", "Discard Changes and Continue",

@@ -13,6 +13,8 @@
 #include <string>
 #include <utility>
 
+void (*g_zubworkspace_changed)();
+
 namespace {
 
 struct zubworkspace {
@@ -191,13 +193,21 @@ long zubworkspace_hasclient(void* workspace, void* client) {
     return x && linklist_objptr2index(x->clients, client) >= 0;
 }
 
-long zubworkspace_addclient(void*, void*) {
+long zubworkspace_addclient(void* workspace, void* client) {
     main_thread_only();
+    auto* const x = (zubworkspace*)workspace;
+    if (!x || zubworkspace_hasclient(x, client))
+        return 0;
+    linklist_append(x->clients, client);
+    zubworkspace_notifychange(x, client);
     return 0;
 }
 
-void zubworkspace_removeclient(void*, void*) {
+void zubworkspace_removeclient(void* workspace, void* client) {
     main_thread_only();
+    auto* const x = (zubworkspace*)workspace;
+    if (x && !linklist_chuckobject(x->clients, client))
+        zubworkspace_notifychange(x, client);
 }
 
 void zubworkspace_removeclient_sync(void*) {
@@ -206,4 +216,6 @@ void zubworkspace_removeclient_sync(void*) {
 
 void zubworkspace_notifychange(void*, void*) {
     main_thread_only();
+    if (g_zubworkspace_changed)
+        g_zubworkspace_changed();
 }

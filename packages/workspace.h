@@ -1,6 +1,6 @@
 // Dictionaries that outlive the patchers that left them here, by name, and whether patchers are
-// being restored from them. All of it is kept in memory only. The workspace may be null, as it is
-// once the program ends. Main thread.
+// being restored from them. They are kept in memory only; patcher/saving/rescue.h writes which
+// patchers are open. The workspace may be null, as it is once the program ends. Main thread.
 #pragma once
 
 #include "zub/base.h"
@@ -24,10 +24,11 @@ void zubworkspace_notifywillquit(void* workspace);
 void zubworkspace_notifyquitcancelled(void* workspace);
 long zubworkspace_writetodisk(); // writes nothing: -1
 
-// Nobody becomes a client.
+// The documents with a window.
 long zubworkspace_hasclient(void* workspace, void* x);
 long zubworkspace_addclient(void* workspace, void* x);
 void zubworkspace_removeclient(void* workspace, void* x);
 void zubworkspace_removeclient_sync(void* workspace);
 void zubworkspace_notifychange(void* workspace, void* x);
 }
+extern void (*g_zubworkspace_changed)(); // called when one comes, goes or differs; or null

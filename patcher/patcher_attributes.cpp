@@ -9,6 +9,7 @@
 #include "packages/workspace.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -170,9 +171,10 @@ static long jpatcher_attrsetcollective(_jpatcher* x, void*, long count, atom* at
 // numbers that they save with the patcher have changed.
 static long jpatcher_attrsetdirty(_jpatcher* x, void*, long count, atom* atoms) {
     auto* const controller = (jpatchercontroller*)x->controller;
-    if (controller && !controller->contentschanged && count > 0 && atom_getlong(atoms)) {
-        controller->contentschanged = true;
-        jpatcher_updatedirty(x);
+    if (controller && count > 0 && atom_getlong(atoms)) {
+        editorlog_contentschanged(controller, nullptr);
+        if (!std::exchange(controller->contentschanged, true))
+            jpatcher_updatedirty(x);
     }
     return KERR_NONE;
 }

@@ -1,5 +1,6 @@
 #include "patcher/records.h"
 
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 
 #include <deque>

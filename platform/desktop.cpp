@@ -53,4 +53,5 @@ desktop_calls g_desktop = {
     .clipboardchanges = [] { return s_changes; },
     .handoverclipboard = [] {},
     .activateprocess = [](long) { return -1L; },
+    .isfront = [] { return 0L; },
 };

@@ -38,6 +38,7 @@ struct desktop_calls {
     void (*handoverclipboard)(); // before the program ends: somebody else may keep the text
 
     long (*activateprocess)(long pid); // brings its front window forward; -1: it has none
+    long (*isfront)();                 // whether this program's windows are in front
 };
 extern desktop_calls g_desktop;
 

@@ -17,12 +17,10 @@
 // Those that have ended have to be asked for, or they stay in the table of processes.
 static std::vector<pid_t> s_running;
 
-int launch_program(std::vector<std::string> arguments, pid_t* started) {
-    main_thread_only();
-    std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
+int spawn_program(const std::vector<std::string>& arguments, pid_t* child) {
     std::vector<char*> words;
-    for (std::string& each : arguments)
-        words.push_back(each.data());
+    for (const std::string& each : arguments)
+        words.push_back(const_cast<char*>(each.c_str()));
     words.push_back(nullptr);
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
@@ -32,9 +30,21 @@ int launch_program(std::vector<std::string> arguments, pid_t* started) {
     sigaddset(&usual, SIGXFSZ);
     posix_spawnattr_setsigdefault(&attributes, &usual);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
-    pid_t child;
-    const int failed = posix_spawnp(&child, words[0], nullptr, &attributes, words.data(), environ);
+    // An open connection or port would stay open as long as the other program runs.
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, 3);
+    const int failed = posix_spawnp(child, words[0], &files, &attributes, words.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
+    return failed;
+}
+
+int launch_program(const std::vector<std::string>& arguments, pid_t* started) {
+    main_thread_only();
+    std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
+    pid_t child;
+    const int failed = spawn_program(arguments, &child);
     if (!failed) {
         s_running.push_back(child);
         if (started)

@@ -9,7 +9,9 @@
 #include <vector>
 
 // Starts a program of the search path and doesn't wait for it. 0 or the system's error number.
-int launch_program(std::vector<std::string> arguments, pid_t* started = nullptr);
+int launch_program(const std::vector<std::string>& arguments, pid_t* started = nullptr);
+// The same from any thread. The caller asks for the child once it has ended.
+int spawn_program(const std::vector<std::string>& arguments, pid_t* child);
 
 // With the program that the user chose for it. `what` is a web address or an absolute path.
 int launch_default(const std::string& what);

@@ -1,6 +1,6 @@
-// Work for the threads in the background.
+// The number of the event contexts in which background tasks run.
 #pragma once
 
-extern "C" {
-void backgroundtask_terminate();
-}
+#include "zub/backgroundtask.h"
+
+constexpr int EVENTCONTEXT_BACKGROUND = 14; // the context's object is the request's

@@ -534,14 +534,23 @@ void scheduler_getaudioschedulertime(scheduler* s, double* t) {
         scheduler_gettime(s, t);
 }
 
+template <class Test> static void shift_clocks(scheduler* s, double delta, Test chosen) {
+    struct clock* taken = take_clocks(s, chosen);
+    while (struct clock* c = take_first(&taken))
+        link_clock(s, c, c->key + delta, c->time + delta);
+}
+
 void scheduler_shift(scheduler* s, double delta) {
     hold_clocks hold(s);
     s->settime(s->time + delta);
-    if (s != hold.server)
-        return;
-    struct clock* taken = take_clocks(s, [&](auto* c) { return c->sched == s; });
-    while (struct clock* c = take_first(&taken))
-        link_clock(s, c, c->key + delta, c->time + delta);
+    if (s == hold.server)
+        shift_clocks(s, delta, [&](auto* c) { return c->sched == s; });
+}
+
+void scheduler_shiftserved(scheduler* s, double delta) {
+    hold_clocks hold(s);
+    s->settime(s->time + delta);
+    shift_clocks(s, delta, [](auto*) { return true; });
 }
 
 // False when a clock function of the owner may still be running.

@@ -54,6 +54,9 @@ void clock_init(struct clock* c, void* owner, method fn, scheduler* s);
 // Sets the clock in a list of somebody else's, which is sorted by time.
 void clock_insertinto(struct clock** list, struct clock* c, double t);
 
+// Moves the time, and with it all that the scheduler serves: every clock keeps its distance.
+void scheduler_shiftserved(scheduler* s, double delta);
+
 // Forgets the scheduler's whole list. The clocks still count as set.
 void scheduler_drop_clocks(scheduler* s);
 

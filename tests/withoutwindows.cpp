@@ -95,6 +95,8 @@ void jsoundfile_initclass() {
 }
 void jaudiowrapper_initclass() {
 }
+void jipcwrapper_initclass() {
+}
 void jpluginwrapper_initclass() {
 }
 void jglbox_initclass() {

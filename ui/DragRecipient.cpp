@@ -211,7 +211,8 @@ static void shorten_names(_jdrag* drag) {
         char name[FILE_NAME_SIZE], found[FILE_NAME_SIZE];
         t_pathid folder = 0, place = 0;
         uint32_t type = 0;
-        if (!getname || path_frompathname(((symbol*)getname(item.object))->name, &folder, name) ||
+        if (!getname ||
+            path_frompathname(((symbol*)getname(item.object, nullptr))->name, &folder, name) ||
             !*name)
             continue;
         strcpy(found, name);

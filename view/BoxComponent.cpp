@@ -229,7 +229,7 @@ void BoxComponent::paintBorder(t_jgraphics* g, const _rect& rect, const _jboxdra
 void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
     paintBorder(g, rect, params);
     const double pixel = 1 / zoomController.getZoomFactor();
-    if (canvas.getPresentation() && !canvas.getLocked())
+    if (canvas.getPresentation() && !canvas.getLocked() && !isSelected())
         outline(g, rect, 0, std::max(1.0, pixel), params.cornersize,
                 theme_color("presentation_frame"_sym));
     // What a box contains shows the focus itself.

@@ -41,7 +41,7 @@ void InspectorButtonComponent::getBoundsCanvasRelative(double& x, double& y, dou
                                                        double& height) {
     if (box)
         box->getBoundsCanvasRelative(x, y, width, height);
-    x += BoxComponent::getMargin() - side / 2;
+    x += BoxComponent::getMargin() - 16; // its disc ends where the box begins
     y += height / 2 - side / 2;
     width = height = side;
 }

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/patcher.h"
 #include "ui/menus/jmenu.h"
 #include "view/BoxComponent.h"
 #include "view/InspectorButtonComponent.h"

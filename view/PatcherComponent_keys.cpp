@@ -134,6 +134,11 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         return !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
     if (!getLocked())
         return editWithKey(press, key);
+    // A tool in the sidebar has no use for it, but the patcher under the mouse may.
+    if (const _patcherview* const beside = patcherview_besidetool(view);
+        beside && beside->canvas && !beside->canvas->getLocked() &&
+        beside->canvas->isMouseOver(true))
+        return beside->canvas->editWithKey(press, key);
     return press.getKeyCode() == juce::KeyPress::tabKey &&
            focusNextBox(press.getModifiers().isShiftDown());
 }

@@ -206,7 +206,7 @@ static const char* name_for_menu(_jbox* box) {
     void* const object = jbox_get_object(box);
     for (void* const each : {(void*)box, object})
         if (const method ask = each ? zgetfn(each, "getmenuclassname"_sym) : nullptr)
-            if (const auto* const name = (const symbol*)ask(each))
+            if (const auto* const name = (const symbol*)ask(each, nullptr))
                 return name->name;
     return object_classname(object ? object : box)->name;
 }

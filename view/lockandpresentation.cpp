@@ -1,6 +1,7 @@
 // Locks a view, so that its boxes are played, or unlocks it for editing, and switches between the
 // two layouts of its patcher.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/linklist.h"

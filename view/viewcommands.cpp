@@ -206,6 +206,14 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
+// A tool in the sidebar answers its own commands. The others are for the patcher beside it, and
+// null for views that are none.
+static _patcherview* answers_instead(const _patcherview* x, symbol* name) {
+    method owners;
+    return x->owner && !object_getcommand(x->owner, name, &owners) ? nullptr
+                                                                   : patcherview_besidetool(x);
+}
+
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     const Busy busy(x);
     method owners;
@@ -213,6 +221,8 @@ static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, 
         owners(x->owner, name, count, atoms, result);
         return;
     }
+    if (_patcherview* const beside = answers_instead(x, name))
+        return run_command(beside, name, count, atoms, result);
     const ViewCommand& command = find_command(name);
     // What the mouse is doing comes first, but one may zoom meanwhile.
     if (x->canvas && x->canvas->isEditingWithMouse() && strncmp(name->name, "zoom", 4) != 0) {
@@ -247,6 +257,8 @@ long commandenabled_withowner(void* x, object* owner, symbol* name, long* handle
 }
 
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
+    if (_patcherview* const beside = answers_instead(x, name))
+        x = beside;
     return commandenabled_withowner(x, x->owner, name, handled);
 }
 

@@ -192,11 +192,11 @@ void owner_edited(pluginowner* x) {
         x,
         (method) +
             [](pluginowner* self, symbol*, long, atom*) {
-                void* patcher = nullptr;
+                void* box = nullptr;
                 if (self->box)
-                    object_obex_lookup(self->box, gensym("#P"), &patcher);
-                if (patcher)
-                    jpatcher_set_dirty(patcher, 1);
+                    object_obex_lookup(self->box, gensym("#B"), &box);
+                if (box)
+                    object_method(box, gensym("contentschanged"));
             },
         nullptr, 0, nullptr);
 }

@@ -624,6 +624,11 @@ static void attrui_paint(attrui* x, void* view) {
     jgraphics_set_source_jrgba(g, &labelcolor);
     jgraphics_rectangle(g, 0, 0, left, r.height);
     jgraphics_fill(g);
+    if (!x->owner && !*x->attr->name && !patcherview_get_locked(view)) {
+        jcolor_getcolor(gensym("toolbar_disabled_active"), &textcolor, NULL);
+        paint_text(x, g, "setting", 0, left, r.height, textcolor);
+        return;
+    }
     paint_text(x, g, x->owner ? label_of(x->owner, x->setting) : x->attr->name, 0, left, r.height,
                textcolor);
     if (x->owner)

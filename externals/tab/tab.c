@@ -196,8 +196,12 @@ static void tab_paint(tab* x, void* view) {
         jtextlayout_destroy(layout);
         if (i != x->active)
             continue;
+        double text = 0, height;
+        jfont_text_measure(font, tab_name(x, i)->name, &text, &height);
+        text += 12; // on both sides together
+        text = text < width ? text : width;
         jgraphics_set_source_jrgba(g, color);
-        jgraphics_rectangle_fill_fast(g, left, r.height - LINE, width, LINE);
+        jgraphics_rectangle_fill_fast(g, left + (width - text) / 2, r.height - LINE, text, LINE);
     }
     jfont_destroy(font);
 }

@@ -79,7 +79,7 @@ static void textbutton_paint(textbutton* x, void* view) {
 
     t_jfont* font = jbox_createfont(&x->box);
     t_jtextlayout* layout = jtextlayout_create();
-    jtextlayout_set(layout, x->text->name, font, 4, 0, r.width - 8, r.height, 2 | 32,
+    jtextlayout_set(layout, x->text->name, font, 4, 0, r.width - 8, r.height, 4 | 32,
                     TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
     jtextlayout_settextcolor(layout, x->pressed   ? &x->color
                                      : x->hovered ? &x->selectioncolor

@@ -120,7 +120,7 @@ bool set_compression(header& h, const uint8_t* type) {
         {"ALAW", SOUNDFORMAT_ALAW, 1},
     };
     if (!memcmp(type, "NONE", 4)) {
-        if (h.bytespersample != 1 && h.bytespersample != 2)
+        if (h.bytespersample < 1 || h.bytespersample > 4)
             h.bytespersample = 2;
         return true;
     }

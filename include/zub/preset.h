@@ -21,6 +21,8 @@ void preset_set(void* x, long value); // as "set": the object gets it, and sends
 // letters are those of binbuf_vinsert: preset_store("ossf", x, object_classname(x), ps_float, 0.5).
 void preset_store(const char* letters, ...);
 
+const char* zub_getpattr_separator(void); // between the parts of a stored parameter's name
+
 #ifdef __cplusplus
 }
 #endif

@@ -116,6 +116,29 @@ juce::AudioPluginFormat* jpluginwrapper_getnamedformat(symbol* name) {
 
 using Descriptions = juce::OwnedArray<juce::PluginDescription>;
 
+// What the scan of plug-ins is busy with, in another process.
+bool is_being_scanned(const juce::File& plugin) {
+    const auto percent = (void* (*)(long)) "##setplugpath_vstscan_percent##"_sym->thing;
+    const auto progress = (void* (*)(long)) "##setplugpath_vstscan_progressmsg##"_sym->thing;
+    return percent && progress && (long)percent(0) >= 0 &&
+           juce::String::fromUTF8((const char*)progress(0)).endsWith(plugin.getFullPathName());
+}
+
+// It would take the program along. One that is being looked into gets some time to answer.
+bool is_refused(_jpluginwrapper* x, const char* name, const juce::File& plugin) {
+    constexpr int step = 20, patience = 3000; // ms
+    for (int waited = 0; plugincache_isbad(*x->format, plugin); waited += step) {
+        if (waited >= patience || !is_being_scanned(plugin)) {
+            error(str_tr("%s: isn't loaded, as it crashed when the plug-ins were scanned. "
+                         "\"Full Scan\" in the preferences tries it again"),
+                  name);
+            return true;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(step));
+    }
+    return false;
+}
+
 // Loads the code of the plug-ins in a file. An error is posted when there are none.
 void scan(_jpluginwrapper* x, const char* name, short path, const char* identifier,
           Descriptions& found) {
@@ -133,6 +156,8 @@ void scan(_jpluginwrapper* x, const char* name, short path, const char* identifi
         error(str_tr("%s: plugin file not found"), name);
         return;
     }
+    if (is_refused(x, name, file))
+        return;
     x->format->findAllTypesForFile(found, file.getFullPathName());
     if (found.isEmpty())
         error(str_tr("%s: no format %s exists"), name, x->formatname->name);
@@ -146,6 +171,11 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
                 jpluginwrapper_getdescriptionfromxmlfile(x->format, identifier, name, uniqueid))
             found.add(known.release());
     const bool known = !found.isEmpty();
+    if (known && is_refused(x, name,
+                            juce::File::isAbsolutePath(found[0]->fileOrIdentifier)
+                                ? juce::File(found[0]->fileOrIdentifier)
+                                : juce::File()))
+        return nullptr;
     if (!known)
         scan(x, name, path, identifier, found);
     if (found.isEmpty())

@@ -3,6 +3,8 @@
 #include "files/userfolders/preferencefolder.h"
 #include "zub/audioplugin.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr const char* audiounit = "AudioUnit:";
@@ -48,6 +50,20 @@ void plugincache_change(const juce::File& file,
     format.customEncoding = "UTF-8";
     format.lineWrapLength = 60;
     list.createXml()->writeTo(file, format);
+}
+
+bool plugincache_isbad(const juce::AudioPluginFormat& format, const juce::File& plugin) {
+    const juce::File cache = cache_of(format);
+    if (cache == juce::File() || plugin == juce::File())
+        return false;
+    juce::KnownPluginList list;
+    plugincache_read(cache, list);
+    const auto& bad = list.getBlacklistedFiles();
+    return std::any_of(bad.begin(), bad.end(), [&](const juce::String& each) {
+        return juce::File::isAbsolutePath(each) &&
+               (juce::File(each) == plugin ||
+                juce::File(each).getLinkedTarget() == plugin.getLinkedTarget());
+    });
 }
 
 juce::String jpluginwrapper_createidentifierstring(const juce::String& fileOrIdentifier,

@@ -12,6 +12,9 @@
 void plugincache_change(const juce::File& file,
                         const std::function<void(juce::KnownPluginList&)>& change);
 void plugincache_read(const juce::File& file, juce::KnownPluginList& list);
+// Whether a plug-in crashed or hung when it was looked into, or is being looked into now. Main
+// thread.
+bool plugincache_isbad(const juce::AudioPluginFormat& format, const juce::File& plugin);
 juce::String plugincache_filename(const juce::String& format);
 
 // The end of a description's identifier, by which one of several in a file is found.

@@ -6,7 +6,9 @@
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "zub/atomtext.h"
@@ -290,6 +292,19 @@ static long order_sort(tablebox*, const param_object* a, const param_object* b) 
 
 // --- Editing
 
+// What was changed here. Of a subpatcher with a file of its own, the patcher around it keeps it.
+static void tell_patcher(param_object* p) {
+    void* patcher = nullptr;
+    if (!p->owner || object_obex_lookup(p->owner, common_sym(hash_P), &patcher) || !patcher)
+        return;
+    auto* const keeper = jpatcher_get_hubholder(patcher);
+    bool apart = false;
+    for (auto* x = (_jpatcher*)patcher; x && x != keeper; x = jpatcher_getparentpatcher(x))
+        apart |= x->path != 0;
+    if (apart)
+        jpatcher_set_dirty(keeper, 1);
+}
+
 static void use_tool(param_object* p, long item) {
     enum { REVEAL, SEPARATOR, SET_INITIAL, UPDATE_INITIAL };
     if (!p->owner)
@@ -298,10 +313,15 @@ static void use_tool(param_object* p, long item) {
         reveal_object(p->owner);
     else if (item == SET_INITIAL && has_initial(p))
         object_attr_setvalueof(p->owner, param_sym(valueof), p->initial->ac, p->initial->av);
-    else if (item == UPDATE_INITIAL && p->initial_enable)
+    if (item != UPDATE_INITIAL)
+        return;
+    if (p->initial_enable)
         object_parameter_current_to_initial(p->owner);
-    else if (item == UPDATE_INITIAL) // which takes the present value, too
+    else // which takes the present value, too
         object_attr_setlong(p, param_sym(parameter_initial_enable), 1);
+    if (void* const box = object_parameter_getbox(p->owner))
+        jbox_contentschanged((_jbox*)box);
+    tell_patcher(p);
 }
 
 static long number_of(symbol* setting, const atom* name) {
@@ -343,9 +363,11 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
         break;
     default:
         jpatchercontroller_setparameterattr(controller, p->longname, setting, count, atoms);
+        tell_patcher(p);
         return;
     }
     jpatchercontroller_setparameterattr(controller, p->longname, setting, 1, &one);
+    tell_patcher(p);
 }
 
 static void selectedrow(tablebox*, const param_object* p) {

@@ -6,6 +6,10 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/legacy.h"
@@ -15,6 +19,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 
 static const messagerow s_messages[] = {
     {"message", (method)jbox_message, {ATYPE_GIMME}},
@@ -24,6 +29,7 @@ static const messagerow s_messages[] = {
     {"subpatcher", (method)jbox_subpatcher, {ATYPE_GIMMEBACK}},
     {"understands", (method)jbox_understands, {ATYPE_GIMMEBACK}},
     {"bpupdate", (method)jbox_bpupdate},
+    {"contentschanged", (method)jbox_contentschanged},
     {"appendtodictionary", (method)jbox_appendtodictionary},
     {"orderafter", (method)jbox_orderafter},
     {"orderbefore", (method)jbox_orderbefore},
@@ -127,7 +133,17 @@ long jbox_understands(_jbox* x, symbol*, long argc, atom* argv, atom* result) {
 void* jbox_bpupdate(_jbox* x, void* argument) {
     void* const shown = jbox_get_object(x);
     const method update = zgetfn(shown, "pupdate"_sym);
-    return update ? update(shown, argument) : nullptr;
+    return update ? update(shown, argument, nullptr) : nullptr;
+}
+
+void jbox_contentschanged(_jbox* x) {
+    auto* const patcher = (_jpatcher*)x->patcher;
+    auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    if (!controller)
+        return;
+    editorlog_contentschanged(controller, x);
+    if (!std::exchange(controller->contentschanged, true))
+        jpatcher_updatedirty(patcher);
 }
 
 void jbox_dump(_jbox* x) {

@@ -189,6 +189,8 @@ void* templates_load(symbol* name) {
     _dictionary* const d = read_template(name);
     void *inner = nullptr, *patcher = nullptr;
     if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner)) {
+        // The new patcher has no file: saving it must not replace that of another.
+        forget_entries((_dictionary*)inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
         atom argument;
         atom_setobj(&argument, inner);
         patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

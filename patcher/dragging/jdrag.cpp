@@ -5,7 +5,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "platform/sysprocess.h"
+#include "zub/sysprocess.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -277,7 +277,7 @@ long jdrag_matchdragrole(_jdrag* x, symbol* role, long any) {
 
 static symbol* name_of(object* item) {
     const method getname = item ? zgetfn(item, "getname"_sym) : nullptr;
-    auto* const name = getname ? (symbol*)getname(item) : nullptr;
+    auto* const name = getname ? (symbol*)getname(item, nullptr) : nullptr;
     return name ? name : ps_;
 }
 

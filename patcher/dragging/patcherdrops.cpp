@@ -176,7 +176,7 @@ static void* create(_jdrag* drag, void* view, symbol* classname, const char* tex
 // The name that an attribute's object gives, or null.
 static symbol* ask_name(void* object, symbol* selector) {
     const method ask = object ? zgetfn(object, selector) : nullptr;
-    return ask ? (symbol*)ask(object) : nullptr;
+    return ask ? (symbol*)ask(object, nullptr) : nullptr;
 }
 
 // Atoms that an object fills in: the caller's.

@@ -108,6 +108,12 @@ static bool names_dictionary(_jdrag* drag) {
     return found && object_classname(found) == "dictionary"_sym;
 }
 
+// Also of a kind that no object takes.
+static bool is_file(_jdrag* drag) {
+    void* const first = jdrag_getobject(drag, 0);
+    return first && object_classname(first) == "filedrag"_sym;
+}
+
 static bool fits(_jpatcher* x, _jdrag* drag, const offer& o) {
     const bool attribute = has_role(drag, "attribute");
     void* const first = jdrag_getobject(drag, 0);
@@ -195,9 +201,11 @@ long jpatcher_acceptsdrag(_jpatcher* x, _jdrag* drag, void* view) {
         return accept_code(x, drag);
     for (const offer& o : s_offers)
         if (strcmp(o.roles, "module") != 0 && strcmp(o.roles, "patchermodule") != 0 &&
-            fits(x, drag, o))
-            return jpatcher_dragadd(x, drag, o.roles);
-    return 0;
+            fits(x, drag, o)) {
+            const long offered = jpatcher_dragadd(x, drag, o.roles);
+            return offered || !is_file(drag) ? offered : jpatcher_dragadd(x, drag, "file");
+        }
+    return is_file(drag) ? jpatcher_dragadd(x, drag, "file") : 0;
 }
 
 static long jpatcher_is_displayedinbox(_jpatcher* x) {

@@ -9,6 +9,7 @@
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/editorlog.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -170,6 +171,8 @@ static void forget_transaction(jpatchercontroller* x, bool undone) {
     delete std::exchange(x->corners, nullptr);
     if (x->continued && !undone)
         undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
+    else if (x->continued)
+        editorlog_dropped(x, x->command);
     free_command(x->command);
     jpatcher_notifyendtransaction(x->patcher, x->view);
 }
@@ -382,7 +385,7 @@ void* jpatchercontroller_new(void* patcher) {
 
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
-    jpatchercontroller_deletelogfile(x, 0);
+    editorlog_forget(x);
     delete x->corners;
     free_command(x->command);
     free_command(x->savedtext);

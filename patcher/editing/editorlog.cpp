@@ -1,29 +1,48 @@
-// The editor log: a file with the steps that lie between the saved patcher and what is shown. After
-// a crash they are done again. There is none while no folder for such logs is set.
+#include "patcher/editing/editorlog.h"
 
 #include "app/settings/preferences.h"
+#include "files/paths/pathfiles.h"
+#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/rescue.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/walkedpatcher.h"
+#include "system/diskfile.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
-#include "zub/qelem.h"
+#include "zub/post.h"
 #include "zub/systime.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <memory>
 #include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 short g_editorlogs_folder;
@@ -38,7 +57,9 @@ static long savedserial_of(const undomanager* x) {
 
 // --- Steps as dictionaries
 
-static void append_invocations(_dictionary* d, symbol* key, const _linklist* invocations) {
+// The objects in the arguments are copied (KFLAG_CLONE), or belong to the step still (KFLAG_REF).
+static void append_invocations(_dictionary* d, symbol* key, const _linklist* invocations,
+                               long objects) {
     std::vector<atom> records;
     for (const linklistelem* e = invocations->head; e; e = e->next) {
         const auto* const each = (const invocation*)e->thing;
@@ -46,19 +67,22 @@ static void append_invocations(_dictionary* d, symbol* key, const _linklist* inv
         if (!record)
             continue;
         dictionary_appendsym(record, "message"_sym, each->message);
-        dictionary_appendatoms_flags(record, "arguments"_sym, each->count, each->atoms,
-                                     KFLAG_CLONE);
+        dictionary_appendatoms_flags(record, "arguments"_sym, each->count, each->atoms, objects);
         atom_setobj(&records.emplace_back(), record);
     }
     add_records(d, key, long(records.size()), records.data());
 }
 
-void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
-    main_thread_only();
+static void append_command(const undoable_command* x, _dictionary* d, long objects) {
     dictionary_appendstring(d, "name"_sym, x->name);
     dictionary_appendlong(d, "serialnumber"_sym, x->serialnumber);
-    append_invocations(d, "do_invocations"_sym, x->do_list);
-    append_invocations(d, "undo_invocations"_sym, x->undo_list);
+    append_invocations(d, "do_invocations"_sym, x->do_list, objects);
+    append_invocations(d, "undo_invocations"_sym, x->undo_list, objects);
+}
+
+void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
+    main_thread_only();
+    append_command(x, d, KFLAG_CLONE);
 }
 
 static void read_invocations(_dictionary* d, symbol* key, undoable_command* x, _linklist* list,
@@ -100,22 +124,18 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
 
 // All steps of a stack, or those between the saved patcher and what is shown.
 static void append_stack(const undomanager* x, _dictionary* d, symbol* key, const _linklist* stack,
-                         bool all, const _linklist* more) {
+                         bool all) {
     const auto [low, high] = std::minmax({savedserial_of(x), undomanager_topserialnumber(x)});
     std::vector<atom> records;
-    const auto append = [&records](const undoable_command* command) {
+    for (const linklistelem* e = stack->head; e; e = e->next) {
+        const auto* const command = (const undoable_command*)e->thing;
+        if (!all && (command->serialnumber <= low || command->serialnumber > high))
+            continue;
         if (_dictionary* const record = new_record()) {
             undoable_command_appendtodictionary(command, record);
             atom_setobj(&records.emplace_back(), record);
         }
-    };
-    for (const linklistelem* e = stack->head; e; e = e->next) {
-        const auto* const command = (const undoable_command*)e->thing;
-        if (all || (low < command->serialnumber && command->serialnumber <= high))
-            append(command);
     }
-    for (const linklistelem* e = more ? more->head : nullptr; e; e = e->next)
-        append((const undoable_command*)e->thing);
     if (!records.empty())
         add_records(d, key, long(records.size()), records.data());
 }
@@ -126,9 +146,8 @@ long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
     if (!undo)
         return KERR_GENERIC;
     dictionary_appendlong(undo, "savedserialnumber"_sym, x->savedserialnumber);
-    append_stack(x, undo, "undostack"_sym, x->undostack, all, nullptr);
-    append_stack(x, undo, "redostack"_sym, x->redostack, all,
-                 all || x->abandonedfor != savedserial_of(x) ? nullptr : x->abandoned);
+    append_stack(x, undo, "undostack"_sym, x->undostack, all);
+    append_stack(x, undo, "redostack"_sym, x->redostack, all);
     if (!all && dictionary_getentrycount(undo) == 1) {
         object_free(undo);
         return KERR_GENERIC;
@@ -162,7 +181,6 @@ long undomanager_fromdictionary(undomanager* x, _dictionary* d) {
     x->serialnumber = x->savedserialnumber;
     read_stack(x, (_dictionary*)undo, "undostack"_sym, x->undostack);
     read_stack(x, (_dictionary*)undo, "redostack"_sym, x->redostack);
-    linklist_clear(x->abandoned);
     return KERR_NONE;
 }
 
@@ -170,6 +188,211 @@ void jpatchercontroller_restoreundofromdictionary(void* controller, _dictionary*
     auto* const x = (jpatchercontroller*)controller;
     if (x && x->undo && !undomanager_fromdictionary(x->undo, d))
         x->patcher->savedserial = undomanager_topserialnumber(x->undo);
+}
+
+// --- What waits to be written
+
+namespace {
+
+struct Event {
+    std::string in; // the ids of the boxes around the patcher
+    const char* what;
+    undoable_command* command; // until its text is made; or null
+    std::string text;
+};
+
+struct Change { // of what a box keeps
+    symbol* patcher;
+    symbol* box;
+};
+
+} // namespace
+
+// Of a document that has unsaved edits, or had some.
+struct EditorLog {
+    explicit EditorLog(jpatchercontroller* x) : document(x) {}
+
+    jpatchercontroller* const document;
+    long number = 0; // of the file: the steps that it knows carry it
+    std::vector<Event> events;
+    std::vector<Change> changes;
+    bool begun = false;       // the file holds its first record
+    bool whole = false;       // the patcher has changed in a way that no step tells
+    bool disregarded = false; // no file holds the edits, although none is left to ask about
+    double next = 0;          // nothing that takes long before this time, by systimer_gettime
+    std::shared_ptr<std::atomic<bool>> failed = std::make_shared<std::atomic<bool>>(false);
+};
+
+static std::unordered_map<const jpatchercontroller*, std::unique_ptr<EditorLog>> s_logs;
+static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps without a text
+static EditorLog* s_replayed;
+static bool s_kept;
+
+// What takes some milliseconds comes again after that many times as long.
+constexpr double rest = 300;
+
+static bool has_file(const _jpatcher* x) {
+    return x->path && x->filename != ps_;
+}
+
+// Null for patchers of which no file or window is made.
+static jpatchercontroller* document_of(const jpatchercontroller* x, std::string& in) {
+    _jpatcher* p = x->patcher;
+    for (; !p->path && p->box && p->box->patcher; p = (_jpatcher*)p->box->patcher)
+        in.insert(0, std::string(p->box->id->name) + (in.empty() ? "" : "::"));
+    const bool kept = p->path || (!p->box && !p->owner);
+    return kept && p->cansave && !p->collective && !p->workspacedisabled
+               ? (jpatchercontroller*)p->controller
+               : nullptr;
+}
+
+static void restart(EditorLog& log) {
+    static long numbers;
+    for (const Event& each : log.events)
+        if (each.command)
+            s_unwritten.erase(each.command);
+    log.events.clear();
+    log.changes.clear();
+    log.number = ++numbers;
+    log.begun = log.whole = false;
+}
+
+static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
+    if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath())
+        return nullptr;
+    jpatchercontroller* const document = document_of(x, in);
+    if (!document)
+        return nullptr;
+    std::unique_ptr<EditorLog>& log = s_logs[document];
+    if (!log) {
+        log = std::make_unique<EditorLog>(document);
+        restart(*log);
+    }
+    return log.get();
+}
+
+static EditorLog* log_of(const jpatchercontroller* document) {
+    const auto found = s_logs.find(document);
+    return found == s_logs.end() ? nullptr : found->second.get();
+}
+
+// The caller's record, as a text.
+static std::string json_of(_dictionary* record) {
+    jsonwriter* const writer = jsonwriter_new();
+    std::string text;
+    sysmem_handle output = nullptr;
+    if (writer && record) {
+        jsonwriter_writedictionary(writer, record);
+        if (!jsonwriter_getoutput(writer, &output))
+            text = std::string(*output) + "\n";
+    }
+    if (writer)
+        object_free(writer);
+    if (record)
+        object_free(record);
+    return text;
+}
+
+// With a step, an object's record (which becomes part of it), or neither.
+static std::string text_of(const Event& event, _dictionary* told) {
+    _dictionary* const record = new_record();
+    if (!record)
+        return "";
+    if (!event.in.empty())
+        dictionary_appendsym(record, "in"_sym, gensym(event.in.c_str()));
+    symbol* const what = gensym(event.what);
+    if (event.command && (told = new_record()))
+        append_command(event.command, told, KFLAG_REF);
+    if (told)
+        add_record(record, what, told);
+    else
+        dictionary_appendlong(record, what, 1);
+    return json_of(record);
+}
+
+static void make_text(Event& event) {
+    if (!event.text.empty())
+        return;
+    event.text = text_of(event, nullptr);
+    if (event.command)
+        s_unwritten.erase(std::exchange(event.command, nullptr));
+}
+
+static Event* event_of(undoable_command* command) {
+    const auto found = s_unwritten.find(command);
+    if (found == s_unwritten.end())
+        return nullptr;
+    for (Event& each : found->second->events)
+        if (each.command == command)
+            return &each;
+    return nullptr;
+}
+
+void editorlog_freed(undoable_command* command) {
+    if (Event* const event = event_of(command))
+        make_text(*event);
+}
+
+void editorlog_done(jpatchercontroller* x, undoable_command* command) {
+    main_thread_only();
+    if (s_replayed) {
+        command->log = s_replayed->number;
+        return;
+    }
+    std::string in;
+    EditorLog* const log = log_for(x, in);
+    if (!log || event_of(command)) // its text will tell all of it
+        return;
+    log->events.push_back({in, command->log == log->number ? "again" : "do", command, ""});
+    command->log = log->number;
+    s_unwritten[command] = log;
+    rescue_soon();
+}
+
+void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo) {
+    main_thread_only();
+    if (s_replayed) {
+        command->log = s_replayed->number;
+        return;
+    }
+    std::string in;
+    EditorLog* const log = log_for(x, in);
+    if (!log)
+        return;
+    if (Event* const event = event_of(command))
+        make_text(*event);
+    Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command, ""};
+    command->log = log->number;
+    make_text(event);
+    log->events.push_back(std::move(event));
+    rescue_soon();
+}
+
+void editorlog_dropped(jpatchercontroller* x, undoable_command* command) {
+    main_thread_only();
+    std::string in;
+    EditorLog* const log = log_for(x, in);
+    if (!log)
+        return;
+    if (s_unwritten.erase(command))
+        std::erase_if(log->events, [=](const Event& each) { return each.command == command; });
+    else
+        editorlog_willrun(x, command, true);
+}
+
+void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
+    main_thread_only();
+    std::string in;
+    EditorLog* const log = s_replayed ? nullptr : log_for(x, in);
+    if (!log)
+        return;
+    if (!box)
+        log->whole = true;
+    else if (std::none_of(log->changes.begin(), log->changes.end(), [=](const Change& each) {
+                 return each.patcher == x->patcher->patcherid && each.box == box->id;
+             }))
+        log->changes.push_back({x->patcher->patcherid, box->id});
+    rescue_soon();
 }
 
 // --- The file
@@ -184,6 +407,11 @@ void jpatchercontroller_getlogfilepath(void* controller, short* folder, char* na
 
 short jpatchercontroller_geteditorlogspath() {
     return g_editorlogs_folder;
+}
+
+static std::string place_of(const jpatchercontroller* x) {
+    char place[PATH_NAME_SIZE] = "";
+    return path_toabsolutesystempath(x->logfolder, x->logname, place) ? "" : place;
 }
 
 static void take_file(jpatchercontroller* x, const std::string& name) {
@@ -205,112 +433,403 @@ void jpatchercontroller_createlogfile(void* controller) {
     char date[64];
     snprintf(date, sizeof date, "stack-%d-%.2d-%.2d_%.2d-%.2d-%.2d", now.year, now.month, now.day,
              now.hour, now.minute, now.second);
-    std::string name = std::string(date) + ".log";
-    for (int i = 1; path_exists(folder, name.c_str()); ++i)
-        name = std::string(date) + "[" + std::to_string(i) + "].log";
-    take_file(x, name);
-    sysfile* file = nullptr;
-    if (!path_createsysfile(x->logname, folder, filetype("JSON"), &file)) {
-        tell_workspace(x);
-        sysfile_close(file);
+    // Another program may take the same name at the same time.
+    for (int i = 0;; ++i) {
+        take_file(x, date + (i ? "[" + std::to_string(i) + "]" : std::string()) + ".log");
+        const int made = open(place_of(x).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (made >= 0) {
+            close(made);
+            tell_workspace(x);
+            return;
+        }
+        if (errno != EEXIST) {
+            x->logfolder = 0;
+            *x->logname = 0;
+            return;
+        }
     }
 }
 
 void jpatchercontroller_setlogfilename(void* controller, const char* name) {
     const short folder = jpatchercontroller_geteditorlogspath();
-    if (folder && path_exists(folder, name))
+    if (folder && !strchr(name, '/') && path_exists(folder, name))
         take_file((jpatchercontroller*)controller, name);
 }
 
 void jpatchercontroller_deletelogfile(void* controller, long notify) {
     auto* const x = (jpatchercontroller*)controller;
+    if (EditorLog* const log = log_of(x))
+        restart(*log);
     if (!x->logfolder)
         return;
-    path_deletefile(x->logname, x->logfolder);
+    if (!s_kept)
+        writing_add([place = place_of(x)] { unlink(place.c_str()); });
     x->logfolder = 0;
     *x->logname = 0;
     if (notify)
         tell_workspace(x);
 }
 
-void undomanager_updatelogfile(undomanager* x) {
+void editorlog_forget(jpatchercontroller* x) {
+    jpatchercontroller_deletelogfile(x, 0);
+    s_logs.erase(x);
+}
+
+void editorlog_keep() {
+    s_kept = true;
+}
+
+// What tells the document's file from a later one.
+static _dictionary* stamp_of(const _jpatcher* x) {
+    char place[PATH_NAME_SIZE] = "";
+    struct stat found {};
+    if (!path_toabsolutesystempath(x->path, x->filename->name, place))
+        stat(place, &found);
+    _dictionary* const stamp = new_record();
+    if (stamp) {
+        dictionary_appendlong(stamp, "size"_sym, (long)found.st_size);
+        dictionary_appendlong(stamp, "time"_sym, (long)found.st_mtim.tv_sec);
+        dictionary_appendlong(stamp, "part"_sym, (long)found.st_mtim.tv_nsec);
+    }
+    return stamp;
+}
+
+static void hand_over(EditorLog& log, std::vector<std::string> texts) {
+    const bool first = !std::exchange(log.begun, true);
+    const jpatchercontroller* const x = log.document;
+    writing_add([first, texts = std::move(texts), place = place_of(x), failed = log.failed,
+                 folder = x->logfolder, name = std::string(x->logname)] {
+        const auto write = [&texts](int file) -> long {
+            size_t size = 0;
+            for (const std::string& each : texts)
+                size += each.size();
+            std::string all;
+            all.reserve(size);
+            for (const std::string& each : texts)
+                all += each;
+            size_t written = 0;
+            const off_t end = lseek(file, 0, SEEK_END);
+            const long code = disk_write(file, all.data(), all.size(), (uint64_t)end, &written);
+            return code ? code : written != all.size() || fdatasync(file) ? -1 : 0;
+        };
+        long code = -1;
+        if (first) {
+            code = path_replacecontent(name.c_str(), folder, filetype("JSON"), write);
+        } else if (const int file = open(place.c_str(), O_WRONLY | O_CLOEXEC); file >= 0) {
+            code = write(file);
+            close(file);
+        }
+        if (code && !failed->exchange(true))
+            post_writeerror(name.c_str(), code);
+    });
+}
+
+static std::string whole_text(EditorLog& log) {
+    const double before = systimer_gettime();
+    _dictionary* const d = dictionary_new();
+    if (d)
+        jpatcher_appendtodictionary(log.document->patcher, d);
+    std::string text = json_of(d);
+    const double now = systimer_gettime();
+    log.next = now + (now - before) * rest;
+    return text;
+}
+
+static std::string text_of_change(const EditorLog& log, const Change& change) {
+    _jpatcher* const x = jpatcher_frompatcherid(change.patcher);
+    _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
+    std::string in;
+    if (!box || document_of((jpatchercontroller*)x->controller, in) != log.document)
+        return "";
+    atom one;
+    atom_setobj(&one, box);
+    _dictionary* const d = new_record();
+    if (d)
+        jpatcher_appendboxestodictionary(x, d, 1, &one);
+    return text_of({in, "box", nullptr, ""}, d);
+}
+
+static void write(EditorLog& log) {
+    jpatchercontroller* const x = log.document;
+    const bool failed = *log.failed;
+    if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
+        return;
+    if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath() ||
+        (!log.disregarded && !jpatcher_getdirty(x->patcher))) {
+        jpatchercontroller_deletelogfile(x, 1);
+        return;
+    }
+    jpatchercontroller_createlogfile(x);
+    if (!x->logfolder)
+        return;
+    const bool late = systimer_gettime() < log.next;
+    if (failed && late)
+        return rescue_soon();
+    std::vector<std::string> texts;
+    if (failed || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
+        *log.failed = false;
+        restart(log);
+        texts.push_back(whole_text(log));
+    } else {
+        if (!log.begun) {
+            _dictionary* const first = new_record();
+            if (first)
+                add_record(first, "of"_sym, stamp_of(x->patcher));
+            texts.push_back(json_of(first));
+        }
+        for (Event& each : log.events) {
+            make_text(each);
+            texts.push_back(std::move(each.text));
+        }
+        log.events.clear();
+        if (!late) {
+            const double before = systimer_gettime();
+            for (const Change& each : std::exchange(log.changes, {}))
+                texts.push_back(text_of_change(log, each));
+            const double now = systimer_gettime();
+            log.next = now + (now - before) * rest;
+        }
+    }
+    hand_over(log, std::move(texts));
+    if (log.whole || !log.changes.empty())
+        rescue_soon();
+}
+
+void editorlog_writewaiting() {
     main_thread_only();
-    qelem_set(x->logqueue);
+    for (const auto& [document, log] : s_logs)
+        write(*log);
+}
+
+void editorlog_writeall() {
+    main_thread_only();
+    for (const auto& [document, log] : s_logs)
+        log->next = 0;
+    editorlog_writewaiting();
+    writing_finish();
+}
+
+void undomanager_updatelogfile(undomanager*) {
+    rescue_soon();
 }
 
 void undomanager_writelogfile(undomanager* x) {
+    std::string in;
+    if (EditorLog* const log = log_of(document_of(controller_of(x), in)))
+        write(*log);
+}
+
+void editorlog_willsave(_jpatcher* document) {
     main_thread_only();
-    jpatchercontroller* const controller = controller_of(x);
-    if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath())
+    EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    if (!log || !log->begun)
         return;
-    _dictionary* const d = new_record();
-    if (!d)
+    hand_over(*log, {text_of({"", "saving", nullptr, ""}, nullptr)});
+    writing_finish();
+}
+
+void editorlog_saved(_jpatcher* document) {
+    main_thread_only();
+    auto* const x = (jpatchercontroller*)document->controller;
+    if (!x)
         return;
-    if (undomanager_appendtodictionary(x, d, 0)) {
-        jpatchercontroller_deletelogfile(controller, 1);
-    } else {
-        jpatchercontroller_createlogfile(controller);
-        if (controller->logfolder && *controller->logname)
-            dictionary_write(d, controller->logname, controller->logfolder);
-    }
-    object_free(d);
+    if (EditorLog* const log = log_of(x))
+        log->disregarded = false;
+    jpatchercontroller_deletelogfile(x, 1);
+}
+
+void editorlog_disregarded(_jpatcher* document) {
+    main_thread_only();
+    EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    if (log && (log->begun || !log->events.empty() || log->whole))
+        log->disregarded = true;
 }
 
 // --- After a crash
 
-// Moves the steps at the top whose numbers pass the test to the other stack.
-template <class Test>
-static long move_steps(undomanager* x, _linklist* from, _linklist* to, Test test) {
-    long moved = 0;
-    while (undoable_command* const command =
-               from->head ? (undoable_command*)from->head->thing : nullptr) {
-        if (!test(command->serialnumber))
-            break;
-        linklist_chuckindex(from, 0);
-        linklist_insertindex(to, command, 0);
-        ++moved;
+namespace {
+
+struct FreeObject {
+    void operator()(void* x) const { object_free(x); }
+};
+using Record = std::unique_ptr<_dictionary, FreeObject>;
+
+// Reads the records of a log one after the other.
+class LogReader {
+public:
+    explicit LogReader(const std::string& place) {
+        std::error_code code;
+        if (!std::filesystem::is_regular_file(place, code))
+            return;
+        std::ifstream file(place, std::ios::binary);
+        text.assign(std::istreambuf_iterator<char>(file), {});
     }
-    return moved;
+    // Null behind the last one that is whole: the program may have ended while it wrote.
+    Record next() {
+        const size_t start = text.find_first_not_of("\n", position);
+        const char* const end =
+            start == text.npos ? nullptr : json_skipobject(text.c_str() + start);
+        if (!end)
+            return nullptr;
+        jsonreader* const reader = jsonreader_new();
+        atom result{};
+        if (reader) {
+            jsonreader_parse_len(reader, text.c_str() + start, end - text.c_str() - (long)start,
+                                 &result);
+            object_free(reader);
+        }
+        Record found((_dictionary*)atom_getobjclass(&result, "dictionary"_sym));
+        if (found)
+            position = (size_t)(end - text.c_str());
+        return found;
+    }
+    size_t getPosition() const { return position; } // behind the last one that was read
+
+private:
+    std::string text;
+    size_t position = 0;
+};
+
+} // namespace
+
+static _jpatcher* patcher_in(_jpatcher* x, std::string path) {
+    while (x && !path.empty()) {
+        const size_t end = path.find("::");
+        _jbox* const box = jpatcher_getboxfromid(x, gensym(path.substr(0, end).c_str()));
+        x = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+        path.erase(0, end == path.npos ? end : end + 2);
+    }
+    return x;
 }
 
-// The patcher is as it was saved. First what was saved and undone afterwards is undone again, then
-// what was done after that is done again. Answers how many steps were undone.
-static long replay(undomanager* x) {
-    const long saved = savedserial_of(x);
-    const long undone =
-        move_steps(x, x->redostack, x->undostack, [saved](long number) { return number <= saved; });
-    for (long i = 0; i < undone; ++i)
-        undomanager_undo(x);
-    if (undone) // the patcher is that much older than its file
-        x->savedserialnumber =
-            ((const undoable_command*)x->redostack->head->thing)->serialnumber - 1;
-    const long done =
-        move_steps(x, x->undostack, x->redostack, [saved](long number) { return number > saved; });
-    for (long i = 0; i < done; ++i)
+static void put(undomanager* x, _linklist* stack, undoable_command* command) {
+    command->serialnumber = ++x->serialnumber;
+    linklist_insertindex(stack, command, 0);
+}
+
+static undoable_command* step_in(_dictionary* record, symbol* what, undomanager* x) {
+    void* step = nullptr;
+    return dictionary_getdictionary(record, what, &step)
+               ? nullptr
+               : undoable_command_new_fromdictionary((_dictionary*)step, x->owner);
+}
+
+static void change_box(_jpatcher* x, _dictionary* boxes) {
+    long count = 0;
+    atom* records = nullptr;
+    void* box = nullptr;
+    symbol* id = nullptr;
+    if (dictionary_getatoms(boxes, "boxes"_sym, &count, &records) || count != 1 ||
+        !atomisdictionary(records) ||
+        dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box) ||
+        dictionary_getsym((_dictionary*)box, "id"_sym, &id) || !jpatcher_getboxfromid(x, id))
+        return;
+    atom atoms[2];
+    atom_setobj(atoms, boxes);
+    atom_setsym(atoms + 1, id);
+    jpatcher_replace(x, "replace"_sym, 2, atoms);
+    ((jpatchercontroller*)x->controller)->contentschanged = true;
+}
+
+static void do_again(_jpatcher* document, _dictionary* record) {
+    symbol* path = ps_;
+    dictionary_getsym(record, "in"_sym, &path);
+    _jpatcher* const patcher = patcher_in(document, path->name);
+    if (!patcher)
+        return;
+    const WalkedPatcher walked(patcher);
+    undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
+    x->insideload = 1;
+    void* boxes = nullptr;
+    if (undoable_command* const step = step_in(record, "do"_sym, x)) {
+        linklist_clear(x->redostack);
+        put(x, x->redostack, step);
         undomanager_redo(x);
-    if (done && undone) // what was undone first doesn't fit behind the new steps
-        undomanager_abandonredo(x);
-    return undone;
+    } else if (undoable_command* const more = step_in(record, "again"_sym, x)) {
+        undomanager_undo(x);
+        linklist_clear(x->redostack);
+        put(x, x->redostack, more);
+        undomanager_redo(x);
+    } else if (dictionary_hasentry(record, "undo"_sym)) {
+        if (undoable_command* const old = step_in(record, "undo"_sym, x)) {
+            // The saved patcher holds it. Without it, this one is older.
+            old->serialnumber = undomanager_topserialnumber(x);
+            if (!x->undostack->count)
+                --x->savedserialnumber;
+            linklist_insertindex(x->undostack, old, 0);
+        }
+        undomanager_undo(x);
+    } else if (dictionary_hasentry(record, "redo"_sym)) {
+        if (undoable_command* const old = step_in(record, "redo"_sym, x))
+            put(x, x->redostack, old);
+        undomanager_redo(x);
+    } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
+        change_box(patcher, (_dictionary*)boxes);
+    }
+    if (walked.there())
+        x->insideload = 0;
+}
+
+_dictionary* editorlog_whole(const char* name) {
+    main_thread_only();
+    char place[PATH_NAME_SIZE] = "";
+    const short folder = jpatchercontroller_geteditorlogspath();
+    if (!folder || !*name || strchr(name, '/') || path_toabsolutesystempath(folder, name, place))
+        return nullptr;
+    Record first = LogReader(place).next();
+    return first && dictionary_hasentry(first.get(), "patcher"_sym) ? first.release() : nullptr;
+}
+
+// The file was replaced after the last record: it holds all that the log tells.
+static bool was_saved(const _jpatcher* x, _dictionary* first, _dictionary* last) {
+    void* before = nullptr;
+    if (!last || !dictionary_hasentry(last, "saving"_sym) ||
+        dictionary_getdictionary(first, "of"_sym, &before))
+        return false;
+    const Record now(stamp_of(x));
+    return now &&
+           json_of(dictionary_clone((_dictionary*)before)) != json_of(dictionary_clone(now.get()));
+}
+
+static void replay(_jpatcher* document, const std::string& place) {
+    const WalkedPatcher walked(document);
+    LogReader reader(place);
+    const Record first = reader.next();
+    std::vector<Record> records;
+    while (Record next = first ? reader.next() : nullptr)
+        records.push_back(std::move(next));
+    std::error_code ignored;
+    std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
+    if (!first ||
+        was_saved(document, first.get(), records.empty() ? nullptr : records.back().get()))
+        return;
+    if (dictionary_hasentry(first.get(), "patcher"_sym))
+        ((jpatchercontroller*)document->controller)->contentschanged = true;
+    for (const Record& each : records)
+        if (walked.there())
+            do_again(document, each.get());
 }
 
 void undomanager_loadfromlogfile(undomanager* x) {
     main_thread_only();
     if (g_zubapp_disablecrashrecovery)
         return;
-    const jpatchercontroller* const controller = controller_of(x);
-    x->insideload = 1;
-    long undone = 0;
-    _dictionary* d = nullptr;
-    if (controller->logfolder && *controller->logname && !x->undostack->count &&
-        !x->redostack->count && !dictionary_read(controller->logname, controller->logfolder, &d) &&
-        d) {
-        if (!undomanager_fromdictionary(x, d))
-            undone = replay(x);
-        object_free(d);
-    }
-    if (!undone && !x->savedserialnumber)
-        x->savedserialnumber = savedserial_of(x);
-    x->insideload = 0;
+    jpatchercontroller* const controller = controller_of(x);
+    if (!x->savedserialnumber)
+        x->savedserialnumber = x->serialnumber = savedserial_of(x);
+    std::string in;
+    EditorLog* const log = controller->logfolder && !x->undostack->count && !x->redostack->count
+                               ? log_for(controller, in)
+                               : nullptr;
+    if (!log || log->document != controller)
+        return;
+    const WalkedPatcher walked(controller->patcher);
+    log->begun = true;
+    EditorLog* const outer = std::exchange(s_replayed, log);
+    replay(controller->patcher, place_of(controller));
+    s_replayed = outer;
+    if (walked.there() && !jpatcher_getdirty(controller->patcher))
+        jpatchercontroller_deletelogfile(controller, 1);
 }
 
 void jpatchercontroller_restorependingchanges(void* controller) {
@@ -318,7 +837,9 @@ void jpatchercontroller_restorependingchanges(void* controller) {
 }
 
 static long show_restored(_jpatcher* x) {
-    if (!x->controller || jpatchercontroller_topserialnumber(x->controller) == x->savedserial)
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    if (!controller || (!controller->contentschanged &&
+                        jpatchercontroller_topserialnumber(x->controller) == x->savedserial))
         return 0;
     void* view = jpatcher_get_firstview(x);
     if (!view)

@@ -3,11 +3,11 @@
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
-#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -98,6 +98,7 @@ undoable_command* undoable_command_new(const char* name) {
 
 void undoable_command_free(undoable_command* x) {
     main_thread_only();
+    editorlog_freed(x);
     undoable_command_endmerging(x);
     free_object(x->do_list);
     free_object(x->undo_list);
@@ -217,9 +218,7 @@ undomanager* undomanager_new(void* owner) {
     x->owner = (object*)owner;
     x->undostack = linklist_new_readonly(1);
     x->redostack = linklist_new_readonly(1);
-    x->abandoned = linklist_new_readonly(1);
-    x->logqueue = qelem_new(x, (method)undomanager_writelogfile);
-    if (x->undostack && x->redostack && x->abandoned && x->logqueue)
+    if (x->undostack && x->redostack)
         return x;
     object_free(x);
     return nullptr;
@@ -227,11 +226,8 @@ undomanager* undomanager_new(void* owner) {
 
 void undomanager_free(undomanager* x) {
     main_thread_only();
-    if (x->logqueue)
-        qelem_free(x->logqueue);
     free_object(x->undostack);
     free_object(x->redostack);
-    free_object(x->abandoned);
 }
 
 static undoable_command* top(const _linklist* stack) {
@@ -255,30 +251,14 @@ void undomanager_putbackundoablecommand(undomanager* x, undoable_command* comman
     linklist_insertindex(x->undostack, command, 0);
 }
 
-// A log needs the steps that the saved patcher holds until it is saved again.
-void undomanager_abandonredo(undomanager* x) {
-    main_thread_only();
-    if (jpatchercontroller_geteditorlogspath()) {
-        const long saved = ((jpatchercontroller*)x->owner)->patcher->savedserial;
-        if (std::exchange(x->abandonedfor, saved) != saved)
-            linklist_clear(x->abandoned);
-        for (long place = 0; undoable_command* const command = top(x->redostack); ++place) {
-            if (command->serialnumber > saved)
-                break;
-            linklist_insertindex(x->abandoned, pop(x->redostack), place);
-        }
-    }
-    linklist_clear(x->redostack);
-}
-
 void undomanager_pushundoablecommand(undomanager* x, undoable_command* command) {
     main_thread_only();
     if (!x || !command)
         return;
     command->serialnumber = ++x->serialnumber;
     linklist_insertindex(x->undostack, command, 0);
-    undomanager_abandonredo(x);
-    undomanager_updatelogfile(x);
+    linklist_clear(x->redostack);
+    editorlog_done((jpatchercontroller*)x->owner, command);
 }
 
 static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& inside,
@@ -286,13 +266,13 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     undoable_command* const command = pop(from);
     if (!command)
         return KERR_GENERIC;
+    editorlog_willrun((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
     ++inside;
     undoable_command* const outer = std::exchange(x->current, command);
     run(command);
     x->current = outer;
     --inside;
     linklist_insertindex(to, command, 0);
-    undomanager_updatelogfile(x);
     return KERR_NONE;
 }
 

@@ -11,7 +11,6 @@
 
 struct _dictionary;
 struct _linklist;
-struct qelem;
 
 // Owns the objects in its atoms: monikers, records of boxes and cords, texts.
 struct invocation {
@@ -38,6 +37,7 @@ struct undoable_command {
     mergetable* do_merge; // only while it is recorded, as the next one
     mergetable* undo_merge;
     symbol* category;
+    long log; // the number of the file that tells of it
 };
 
 struct undomanager {
@@ -45,12 +45,9 @@ struct undomanager {
     object* owner;
     _linklist* undostack; // the top is the first, as in the next one
     _linklist* redostack;
-    _linklist* abandoned;      // what the saved patcher holds and no redo brings back, for the log
-    long abandonedfor;         // the saved serial number for which they were kept
     long serialnumber;         // given last
     long savedserialnumber;    // stands for an empty undo stack
     undoable_command* current; // while it is undone or redone
-    qelem* logqueue;
     int8_t insideundo;
     int8_t insideredo;
     int8_t insideload;
@@ -98,7 +95,6 @@ void undomanager_free(undomanager* x);
 void undomanager_pushundoablecommand(undomanager* x, undoable_command* command);
 undoable_command* undomanager_popundoablecommand(undomanager* x); // to continue it; or null
 void undomanager_putbackundoablecommand(undomanager* x, undoable_command* command); // unchanged
-void undomanager_abandonredo(undomanager* x); // empties the redo stack
 long undomanager_undo(undomanager* x);
 long undomanager_redo(undomanager* x);
 long undomanager_canundo(const undomanager* x);
@@ -113,7 +109,7 @@ long undomanager_inside_undo_or_redo(const undomanager* x);
 long undomanager_inside_loadfromlogfile(const undomanager* x);
 undoable_command* undomanager_currentcommand(const undomanager* x);
 
-// --- The editor log: the steps between the saved patcher and what it is now.
+// --- The editor log, which editorlog.h describes.
 void undomanager_updatelogfile(undomanager* x); // a little later, once
 void undomanager_writelogfile(undomanager* x);
 // Under "undo"; with `all` every step. -1 when there is nothing to write, or nothing to read.

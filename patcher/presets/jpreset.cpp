@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
@@ -284,6 +285,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
     d.modifiers = modifiers;
     if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
         clear(x, slot);
+        jbox_contentschanged(&x->box);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
         d.storing = true;
@@ -305,6 +307,8 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
     const ObjectWatch there(x);
     if (std::exchange(d.storing, false)) {
         store(x, slot);
+        if (there.x)
+            jbox_contentschanged(&x->box);
         if (there.x)
             outlet_int(x->stored, slot);
     }

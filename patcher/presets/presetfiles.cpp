@@ -3,6 +3,8 @@
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
@@ -185,9 +187,26 @@ static void* collector() {
     return bound_object("#X"_sym, "vpreset"_sym);
 }
 
+// Somebody may type its name into an object box, which frees it.
+static bool lies_in_box(const void* x) {
+    bool found = false;
+    jpatcher_each([&](_jpatcher* patcher) {
+        for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e;
+             e = e->next)
+            found |= jbox_get_object((_jbox*)e->thing) == x;
+    });
+    return found;
+}
+
+static void drop(void* collector) {
+    "#X"_sym->thing = nullptr;
+    if (!lies_in_box(collector))
+        object_free(collector);
+}
+
 void* vpreset_new(long) {
     if (void* const unused = collector())
-        object_free(unused);
+        drop(unused);
     auto* const x = (vpreset*)object_alloc(s_vpreset_class);
     if (!x)
         return nullptr;
@@ -207,7 +226,7 @@ void jpreset_adoptcollector(jpreset* x) {
             content->legacy = std::move((*found->slots)[i]);
             x->data->slots.set((long)i + 1, content);
         }
-    object_free(found);
+    drop(found);
 }
 
 void vpreset_initclass() {

@@ -6,6 +6,7 @@
 #include "packages/project.h"
 #include "packages/workspace.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
@@ -258,8 +259,10 @@ struct File {
     char name[PATH_NAME_SIZE] = "";
 
     explicit File(const symbol* pathname) {
-        if (given(pathname) && path_frompathname(pathname->name, &folder, name))
+        if (given(pathname) && path_frompathname(pathname->name, &folder, name)) {
+            folder = 0;
             *name = 0;
+        }
     }
     bool there() const { return *name && path_exists(folder, name); }
 };
@@ -289,7 +292,22 @@ static _jpatcher* new_document(_dictionary* d) {
     return (_jpatcher*)(made ? made : object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr));
 }
 
+// As its log holds it, which is more than its file does: for that file, or as a new document.
+static _jpatcher* open_whole(_dictionary* d) {
+    _dictionary* const whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
+    if (!whole)
+        return nullptr;
+    const File file(text_at(d, "filepath"_sym));
+    const long nested = std::exchange(g_loader_inlowload, 1);
+    void* const x = jpatcher_load_fromdictionary(file.name, file.folder, whole, 0, nullptr);
+    lowload_postload(x, nested);
+    object_free(whole);
+    return (_jpatcher*)x;
+}
+
 static _jpatcher* open_patcher(_dictionary* d) {
+    if (_jpatcher* const x = open_whole(d))
+        return x;
     symbol *const filepath = text_at(d, "filepath"_sym), *const projectpath =
                                                              text_at(d, "projectfilepath"_sym);
     void* project = nullptr;

@@ -2,137 +2,358 @@
 
 #include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/types/filetags.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "packages/workspace.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/patcherfile.h"
+#include "platform/desktop.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
-#include "zub/class.h"
-#include "zub/fileformat.h"
+#include "zub/dictionary.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/sysmem.h"
-#include "zub/systime.h"
-#include "zub/typedmess.h"
+#include "zub/translation.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <cstring>
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
 #include <string>
+#include <sys/file.h>
+#include <system_error>
+#include <unistd.h>
 #include <utility>
+#include <vector>
 
-static t_pathid rescue_folder(long create) {
+extern short g_editorlogs_folder;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr double delay = 3000; // ms between a change and its record
+
+// The files of one program: "session-PROCESS.lock", which it holds locked as long as it lives,
+// "session-PROCESS.list" and, once somebody tries to bring it back, "session-PROCESS.tried".
+struct Session {
+    fs::path stem;
+    int lock = -1;
+    _dictionary* list = nullptr;
+
+    fs::path file(const char* suffix) const { return stem.string() + suffix; }
+    bool take() {
+        lock = open(file(".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (lock >= 0 && !flock(lock, LOCK_EX | LOCK_NB))
+            return true;
+        release();
+        return false;
+    }
+    void release() {
+        if (lock >= 0)
+            close(std::exchange(lock, -1));
+    }
+    void remove() { // the lock last: without it nobody looks for the others
+        std::error_code ignored;
+        for (const char* const suffix : {".list", ".tried", ".lock"})
+            fs::remove(file(suffix), ignored);
+        release();
+    }
+};
+
+Session s_own;
+qelem* s_queue;
+std::string s_written; // the list as it is on the disk
+bool s_changed, s_kept;
+
+t_pathid rescue_folder() {
     t_pathid settings = 0, folder = 0;
-    return preferences_path(nullptr, create, &settings) ||
-                   preferences_subpath("Recovered Edits", settings, create, &folder)
+    return preferences_path(nullptr, 1, &settings) ||
+                   preferences_subpath("Recovered Edits", settings, 1, &folder)
                ? (t_pathid)0
                : folder;
 }
 
-// The name, the time, and what keeps the copy from replacing another.
-static std::string name_of_copy(std::string name, t_pathid folder, const std::string& suffix) {
-    name.resize(whole_characters(name.c_str(), std::min<long>((long)name.size(), 150)));
-    for (char& c : name)
-        if (c == '/' || c == ':' || c == '\\')
-            c = '-';
-    datetime now;
-    systime_datetime(&now);
-    char date[64];
-    snprintf(date, sizeof date, " %d-%.2d-%.2d %.2d.%.2d.%.2d", now.year, now.month, now.day,
-             now.hour, now.minute, now.second);
-    std::string whole = name + date + suffix;
-    for (int i = 2; path_exists(folder, whole.c_str()); ++i)
-        whole = name + date + " (" + std::to_string(i) + ")" + suffix;
-    return whole;
+// --- The list
+
+_dictionary* make_list() {
+    _dictionary* const list = new_record();
+    std::vector<atom> records;
+    jpatcher_each([&](_jpatcher* x) {
+        if (x->box || x->workspacedisabled || !x->cansave)
+            return;
+        _dictionary* const record = new_record();
+        if (!record)
+            return;
+        jpatcher_getzubworkspacedata(x, record);
+        if (dictionary_getentrycount(record))
+            atom_setobj(&records.emplace_back(), record);
+        else
+            object_free(record);
+    });
+    if (list && !records.empty())
+        add_records(list, "patchers"_sym, (long)records.size(), records.data());
+    return list;
 }
 
-static bool keep(sysmem_handle text, const char* name, uint32_t type, const std::string& suffix) {
-    const t_pathid folder = rescue_folder(1);
-    const std::string copy = name_of_copy(*name ? name : "Untitled", folder, suffix);
-    bool created = false;
-    const bool kept = folder && text && sysmem_handlesize(text) > 0 &&
-                      !replace_textfile(copy.c_str(), folder, type, text, TEXT_LF, &created);
-    cpost(kept ? "Zub: unsaved edits are kept in %s\n" : "Zub: unable to keep the edits of %s\n",
-          copy.c_str());
-    return kept;
+void write_list() {
+    _dictionary* const list = make_list();
+    sysmem_handle text = nullptr;
+    const bool made = list && !dictionary_serializeblob(list, &text) && text;
+    if (list)
+        object_free(list);
+    if (!made)
+        return;
+    const std::string now = *text;
+    sysmem_freehandle(text);
+    if (now == s_written)
+        return;
+    s_written = now;
+    writing_add(
+        [now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
+            const sysmem_handle copy = sysmem_newhandle(now.size());
+            bool created = false;
+            if (copy) {
+                std::copy(now.begin(), now.end(), *copy);
+                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created);
+                sysmem_freehandle(copy);
+            }
+        });
 }
 
-static bool keep_patcher(_jpatcher* x) {
-    const uint32_t type = jpatcher_filetype(x);
-    symbol* suffix = nullptr;
-    fileformat_typetofirstsuffix(type, &suffix);
-    const sysmem_handle text = sysmem_newhandle(0);
-    if (text)
-        object_method(x, "savetohandle"_sym, text);
-    const bool kept = keep(text, (x->name && *x->name->name ? x->name : x->title)->name, type,
-                           suffix ? suffix->name : ".zubpat");
-    if (text)
-        sysmem_freehandle(text);
-    return kept;
+void write_waiting() {
+    editorlog_writewaiting();
+    if (std::exchange(s_changed, false) && !g_zubapp_disablecrashrecovery)
+        write_list();
 }
 
-// A file or an object's text that is being edited in a window.
-static long keep_text(void*, long* count, void* window) {
-    void* const editor = object_attr_getobj(window, "assoc"_sym);
-    if (!editor || object_classname(editor) != "jed"_sym ||
-        !object_attr_getchar(editor, "dirty"_sym) || object_attr_getchar(editor, "scratch"_sym))
-        return 0;
-    char* content = nullptr;
-    object_method(editor, "gettext"_sym, &content);
-    const size_t size = content ? strlen(content) : 0;
-    const sysmem_handle text = sysmem_newhandle(size);
-    if (text && content)
-        memcpy(*text, content, size);
-    std::string name;
-    for (symbol* const attribute : {"filename"_sym, "title"_sym})
-        if (const symbol* const value = object_attr_getsym(editor, attribute);
-            value && name.empty())
-            name = value->name;
-    *count += keep(text, name.c_str(), filetype("TEXT"), ".txt");
-    if (text)
-        sysmem_freehandle(text);
-    sysmem_freeptr(content);
-    return 0;
+// --- What earlier programs left
+
+std::vector<_dictionary*> patchers_of(const Session& session) {
+    std::vector<_dictionary*> all;
+    long count = 0;
+    atom* records = nullptr;
+    if (session.list)
+        dictionary_getatoms(session.list, "patchers"_sym, &count, &records);
+    for (long i = 0; i < count; ++i)
+        if (atomisdictionary(records + i))
+            all.push_back((_dictionary*)records[i].value.as_obj);
+    return all;
+}
+
+bool has_text(_dictionary* d, symbol* key) {
+    symbol* text = ps_;
+    dictionary_getsym(d, key, &text);
+    return text && *text->name;
+}
+
+// Whether there were unsaved edits in it or in a patcher inside.
+bool has_edits(_dictionary* d) {
+    if (has_text(d, "logfilename"_sym))
+        return true;
+    void *all = nullptr, *entry = nullptr;
+    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
+        return false;
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys((_dictionary*)all, &count, &keys);
+    const bool found = std::any_of(keys, keys + count, [&](symbol* key) {
+        return !dictionary_getdictionary((_dictionary*)all, key, &entry) &&
+               has_text((_dictionary*)entry, "logfilename"_sym);
+    });
+    if (keys)
+        dictionary_freekeys((_dictionary*)all, count, keys);
+    return found;
+}
+
+std::string name_of(_dictionary* d) {
+    symbol* name = nullptr;
+    for (symbol* const key : {"filepath"_sym, "name"_sym, "title"_sym})
+        if (!dictionary_getsym(d, key, &name) && name && *name->name)
+            return fs::path(name->name).filename().string();
+    return str_tr("Untitled");
+}
+
+// Those whose programs have ended, now held by this one.
+std::vector<Session> ended_sessions(const fs::path& folder) {
+    std::vector<Session> found;
+    bool others = false;
+    std::error_code code;
+    for (fs::directory_iterator each(folder, code), end; !code && each != end;
+         each.increment(code)) {
+        Session session{fs::path(each->path()).replace_extension()};
+        if (each->path().extension() != ".lock")
+            continue;
+        if (!session.take()) {
+            others = true;
+            continue;
+        }
+        dictionary_read(session.file(".list").filename().c_str(), g_editorlogs_folder,
+                        &session.list);
+        const std::vector<_dictionary*> all = patchers_of(session);
+        if (std::any_of(all.begin(), all.end(), [](_dictionary* d) {
+                return has_edits(d) || has_text(d, "filepath"_sym);
+            })) {
+            found.push_back(session);
+            continue;
+        }
+        if (session.list)
+            object_free(session.list);
+        session.remove();
+    }
+    if (!others && found.empty()) // nobody knows of these logs
+        for (fs::directory_iterator each(folder, code), end; !code && each != end;
+             each.increment(code))
+            if (each->path().extension() == ".log")
+                fs::remove(each->path(), code);
+    return found;
+}
+
+enum class Answer { restore, later, discard };
+
+Answer ask(const std::vector<Session>& sessions) {
+    std::string edited;
+    long count = 0;
+    for (const Session& session : sessions)
+        for (_dictionary* const each : patchers_of(session))
+            if (has_edits(each) && ++count <= 5)
+                edited += (count > 1 ? ", " : "") + name_of(each);
+    if (count > 5)
+        edited += ", ...";
+    const std::string explanation =
+        count ? str_tr("There were unsaved edits in: ") + edited
+              : std::string(str_tr("There were no unsaved edits in the open patchers."));
+    switch (g_desktop.advise(nullptr, str_tr("Zub ended unexpectedly. Bring back what was open?"),
+                             explanation.c_str(), str_tr("Bring Back"), str_tr("Later"),
+                             str_tr("Discard"), 1, 1, 1)) {
+    case ADVISE_FIRST:
+        return Answer::restore;
+    case ADVISE_THIRD:
+        return Answer::discard;
+    default:
+        return Answer::later;
+    }
+}
+
+bool always(const std::vector<Session>& sessions) {
+    void* const zub = "zub"_sym->thing;
+    std::error_code ignored;
+    // What ended the program again while it came back is asked about.
+    return zub && object_attr_getsym(zub, "crashrecovery"_sym) == "Always"_sym &&
+           std::none_of(sessions.begin(), sessions.end(), [&](const Session& each) {
+               return fs::exists(each.file(".tried"), ignored);
+           });
+}
+
+void bring_back(std::vector<Session>& sessions) {
+    const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
+    for (Session& session : sessions) {
+        if (answer == Answer::later) {
+            session.release();
+            continue;
+        }
+        if (answer == Answer::restore)
+            if (const int tried = open(session.file(".tried").c_str(), O_CREAT | O_CLOEXEC, 0600);
+                tried >= 0)
+                close(tried);
+        for (_dictionary* const each : patchers_of(session))
+            jpatcher_restorefromzubworkspace(each, answer == Answer::restore);
+    }
+    if (answer == Answer::later)
+        return;
+    editorlog_writeall();
+    write_list();
+    writing_finish(); // from now on this program's list tells of them
+    for (Session& session : sessions)
+        session.remove();
+}
+
+} // namespace
+
+void rescue_begin() {
+    main_thread_only();
+    char place[PATH_NAME_SIZE] = "";
+    const t_pathid folder = rescue_folder();
+    if (!folder || path_toabsolutesystempath(folder, "", place))
+        return;
+    g_editorlogs_folder = folder;
+    s_queue = qelem_new(nullptr, (method)write_waiting);
+    g_zubworkspace_changed = [] {
+        s_changed = true;
+        rescue_soon();
+    };
+    std::vector<Session> sessions;
+    if (!g_zubapp_disablecrashrecovery)
+        sessions = ended_sessions(place);
+    s_own.stem = fs::path(place) / ("session-" + std::to_string(getpid()));
+    for (int i = 2; !s_own.take(); ++i) // held by a process of the same number elsewhere
+        if (i > 100)
+            return;
+        else
+            s_own.stem =
+                fs::path(place) / ("session-" + std::to_string(getpid()) + "-" + std::to_string(i));
+    if (!sessions.empty())
+        bring_back(sessions);
+    for (const Session& each : sessions)
+        object_free(each.list);
+}
+
+void rescue_soon() {
+    if (s_queue)
+        writing_wake(delay, [] { qelem_set(s_queue); });
 }
 
 long rescue_edits() {
     main_thread_only();
     static bool done;
-    long count = 0;
-    if (g_zubapp_disablecrashrecovery || std::exchange(done, true))
+    if (g_zubapp_disablecrashrecovery || s_own.lock < 0 || std::exchange(done, true))
         return 0;
+    long count = 0;
     jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
-        if (has_file && jpatcher_getdirty(x))
-            count += keep_patcher(x);
+        count += has_file && jpatcher_getdirty(x);
     });
-    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
-    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
-    if (iterate && iterate != (method)method_false)
-        iterate(nullptr, (void*)keep_text, &count);
+    if (!count)
+        return 0;
+    void* const zub = "zub"_sym->thing;
+    const char quitting = zub ? object_attr_getchar(zub, "quitting"_sym) : 0;
+    if (quitting) // nobody was asked
+        object_attr_setchar(zub, "quitting"_sym, 0);
+    editorlog_writeall();
+    write_list();
+    writing_finish();
+    if (quitting)
+        object_attr_setchar(zub, "quitting"_sym, quitting);
+    editorlog_keep();
+    s_kept = true;
+    cpost("Zub: the unsaved edits of %ld %s are kept for the next start\n", count,
+          count == 1 ? "document" : "documents");
     return count;
 }
 
-void rescue_tell() {
+void rescue_end() {
     main_thread_only();
-    const t_pathid folder = rescue_folder(0);
-    folderstate* const state = folder ? path_openfolder(folder) : nullptr;
-    if (!state)
+    g_zubworkspace_changed = nullptr;
+    writing_finish();
+    if (s_own.lock < 0)
         return;
-    long count = 0;
-    uint32_t type = 0;
-    char name[FILE_NAME_SIZE], place[PATH_NAME_SIZE];
-    while (path_foldernextfile(state, &type, name, 0))
-        ++count;
-    path_closefolder(state);
-    if (count && !path_toabsolutesystempath(folder, "", place))
-        post("Unsaved edits were kept when the program ended (%ld %s). Save them elsewhere or "
-             "delete them: %s",
-             count, count == 1 ? "file" : "files", place);
+    if (s_kept)
+        s_own.release();
+    else
+        s_own.remove();
 }

@@ -1,11 +1,19 @@
-// Patchers and texts with unsaved edits when the program has to end without asking for them: the
-// display is lost, or somebody ends it from outside. Copies of them wait in a folder of the user's.
-// Main thread.
+// What brings unsaved work back after a crash, a kill or the loss of the display: in a folder of
+// the settings, each running program keeps a list of its open patchers, beside the logs of their
+// edits (see editorlog.h). A list that nobody's program holds any more is offered at the next
+// start. Main thread, but for rescue_soon.
 #pragma once
 
 extern "C" {
-// How many were kept. Only once, and not at all when the user wants nothing recovered.
+// Keeps such a list from now on, and brings back what an earlier program left: after a question, or
+// as the preference says.
+void rescue_begin();
+// What has changed is written after a while.
+void rescue_soon();
+// The program has to end without asking. Writes everything, for the next start, and answers how
+// many documents had unsaved edits. Only once, and not at all when the user wants nothing
+// recovered.
 long rescue_edits();
-// Posts where the copies are, as long as there are any.
-void rescue_tell();
+// All documents are closed.
+void rescue_end();
 }

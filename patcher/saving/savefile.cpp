@@ -7,6 +7,7 @@
 #include "packages/collective.h"
 #include "packages/project.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -220,7 +221,6 @@ void jpatcher_marksaved(_jpatcher* x) {
         if (auto* const controller = (jpatchercontroller*)inner->controller) {
             inner->savedserial = jpatchercontroller_topserialnumber(controller);
             controller->contentschanged = false;
-            undomanager_updatelogfile(controller->undo); // which tells what this file lacks
         }
         return 0;
     };
@@ -266,6 +266,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     s_savefolder = around;
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
+    if (!result && same)
+        editorlog_willsave(x);
     if (!result)
         result = write_file(filename, path, type, content);
     if (same && x->filewatcher)
@@ -284,6 +286,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (x->editedabstraction || same || !jpatcher_getparentpatcher(x)) {
         jpatcher_filename(x, filename, path);
         jpatcher_marksaved(x);
+        editorlog_saved(x);
     }
     if (same) {
         if (x->filewatcher)

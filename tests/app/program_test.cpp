@@ -2,6 +2,7 @@
 #include "tests/app/support/program.h"
 
 #include <gtest/gtest.h>
+#include <juce_core/juce_core.h>
 
 #include <csignal>
 #include <fstream>
@@ -249,7 +250,7 @@ TEST_F(ProgramTest, SearchesTheFoldersOfEarlierRuns) {
         fs::remove_all(each);
 }
 
-// And tells where they are when it is started again.
+// And brings them back when it is started again.
 TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     const fs::path file =
         fs::temp_directory_path() / ("zub_edited" + std::to_string(getpid()) + ".zubpat");
@@ -281,9 +282,10 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        EXPECT_TRUE(next.logs("(1 file). Save them elsewhere or delete them: " +
-                              kept.string()))
-            << next.log;
+        ASSERT_TRUE(
+            next.play("Zub ended unexpectedly. Bring back what was open?", "key Return sleep 0.2"));
+        EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
+        EXPECT_TRUE(next.shows("chord"));
     }
     fs::remove(file);
 }
@@ -361,4 +363,18 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
         output += static_cast<char>(c);
     pclose(run);
     EXPECT_EQ(output, "ended\nopened\n");
+}
+
+TEST_F(ProgramTest, AnswersOtherPrograms) {
+    Program zub({"/sms", "28741"});
+    juce::StreamingSocket caller;
+    for (int i = 0; i < 30000 && !caller.connect("127.0.0.1", 28741, 100); ++i)
+        usleep(1000);
+    const std::string request = "remote message object_get \"zub\"\r\n";
+    ASSERT_EQ(caller.write(request.data(), int(request.size())), int(request.size()));
+    std::string answer;
+    for (char byte; !answer.ends_with('\n') && caller.read(&byte, 1, true) == 1;)
+        answer += byte;
+    EXPECT_EQ(answer, std::string("remote message object_get_response 0 1\0\r\n", 41));
+    EXPECT_EQ(zub.end(SIGTERM), 0); // though the caller hasn't hung up
 }

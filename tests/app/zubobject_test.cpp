@@ -5,12 +5,16 @@
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/bus.h"
+#include "zub/clock.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/legacy.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
+#include "zub/remote.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -175,4 +179,75 @@ TEST_F(Zub, RemembersTheFoldersOfDialogsForTheNextRun) {
     EXPECT_EQ(fileutils_getdialogpath(filetype("mopn"), &folder), 0);
     EXPECT_EQ(folder, id("my songs"));
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
+    systimer_settime(1000000);
+    struct clock* const waiting = clock_new(nullptr, (method)nullfn);
+    double now = 1000000;
+    sched_takepoll(1, &now);
+    clock_fdelay(waiting, 5000);
+    send("set 20000000");
+    EXPECT_NEAR(waiting->time, 20005000, 1000);
+    send("set 0");
+    EXPECT_NEAR(waiting->time, 5000, 1000);
+    freeobject(waiting);
+}
+
+// As patchers send them, which expect no answer.
+TEST_F(Zub, TakesDocumentationCommandsFromPatchers) {
+    for (symbol* each : {"showdoc"_sym, "opendoc"_sym}) {
+        posted();
+        typedmess("zub"_sym->thing, each, 0, nullptr);
+        EXPECT_EQ(posted(), "zub showdoc needs URL/filename and optional style arg");
+    }
+}
+
+TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
+    const std::string version = "answers: int " + std::to_string(zubversion());
+    through_initclass();
+    through* const bus = through_new("zubtestbus"_sym);
+    ASSERT_NE(bus, nullptr);
+    while (through_add(bus, nullptr, answers)) {
+    }
+    const struct {
+        const char* message;
+        std::string answer;
+    } cases[] = {
+        {"getversion answers", version},
+        {"getruntime answers", "answers: int 1"},
+        {"getsystem answers", "answers: macintosh"},
+        {"getarch answers", "answers: x64"},
+        {"getarch nobody", ""},
+        {"system macintosh getarch answers", "answers: x64"},
+        {"system windows getarch answers", ""},
+        {"system macintosh", ""},
+        {"runtime 1 getarch answers", "answers: x64"},
+        {"runtime 0 getarch answers", ""},
+        {"sendtonamed answers store 1 two", "answers: store 1 two"},
+        {"sendtonamed nobody store 1", ""},
+        {"handleremotesend zubtestbus store 5", "answers: store 5"},
+        {"handleremotesend answers store 5", ""}, // that is no bus
+    };
+    for (const auto& c : cases) {
+        send(c.message);
+        EXPECT_EQ(heard(), c.answer) << c.message;
+    }
+    through_rm(bus, nullptr, answers);
+    through_detach(bus);
+    EXPECT_STREQ((char*)object_method("zub"_sym->thing, "getpattr_separator"_sym), "::");
+}
+
+TEST_F(Zub, StartsOneServerForOtherPrograms) {
+    send("startzubserver 28641");
+    void* const server = "s_zubserver_instance"_sym->thing;
+    ASSERT_NE(server, nullptr);
+    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
+    send("startzubserver 28643");
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, server);
+    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
+    send("stopzubserver");
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, nullptr);
+    EXPECT_EQ(zubserver_getremoteurl(), nullptr);
+    send("stopzubserver");
 }

@@ -207,6 +207,12 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     EXPECT_NE(lines.find("crash.vst3: the plug-in crashed"), std::string::npos) << lines;
     EXPECT_EQ(lines.find("gain.vst3"), std::string::npos) << lines;
 
+    // Loading it would end this one.
+    make("bad: vst~ crash");
+    EXPECT_NE(posted().find("crash.vst3: isn't loaded"), std::string::npos);
+    send("bad", "0 0.5");
+    posted();
+
     make("fx: vst~ \"Smooth Gain\"\n" // as it calls itself
          "same: vst~ \"Vx9_VST3:/Smooth Gain\"");
     EXPECT_EQ(posted(), "");

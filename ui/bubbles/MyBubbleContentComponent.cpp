@@ -61,8 +61,12 @@ bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
 }
 
 bool MyBubbleContentComponent::showContentAt(juce::Component* target) {
-    if (target == followed)
+    if (target && target == followed) { // another text has its own size and time
+        setPosition(target->getScreenBounds());
+        if (duration > 0 && !mouseIsOver)
+            startTimer(duration);
         return false;
+    }
     const bool wasShown = followed != nullptr;
     follow(target);
     if (!target)

@@ -15,11 +15,12 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <array>
-#include <optional>
+#include <memory>
 
 using Browser = juce::FileBrowserComponent;
 
 constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
 
 bool has_display() {
     main_thread_only();
@@ -68,20 +69,55 @@ struct OpenDialog {
     }
 };
 
-// The framework's dialog begins in its list of folders: what is typed at once is meant as the name.
-class BeginInName : juce::FocusChangeListener {
-  public:
-    BeginInName() { juce::Desktop::getInstance().addFocusChangeListener(this); }
-    ~BeginInName() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
+// The framework's dialog begins in its list of files, and its field for the name takes Escape.
+// Whatever is typed is meant as the name, and Escape closes the dialog from everywhere.
+class TypedName : juce::FocusChangeListener, juce::KeyListener {
+public:
+    TypedName() {
+        juce::Desktop::getInstance().addFocusChangeListener(this);
+        juce::MessageManager::callAsync([alive = std::weak_ptr<TypedName*>(self)] {
+            if (const auto found = alive.lock())
+                (*found)->attachTo(juce::Component::getCurrentlyModalComponent());
+        });
+    }
+    ~TypedName() override {
+        juce::Desktop::getInstance().removeFocusChangeListener(this);
+        if (dialog)
+            dialog->removeKeyListener(this);
+        if (name)
+            name->removeKeyListener(this);
+    }
 
-  private:
+private:
     void globalFocusChanged(juce::Component* focused) override {
-        if (begun || !focused)
+        if (focused)
+            attachTo(focused->getTopLevelComponent());
+    }
+
+    void attachTo(juce::Component* window) {
+        juce::TextEditor* const found = window && !dialog ? name_in(window) : nullptr;
+        if (!found)
             return;
-        if (juce::TextEditor* const name = name_in(focused->getTopLevelComponent())) {
-            begun = true;
-            name->grabKeyboardFocus();
+        dialog = window;
+        name = found;
+        dialog->addKeyListener(this);
+        name->addKeyListener(this);
+        name->grabKeyboardFocus();
+    }
+
+    bool keyPressed(const juce::KeyPress& key, juce::Component* where) override {
+        if (key == juce::KeyPress::escapeKey) {
+            dialog->exitModalState(0);
+            return true;
         }
+        const juce::juce_wchar character = key.getTextCharacter();
+        if (where == name || character < ' ' || key.getModifiers().isCommandDown() ||
+            name->isReadOnly() ||
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
+            return false;
+        name->grabKeyboardFocus(); // which selects what it holds
+        name->insertTextAtCaret(juce::String::charToString(character));
+        return true;
     }
 
     static juce::TextEditor* name_in(const juce::Component* parent) {
@@ -95,7 +131,9 @@ class BeginInName : juce::FocusChangeListener {
         return nullptr;
     }
 
-    bool begun = false;
+    const std::shared_ptr<TypedName*> self = std::make_shared<TypedName*>(this);
+    juce::Component::SafePointer<juce::Component> dialog;
+    juce::Component::SafePointer<juce::TextEditor> name;
 };
 } // namespace
 
@@ -107,9 +145,7 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
     const OpenDialog open;
     juce::FileChooser chooser(given && *given ? readable_text(given) : String_tr(title), start,
                               patterns, false);
-    std::optional<BeginInName> begin;
-    if (flags & Browser::saveMode)
-        begin.emplace();
+    const TypedName typed;
     return chooser.showDialog(flags, nullptr) ? chooser.getResults() : juce::Array<juce::File>();
 }
 
@@ -125,10 +161,17 @@ long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* ty
     return 0;
 }
 
-static bool may_replace(const juce::File& file) {
+// Of letters: the end of "take 1.2" is none.
+static bool has_suffix(const juce::File& file) {
+    const juce::String suffix = file.getFileExtension();
+    return suffix.length() > 1 &&
+           suffix.substring(1).containsOnly("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
+}
+
+static bool ask_about(const char* question, const juce::File& file, const char* yes) {
     const OpenDialog open;
-    QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
-    window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    QuestionWindow window(String_tr(question), file.getFullPathName(), nullptr);
+    window.addButton(String_tr(yes), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     window.layOut();
     return window.runModalLoop() != 0;
@@ -143,13 +186,18 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
     // A title may hold what would lead to another folder.
     const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
-    const auto answer =
-        ask(Browser::saveMode | Browser::canSelectFiles | Browser::warnAboutOverwriting, prompt,
-            "Save As", folder.getChildFile(name_in_folder), patterns_of(types, count));
-    if (answer.isEmpty())
-        return -1;
-
-    juce::File file = answer[0];
+    juce::File file = folder.getChildFile(name_in_folder);
+    for (bool there = false; !there;) {
+        const auto answer =
+            ask(Browser::saveMode | Browser::canSelectFiles | Browser::warnAboutOverwriting, prompt,
+                "Save As", file, patterns_of(types, count));
+        if (answer.isEmpty())
+            return -1;
+        file = answer[0];
+        const juce::File parent = file.getParentDirectory(); // one may type a path
+        there = parent.isDirectory() ||
+                (ask_about("Make the folder?", parent, "Make") && parent.createDirectory());
+    }
     uint32_t chosen = type && *type ? *type : count > 0 ? types[0] : 0;
     bool known = false;
     for (long i = 0; i < count && !known; ++i)
@@ -160,10 +208,12 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
             }
     uint32_t other = 0;
     fileformat_type(file.getFileName().toRawUTF8(), &other);
-    if (autosuffix && !known && !other) // also for "take 1.2"
+    // "take 1.2" gets one, too, but not a file that is to be replaced, nor "filter.js".
+    if (autosuffix && !known && !other && !file.existsAsFile() &&
+        !(chosen == text_type && has_suffix(file)))
         if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty()) {
             file = juce::File(file.getFullPathName() + suffixes[0]);
-            if (file.exists() && !may_replace(file))
+            if (file.exists() && !ask_about("Replace the file?", file, "Replace"))
                 return -1;
         }
     if (!take_file(file.getParentDirectory(), path, name))

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/editorlog.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
 #include "view/givetoview.h"
@@ -52,8 +53,7 @@ static void keep_code(_codebox* x, const char* text) {
 
 void codebox_typed(_codebox* x, CodeBoxComponent* where) {
     x->views->typed = where;
-    if (void* const patcher = jbox_get_patcher(&x->box); patcher && !jpatcher_get_dirty(patcher))
-        jpatcher_set_dirty(patcher, 1);
+    jbox_contentschanged(&x->box);
 }
 
 // Of several editors the one that was typed into last counts.

@@ -331,8 +331,10 @@ static void scroll(jed* x, long start, long end) {
            Position(document, (int)std::max(start, end - start)));
 }
 
-static void getwind(jed* x, object** window) {
-    *window = x->window;
+static void* getwind(jed* x, object** window) {
+    if (window)
+        *window = x->window;
+    return x->window;
 }
 
 static void getcomponent(jed* x, juce::Component** component) {

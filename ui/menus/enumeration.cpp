@@ -395,8 +395,7 @@ static void proxy_invoke(MenuProxy* x, symbol*, long count, atom* atoms) {
 }
 
 long jmenu_proxy_popup(long count, symbol** names, void* x, long screenx, long screeny) {
-    const method getwind = x ? zgetfn(x, "getwind"_sym) : nullptr;
-    void* const window = getwind ? getwind(x) : nullptr;
+    void* const window = x && zgetfn(x, "getwind"_sym) ? object_method(x, "getwind"_sym) : nullptr;
     auto* const proxy = window ? (MenuProxy*)object_alloc(s_proxy_class) : nullptr;
     if (!proxy)
         return -1;

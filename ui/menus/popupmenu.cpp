@@ -250,9 +250,10 @@ static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int pres
     if (!m || !jmonitor_getnumdisplays())
         return 0;
     m->update_look();
-    juce::PopupMenu::Options options = where.withStandardItemHeight((int)m->itemheight)
-                                           .withMinimumWidth((int)m->width)
-                                           .withHighlightCallback(tell_highlighted);
+    juce::PopupMenu::Options options =
+        where.withStandardItemHeight((int)m->itemheight)
+            .withMinimumWidth(std::max((int)m->width, where.getMinimumWidth()))
+            .withHighlightCallback(tell_highlighted);
     if (preselected > 0)
         options = options.withItemThatMustBeVisible(preselected)
                       .withInitiallyHighlightedItem(preselected);
@@ -311,7 +312,8 @@ int jpopupmenu_popup_abovebox(t_jpopupmenu* m, void* box, void* view, int presel
 }
 
 int jpopupmenu_popup_nearbox(t_jpopupmenu* m, void* box, void* view, int preselected) {
-    return show(m, at_box(box, view), preselected);
+    const juce::PopupMenu::Options place = at_box(box, view); // at least as wide as the box
+    return show(m, place.withMinimumWidth(place.getTargetScreenArea().getWidth()), preselected);
 }
 
 void jpopupmenu_closeall() {

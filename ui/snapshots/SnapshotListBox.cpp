@@ -287,7 +287,7 @@ void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
         {embedded ? "Unembed Snapshot" : "Embed Snapshot", "toggleembedsnapshot"},
         {"Rename Snapshot", "renameselectedsnapshot"},
         {"Delete Snapshot", "deleteselectedsnapshot"},
-        {"Show in Finder", nullptr},
+        {"Show in File Manager", nullptr},
     };
     symbol* labels[std::size(entries)];
     for (size_t i = 0; i < std::size(entries); ++i)

@@ -249,7 +249,7 @@ static void jwind_nextwindow(_jwind* x, symbol*, long, atom*) {
 
 static void jwind_reference(_jwind* x) {
     if (const method show = x->commandtarget ? zgetfn(x->commandtarget, "reference"_sym) : nullptr)
-        show(x->commandtarget);
+        show(x->commandtarget, "reference"_sym, 0L, nullptr);
     else
         object_method("zub"_sym->thing, "showunibrowser"_sym);
 }

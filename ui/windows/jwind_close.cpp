@@ -1,15 +1,21 @@
 // Saving what a window shows, and closing windows without losing it.
 #include "app/quit.h"
 #include "packages/project.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/nametab.h"
+#include "zub/obex.h"
 #include "zub/post.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
@@ -137,8 +143,10 @@ long jwind_save(void* window) {
 // An edit that is given up counts as saved, or the next window of the document asks again.
 static void discard_changes(object* owner) {
     object_attr_setchar(owner, "dirty"_sym, 0);
-    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
+    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym)) {
         jpatcher_marksaved(patcher);
+        editorlog_saved(patcher); // and don't come back after a crash
+    }
 }
 
 static void* patcher_of(const _jwind* x) {
@@ -155,6 +163,24 @@ static bool close_inner_windows(_jwind* x) {
             if (around == patcher)
                 return jwind_close(other) == -1;
         return false;
+    });
+}
+
+// The text in the editors of objects that go with the window's patcher: the objects take it, so
+// that it is asked about and saved. False when one of them stays, as its text makes no sense.
+static bool close_editors(_jwind* x) {
+    auto* const patcher = (_jpatcher*)patcher_of(x);
+    if (!patcher || patcher->box || !patcher->views || patcher->views->count != 1)
+        return true;
+    return !find_window([=](_jwind* other) {
+        void* around = nullptr;
+        if (other == x || !other->assoc || object_classname(other->assoc) != "jed"_sym ||
+            !((jed*)other->assoc)->owner || !((jed*)other->assoc)->scratch ||
+            object_obex_lookup(((jed*)other->assoc)->owner, "#P"_sym, &around))
+            return false;
+        while (around && around != patcher)
+            around = jpatcher_get_parentpatcher(around);
+        return around && jwind_close(other) == -1;
     });
 }
 
@@ -221,8 +247,10 @@ static long ask_and_close(_jwind* x) {
             x->component->makeInvisible();
         return 0;
     }
-    if (object_method(owner, "forbidclose"_sym))
+    if (object_method(owner, "forbidclose"_sym) || !close_editors(x))
         return -1;
+    if (!still_shows(x, owner))
+        return 0;
     const Verdict verdict =
         object_attr_getchar(owner, "dirty"_sym) ? ask_about_edits(x, owner) : Verdict::close;
     if (verdict == Verdict::stay || (verdict == Verdict::close && !close_inner_windows(x)))

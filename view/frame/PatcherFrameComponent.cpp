@@ -169,6 +169,7 @@ void PatcherFrameComponent::paint(juce::Graphics& g) {
 // --- Toolbars
 
 void PatcherFrameComponent::makeToolbars() {
+    const _jpatcher* const patcher = view->patcher;
     const jtoolbargroup* const group =
         patcher->toolbarvisible ? jtoolbargroup_lookup(view->toolbarid) : nullptr;
     symbol* const names[] = {group && patcher->statusbarvisible ? group->bottom : nullptr,

@@ -12,6 +12,13 @@ static bool is_open(const _patcherview* root) {
     return root->frame && root->frame->getSidebarPage();
 }
 
+_patcherview* patcherview_besidetool(const _patcherview* x) {
+    const _patcherview* const root = patcherview_getrootview((_patcherview*)x);
+    return root != x && is_open(root) && root->frame->getSidebarPage() == x
+               ? root->frame->getActivePatcherview()
+               : nullptr;
+}
+
 static symbol* tab_in_front(const _patcherview* root) {
     return is_open(root) ? object_attr_getsym(root->drawer, "activeviewname"_sym) : nullptr;
 }

@@ -227,6 +227,8 @@ TEST_F(SoundFiles, AgreeWithSox) {
         {"h.aiff", "-b 16", SOUNDFORMAT_INTEGER, 2},
         {"i.aiff", "-b 24", SOUNDFORMAT_INTEGER, 3},
         {"j.aifc", "-b 16", SOUNDFORMAT_INTEGER, 2},
+        {"n.aifc", "-b 24", SOUNDFORMAT_INTEGER, 3},
+        {"o.aifc", "-b 32", SOUNDFORMAT_INTEGER, 4},
         {"k.au", "-b 16 -e signed-integer", SOUNDFORMAT_INTEGER, 2},
         {"l.au", "-e u-law", SOUNDFORMAT_ULAW, 1},
         {"m.au", "-b 32 -e floating-point", SOUNDFORMAT_FLOAT32, 4},

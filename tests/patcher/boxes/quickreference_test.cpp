@@ -1,4 +1,5 @@
 #include "patcher/boxes/boxpath.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"
 #include "zub/jpatchline.h"

@@ -81,6 +81,20 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     EXPECT_FALSE(templates_loaddefault("box"_sym));
 }
 
+// Or saving what was made from it would write into that file.
+TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
+    write("second/Thief.zubpat",
+          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "boxes": []}})");
+    symbol* const name = "Thief"_sym;
+    templates_setdefaultname(name, "box"_sym);
+    auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
+    templates_setdefaultname(ps_, "box"_sym);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->path, 0);
+    EXPECT_EQ(made->filename, ps_);
+    object_free(made);
+}
+
 TEST_F(Settings, OfBoxesComeFromTheFirstPrototypeOfAName) {
     const auto file = [](const char* hint) {
         return std::string(R"({"boxes": [{"box": {"zubclass": "textbox", "hint": ")") + hint +

@@ -1,6 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "zub/object.h"

@@ -1,5 +1,7 @@
 #include "app/settings/preferences.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
@@ -23,12 +25,16 @@ protected:
         add_box("a", 0, 0);
         for (double place : {10, 20, 30})
             move(place);
+        p->filename = "song.zubpat"_sym;
+        p->path = id();
         jpatcher_marksaved(p);
+        editorlog_saved(p);
     }
     void TearDown() override {
         g_editorlogs_folder = 0;
         g_zubapp_disablecrashrecovery = 0;
         EditingTest::TearDown();
+        writing_finish(); // logs go, too
     }
     void move(double place) const {
         const atom box = symbol_atom_of("a");
@@ -42,7 +48,8 @@ protected:
         return a;
     }
     std::string log() { // its name, once it is written
-        sched_dequeue();
+        editorlog_writeall();
+        writing_finish();
         char name[512];
         jpatchercontroller_getlogfilepath(x, nullptr, name);
         return name;
@@ -102,6 +109,7 @@ TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
     jpatchercontroller_undo(x);
     EXPECT_NE(log(), "");
     object_free(p);
+    writing_finish();
     EXPECT_EQ(listing(), "");
 }
 

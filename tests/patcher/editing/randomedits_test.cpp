@@ -3,20 +3,25 @@
 //
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atomlist.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchline.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -465,4 +470,114 @@ TEST_F(RandomEdits, AreUndoneInASubpatcherToo) {
     show(p);
     jpatcher_update_boxes_before_vis(p);
     EXPECT_TRUE(run(setting("EDITS_COUNT", 300)));
+}
+
+// --- After a crash
+
+extern short g_editorlogs_folder;
+
+// Edits a document and the patchers inside it, at random, while its log is written now and then.
+class CrashedEdits : public RandomEdits, public TestFolder {
+protected:
+    void SetUp() override {
+        RandomEdits::SetUp();
+        g_editorlogs_folder = id();
+        document = p;
+    }
+    void TearDown() override {
+        look_at(document);
+        RandomEdits::TearDown();
+        g_editorlogs_folder = 0;
+        writing_finish();
+    }
+    void look_at(_jpatcher* patcher) {
+        p = patcher;
+        x = (jpatchercontroller*)p->controller;
+    }
+    void look_anywhere() {
+        look_at(document);
+        while (chance(30)) {
+            _jpatcher* const inner =
+                jpatcher_subpatcherfrombox_withindex(any_box().value.as_obj, 0);
+            if (!inner || !inner->boxes || inner->boxes->count < 1)
+                return;
+            look_at(inner);
+        }
+    }
+    void edit_anywhere() {
+        look_anywhere();
+        doing.clear();
+        if (chance(70))
+            x->endtime = -1000; // else the step may join the last one
+        if (chance(15)) {
+            for (long n = 1 + below(5); n--;)
+                jpatchercontroller_undo(x);
+        } else if (chance(15)) {
+            for (long n = 1 + below(5); n--;)
+                jpatchercontroller_redo(x);
+        } else if (chance(20)) {
+            jpatchercontroller_begintransaction(x, "several");
+            for (long n = below(5); n--;)
+                one_edit();
+            if (chance(20))
+                jpatchercontroller_canceltransaction(x, 1);
+            else
+                jpatchercontroller_endtransaction(x);
+        } else {
+            one_edit();
+        }
+        look_at(document);
+    }
+    // From a copy of the log, as the document goes on.
+    std::string restored_file() {
+        char name[512] = "";
+        jpatchercontroller_getlogfilepath(x, nullptr, name);
+        _dictionary* whole = nullptr;
+        if (*name) {
+            write("copy.log", read(name));
+            whole = editorlog_whole("copy.log");
+        }
+        p = (_jpatcher*)(whole ? jpatcher_load_fromdictionary(nullptr, 0, whole, 0, nullptr)
+                               : jpatcher_load("song.zubpat", id(), 0, nullptr));
+        if (whole)
+            object_free(whole);
+        if (!p)
+            return "nothing";
+        show(p);
+        jpatcher_update_boxes_before_vis(p);
+        jpatcher_set_dontshowsubpatcher(p, 1);
+        if (*name)
+            jpatchercontroller_setlogfilename(p->controller, "copy.log");
+        jpatchercontroller_restorependingchanges(p->controller);
+        const std::string text = file();
+        EXPECT_EQ(jpatcher_getdirty(p) != 0, jpatcher_getdirty(document) != 0);
+        object_free(p);
+        look_at(document);
+        return text;
+    }
+
+    _jpatcher* document = nullptr;
+};
+
+TEST_F(CrashedEdits, ComeBackFromTheirLog) {
+    random.seed(new_seed());
+    std::string last;
+    for (long i = setting("EDITS_COUNT", 600); i--;) {
+        edit_anywhere();
+        last = (last + "\n " + doing).substr(last.size() > 2000 ? last.size() - 2000 : 0);
+        if (chance(2)) {
+            ASSERT_EQ(jpatcher_saveto(document, nullptr, "song.zubpat", id(), 0), 0);
+            last = "saved";
+        }
+        if (chance(70))
+            continue;
+        editorlog_writeall();
+        const bool lasts = document->path || jpatcher_getdirty(document);
+        if (chance(70) || !lasts)
+            continue;
+        const std::string lost = file(), back = restored_file();
+        posted();
+        if (lost != back)
+            FAIL() << difference(lost, back) << "\n after" << last;
+    }
 }

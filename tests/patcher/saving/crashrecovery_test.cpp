@@ -1,6 +1,8 @@
 #include "app/settings/preferences.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/crashrecovery.h"
@@ -41,6 +43,7 @@ protected:
             object_free(x);
         g_editorlogs_folder = 0;
         CordTest::TearDown();
+        writing_finish(); // logs go, too
     }
 
     static std::vector<_jpatcher*> documents() {
@@ -81,7 +84,7 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     move(crashed, "a", 100);
     move(inside(crashed), "c", 200);
     crashed->title = "My song"_sym;
-    sched_dequeue(); // writes the logs
+    editorlog_writeall();
     ASSERT_NE(listing("logs"), "");
     object_method(crashed, "getzubworkspacedata"_sym, data);
 
@@ -100,6 +103,7 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     EXPECT_EQ(left(inside(x), "c"), 20);
     EXPECT_NE(read("song.zubpat").find("[10, 10, 50, 20]"), std::string::npos);
 
+    writing_finish();
     object_method(crashed, "restorefromzubworkspace"_sym, data, 0L);
     EXPECT_EQ(listing("logs"), "");
 }
@@ -114,7 +118,7 @@ TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
     jpatcher_getzubworkspacedata(untitled, data); // nothing to lose
     EXPECT_EQ(::json(data), "{}");
     move(untitled, "a", 30);
-    sched_dequeue();
+    editorlog_writeall();
     jpatcher_getzubworkspacedata(untitled, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);

@@ -16,7 +16,6 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
-#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -26,6 +25,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <set>
 
 class Saving : public PatcherTest {
 protected:
@@ -256,6 +256,9 @@ TEST_F(Saving, WritesKeysInTheirOrder) {
 
 // Whoever adds an attribute that files hold must list it among the saved settings, too.
 TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
+    // The place, the colours of the style and the snapshots have writers of their own.
+    const std::set<std::string> others{"filepath", "openrect", "locked_bgcolor", "editing_bgcolor",
+                                       "autosave"};
     _jpatcher* const p = new_patcher();
     long count = 0;
     symbol** names = nullptr;
@@ -267,8 +270,7 @@ TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
         const bool listed = std::any_of(all.begin(), all.end(), [=](const savedsetting& each) {
             return each.attribute == names[i];
         });
-        // Colours are written by the styles.
-        EXPECT_TRUE(!saved || listed || object_attr_isstyleattr(p, names[i])) << names[i]->name;
+        EXPECT_TRUE(!saved || listed || others.count(names[i]->name)) << names[i]->name;
     }
     sysmem_freeptr(names);
 }

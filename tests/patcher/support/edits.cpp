@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/patcher.h"
 #include "zub/typedmess.h"
 
 #include <sstream>

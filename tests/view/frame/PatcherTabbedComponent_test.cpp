@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"

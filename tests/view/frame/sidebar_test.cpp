@@ -1,5 +1,6 @@
 // The sidebar of a window: its pages, its width and its toolbars.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"

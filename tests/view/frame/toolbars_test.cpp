@@ -1,5 +1,6 @@
 // The toolbars around a patcher: what stands there, and what it does.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
 #include "tests/ui/support/display.h"

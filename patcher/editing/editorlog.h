@@ -1,0 +1,54 @@
+// The log of unsaved edits, from which they come back after a crash. Each document with unsaved
+// edits has a file of its own: a row of JSON records. The first says what the others build on,
+//
+//     {"of" : {"size" : 2048, "time" : 1700000000, "part" : 5}}    the document's file, or
+//     {"patcher" : {...}}                                          all of it, as it would be saved,
+//
+// and each of the others is what happened next, in the document or in a patcher inside it, which
+// "in" leads to by the ids of the boxes around it:
+//
+//     {"in" : ["obj-3"], "do" : {...}}     a step was done
+//     {"again" : {...}}                    ... which goes on with the last one and takes its place
+//     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
+//     {"box" : {...}}                      an object's contents changed without a step
+//     {"saving" : 1}                       the file is about to be replaced
+//
+// In this order they lead to the same patcher again, whatever was cut, packed or undone in between.
+//
+// Main thread. A text is made once, a few seconds after the edit, and written on another thread.
+#pragma once
+
+#include "patcher/patcher.h"
+
+struct jpatchercontroller;
+struct undoable_command;
+
+// A step was added to the undo stack.
+void editorlog_done(jpatchercontroller* x, undoable_command* command);
+// Undo or redo is about to run it, which may change it.
+void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo);
+// A step that was to be continued is undone and dropped.
+void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
+void editorlog_freed(undoable_command* command);
+
+// What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
+void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
+extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
+
+void editorlog_willsave(_jpatcher* document);
+void editorlog_saved(_jpatcher* document);
+// Its edits don't count any more, but no file holds them.
+void editorlog_disregarded(_jpatcher* document);
+
+// Hands what waits to the thread that writes.
+void editorlog_writewaiting();
+// All of it, whatever it costs, and waits for the disk.
+void editorlog_writeall();
+
+// A document goes, and its log with it.
+void editorlog_forget(jpatchercontroller* x);
+// The logs stay when their documents are closed from now on: the program has to end.
+void editorlog_keep();
+
+// The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file.
+_dictionary* editorlog_whole(const char* name);

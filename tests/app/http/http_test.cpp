@@ -1,0 +1,263 @@
+// The classes "jurl" and "ipcwrapper", against servers in this program.
+#include "patcher/startupclasses.h"
+#include "tests/support/fromjson.h"
+#include "tests/support/kernel.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <juce_events/juce_events.h>
+
+#include <functional>
+#include <thread>
+
+namespace {
+// Answers each request by its path, and writes down what came.
+class WebServer {
+public:
+    WebServer() {
+        for (port = 48200; !listener.createListener(port, "127.0.0.1"); ++port) {
+        }
+        thread = std::thread([this] { run(); });
+    }
+    ~WebServer() {
+        goon.signal();
+        listener.close();
+        thread.join();
+    }
+    std::string url(const std::string& path) const {
+        return "http://127.0.0.1:" + std::to_string(port) + path;
+    }
+
+    std::string request;      // the last one
+    juce::WaitableEvent goon; // for "/slow"
+
+private:
+    void run() {
+        while (const std::unique_ptr<juce::StreamingSocket> s{listener.waitForNextConnection()}) {
+            std::string text;
+            size_t length = 0;
+            for (char c; s->read(&c, 1, true) == 1;) {
+                text += c;
+                const size_t end = text.find("\r\n\r\n");
+                if (end == std::string::npos)
+                    continue;
+                const auto field =
+                    juce::String(text).fromFirstOccurrenceOf("Content-Length: ", false, true);
+                length = end + 4 + size_t(field.getIntValue());
+                if (text.size() == length)
+                    break;
+            }
+            request = text;
+            const std::string path = text.substr(0, text.find(" HTTP"));
+            std::string answer = "200 OK\r\nX-Colour: blue\r\n";
+            std::string body = "h\xc3\xa9llo";
+            if (path.ends_with("/old"))
+                answer = "302 Found\r\nLocation: /new\r\n";
+            else if (path.ends_with("/missing"))
+                answer = "404 Not Found\r\n", body = "nothing";
+            else if (path.ends_with("/empty"))
+                body = "";
+            else if (path.ends_with("/slow"))
+                goon.wait(10000);
+            answer = "HTTP/1.1 " + answer +
+                     "Connection: close\r\nContent-Length: " + std::to_string(body.size()) +
+                     "\r\n\r\n" + body;
+            s->write(answer.data(), int(answer.size()));
+        }
+    }
+    int port = 0;
+    juce::StreamingSocket listener;
+    std::thread thread;
+};
+
+struct webreader {
+    object ob;
+};
+std::string s_answer;
+std::function<void(void* jurl)> s_react;
+
+void webreader_response(webreader*, void* jurl, const char* text, _hashtab* headers, long status) {
+    void* colour = nullptr;
+    hashtab_lookup(headers, gensym("X-Colour"), &colour);
+    s_answer +=
+        std::to_string(status) + " " + text + (colour ? ((symbol*)colour)->name : "") + "\n";
+    if (s_react)
+        s_react(jurl);
+}
+
+class Web : public KernelTest {
+protected:
+    void SetUp() override {
+        KernelTest::SetUp();
+        static const bool made = [] {
+            if (!class_getifloaded(gensym("nobox"), gensym("jurl")))
+                jipcwrapper_initclass();
+            zubclass* const c =
+                class_new("webreader", nullptr, nullptr, sizeof(webreader), nullptr, 0);
+            for (const char* each : {"response", "page"})
+                class_addmethod(c, (method)webreader_response, each, ATYPE_CANT, 0);
+            class_register(gensym("nobox"), c);
+            return true;
+        }();
+        ASSERT_TRUE(made);
+        jurl = object_new(gensym("nobox"), gensym("jurl"));
+        reader = object_alloc(class_findbyname(gensym("nobox"), gensym("webreader")));
+        s_answer.clear();
+        s_react = nullptr;
+    }
+    void TearDown() override {
+        object_free(jurl);
+        object_free(reader);
+        KernelTest::TearDown();
+    }
+    // Further entries as JSON: R"(, "timeout": 5)".
+    void get(const std::string& address, const std::string& more = "", char** result = nullptr) {
+        _dictionary* const d =
+            parse_record(("{\"url\": \"" + address + "\"" + more + "}").c_str());
+        if (!result)
+            dictionary_appendobject_flags(d, gensym("receiver"), reader, KFLAG_REF);
+        object_method(jurl, gensym("dictionary"), d, result);
+        object_free(d);
+    }
+    static std::string answer() {
+        for (int i = 0; i < 2000 && s_answer.empty(); ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        return std::exchange(s_answer, {});
+    }
+
+    const juce::ScopedJuceInitialiser_GUI framework;
+    WebServer server;
+    void* jurl = nullptr;
+    void* reader = nullptr;
+};
+} // namespace
+
+TEST_F(Web, HandsPagesToTheReceiver) {
+    const struct {
+        const char *path, *more, *answer, *request;
+    } cases[] = {
+        {"/plain", "", "200 h\xc3\xa9lloblue\n", "GET /plain HTTP"},
+        {"/old", "", "200 h\xc3\xa9lloblue\n", "GET /new HTTP"},
+        {"/missing", R"(, "receiver_method": "page")", "404 nothing\n", "GET /missing HTTP"},
+        {"/q", R"(, "params": {"a": "b c&d", "n": 5})", "200 h\xc3\xa9lloblue\n",
+         "GET /q?a=b%20c%26d&n=5 HTTP"},
+        {"/p", R"(, "postdata": "{}")", "200 h\xc3\xa9lloblue\n", "POST /p HTTP"},
+    };
+    for (const auto& c : cases) {
+        get(server.url(c.path), c.more);
+        EXPECT_EQ(answer(), c.answer) << c.path;
+        EXPECT_EQ(server.request.find(c.request), 0u) << server.request;
+    }
+    EXPECT_NE(server.request.find("Content-Type: application/json\r\n"), std::string::npos);
+    EXPECT_TRUE(server.request.ends_with("\r\n\r\n{}")) << server.request;
+    get(server.url("/p"),
+        R"(, "postdata": "x", "postdatamimetype": "text/plain", "params": {"a": 1})");
+    answer();
+    EXPECT_EQ(server.request.find("POST /p?a=1 "), 0u);
+    EXPECT_NE(server.request.find("Content-Type: text/plain\r\n"), std::string::npos);
+}
+
+TEST_F(Web, TellsWhenNobodyAnswers) {
+    get("http://127.0.0.1:1/");
+    EXPECT_EQ(answer(), "0 \n");
+    _dictionary* const empty = dictionary_new();
+    object_method(jurl, gensym("dictionary"), empty, nullptr);
+    object_free(empty);
+    EXPECT_EQ(posted(), "dictionary: no url");
+}
+
+TEST_F(Web, HandsTextToACallerThatWaits) {
+    char* text = nullptr;
+    get(server.url("/plain"), "", &text);
+    ASSERT_NE(text, nullptr);
+    EXPECT_STREQ(text, "h\xc3\xa9llo");
+    sysmem_freeptr(text);
+    get(server.url("/empty"), "", &text);
+    EXPECT_EQ(text, nullptr);
+}
+
+TEST_F(Web, TakesOneRequestAtATime) {
+    get(server.url("/slow"));
+    get(server.url("/plain"));
+    EXPECT_EQ(posted(), "url is busy");
+    server.goon.signal();
+    s_react = [&](void* x) { // the next one may come from the answer
+        s_react = nullptr;
+        EXPECT_EQ(x, jurl);
+        get(server.url("/missing"));
+    };
+    EXPECT_EQ(answer(), "200 h\xc3\xa9lloblue\n");
+    EXPECT_EQ(answer(), "404 nothing\n");
+}
+
+TEST_F(Web, TellsNobodyWhoIsGone) {
+    get(server.url("/slow"));
+    symbol *name_space = nullptr, *name = nullptr;
+    ASSERT_EQ(object_findregisteredbyptr(&name_space, &name, jurl), 0);
+    object_free(std::exchange(reader, nullptr));
+    server.goon.signal();
+    for (int i = 0; i < 2000 && object_findregistered(name_space, name); ++i)
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+    EXPECT_EQ(object_findregistered(name_space, name), nullptr); // it frees itself
+    EXPECT_EQ(s_answer, "");
+
+    // One that is freed while it waits.
+    jurl = object_new(gensym("nobox"), gensym("jurl"));
+    reader = object_alloc(class_findbyname(gensym("nobox"), gensym("webreader")));
+    get(server.url("/slow"));
+    object_free(std::exchange(jurl, nullptr));
+    server.goon.signal();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    EXPECT_EQ(s_answer, "");
+}
+
+namespace {
+// What an "ipcwrapper" talks to.
+struct IpcServer : juce::InterprocessConnectionServer {
+    struct Caller : juce::InterprocessConnection {
+        Caller() : InterprocessConnection(true, 0xf2b49e2c) {}
+        ~Caller() override { disconnect(); }
+        void connectionMade() override {}
+        void connectionLost() override {}
+        void messageReceived(const juce::MemoryBlock& message) override {
+            s_answer += std::to_string(message.getSize()) + (const char*)message.getData();
+            sendMessage(juce::MemoryBlock("back", 5));
+        }
+    };
+    ~IpcServer() override { stop(); }
+    juce::InterprocessConnection* createConnectionObject() override {
+        caller = std::make_unique<Caller>();
+        return caller.get();
+    }
+    std::unique_ptr<Caller> caller;
+};
+
+void* owner_handlemessage(object*, void*, const char* text, long size) {
+    s_answer += " " + std::to_string(size) + text;
+    return nullptr;
+}
+} // namespace
+
+TEST_F(Web, ExchangesMessagesWithAProgram) {
+    zubclass* const c = class_new("ipcowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(c, (method)owner_handlemessage, "handlemessage", ATYPE_CANT, 0);
+    void* const owner = object_alloc(c);
+    IpcServer other;
+    int port = 48300;
+    while (!other.beginWaitingForSocket(port, "127.0.0.1"))
+        ++port;
+    void* const x = object_new(gensym("nobox"), gensym("ipcwrapper"), owner, (long)port);
+    object_method(x, gensym("sendmessage"), "abc");
+    const juce::String expected = "4abc 5back"; // with the zero bytes
+    for (int i = 0; i < 2000 && s_answer != expected; ++i)
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+    EXPECT_EQ(s_answer, expected);
+    object_free(x);
+    object_free(owner);
+}

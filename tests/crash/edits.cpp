@@ -1,0 +1,302 @@
+// The object "edits", which tests/crash/run puts into a patcher of its own: from then on it edits
+// all other open documents at random, as fast as no hand does, and writes down what they were like
+// at which time. Where a program was killed before, it first compares what came back with that.
+//
+// In the folder CRASH_FOLDER: "states" (a line for each edit: when, which document, a sum of its
+// contents), "killed" (when), and "result" with what it found.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/json.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+struct edits {
+    object ob;
+    qelem* next;
+};
+
+zubclass* s_class;
+std::mt19937 s_random(std::random_device{}());
+
+long below(long n) {
+    return n > 0 ? long(s_random() % (unsigned long)n) : 0;
+}
+bool chance(int percent) {
+    return below(100) < percent;
+}
+long now() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+std::string file(const char* name) {
+    return std::string(getenv("CRASH_FOLDER")) + "/" + name;
+}
+// --- Documents
+
+std::vector<_jpatcher*> documents(const void* self) {
+    std::vector<_jpatcher*> all;
+    jpatcher_each([&](_jpatcher* x) {
+        const bool named = x->filename != ps_ || x->name != ps_; // tools in the sidebar aren't
+        if (!x->box && !x->owner && jpatcher_get_firstview(x) && x != self && named)
+            all.push_back(x);
+    });
+    return all;
+}
+
+std::string name_of(_jpatcher* x) {
+    std::string name = x->filename != ps_ ? x->filename->name : x->name->name;
+    std::replace(name.begin(), name.end(), ' ', '_');
+    return name;
+}
+
+// Cuts what stands between all pairs of these texts.
+void cut(std::string& text, const std::string& from, const std::string& to) {
+    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos;)
+        text.erase(at, text.find(to, at) - at);
+}
+
+// What has to come back. Cords and groups have no order. Patchers with unsaved edits are shown
+// then, and boxes that are shown are as large as their text.
+std::string contents(_jpatcher* x) {
+    _dictionary* const d = dictionary_new();
+    jpatcher_appendtodictionary(x, d);
+    void* inner = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &inner);
+    forget_entries((_dictionary*)inner, {"boxgroups"_sym, "rect"_sym, "openrect"_sym, "name"_sym});
+    jpatcher_sortdictionary(d);
+    jsonwriter* const writer = jsonwriter_new();
+    sysmem_handle output = nullptr;
+    jsonwriter_writedictionary(writer, d);
+    jsonwriter_getoutput(writer, &output);
+    std::string text = *output;
+    object_free(writer);
+    object_free(d);
+    cut(text, "\"index\" :", "\n");
+    cut(text, "\"outlettype\" :", "\n");
+    cut(text, "\"rect\" :", "\n");
+    cut(text, "\"visible\" :", "\n");
+    cut(text, "\"linecount\" :", "\n");
+    for (size_t at = 0; (at = text.find("_rect\" :", at)) != std::string::npos; ++at) {
+        const size_t end = text.find(']', at), size = text.rfind(',', text.rfind(',', end) - 1);
+        text.erase(size, end - size);
+    }
+    std::erase(text, '\t');
+    for (size_t at; (at = text.find("\n\n")) != std::string::npos;)
+        text.erase(at, 1);
+    return text;
+}
+
+void write_down(_jpatcher* x) {
+    const std::string text = contents(x);
+    std::ofstream(file("states"), std::ios::app)
+        << now() << " " << name_of(x) << " " << std::hash<std::string>()(text) << std::endl;
+    std::ofstream(
+        file(("text_" + name_of(x) + "_" + std::to_string(std::hash<std::string>()(text))).c_str()))
+        << text;
+}
+
+struct State {
+    long time;
+    size_t sum;
+};
+
+void compare(const void* self) {
+    std::ifstream states(file("states")), killed(file("killed"));
+    long end = 0;
+    if (!(killed >> end))
+        return;
+    std::map<std::string, std::vector<State>> known;
+    std::string name;
+    for (State each; states >> each.time >> name >> each.sum;)
+        known[name].push_back(each);
+    std::ofstream result(file("result"), std::ios::app);
+    for (_jpatcher* const x : documents(self)) {
+        const std::vector<State> all = known[name_of(x)];
+        known.erase(name_of(x));
+        const std::string text = contents(x);
+        const size_t sum = std::hash<std::string>()(text);
+        const auto found = std::find_if(all.rbegin(), all.rend(),
+                                        [=](const State& each) { return each.sum == sum; });
+        if (found == all.rend()) {
+            std::ofstream(file(("wrong_" + name_of(x)).c_str())) << text;
+            result << "WRONG " << name_of(x) << std::endl;
+        } else {
+            const long lost = found == all.rbegin() ? 0 : end - std::prev(found)->time;
+            result << (lost > 5000 ? "LATE " : "good ") << name_of(x) << " " << lost << std::endl;
+        }
+    }
+    for (const auto& [missing, all] : known) // it may just have been opened
+        result << (end - all.front().time > 5000 ? "MISSING " : "good ") << missing << " "
+               << end - all.front().time << std::endl;
+    result << "end" << std::endl;
+}
+
+// --- Edits
+
+std::vector<atom> some_boxes(_jpatcher* x) {
+    long count = 0;
+    atom* atoms = nullptr;
+    jpatcher_getboxes(x, &count, &atoms);
+    std::vector<atom> all(atoms, atoms + count);
+    if (atoms)
+        sysmem_freeptr(atoms);
+    std::shuffle(all.begin(), all.end(), s_random);
+    all.resize((size_t)std::min(count, 1 + below(4)));
+    return all;
+}
+
+void make_box(jpatchercontroller* x) {
+    static const char* const records[] = {
+        R"("zubclass": "newobj", "text": "metro 200")",
+        R"("zubclass": "newobj", "text": "p verse")",
+        R"("zubclass": "newobj", "text": "p chorus", "patcher": {"boxes": [{"box": {"zubclass":
+            "newobj", "text": "int 7", "id": "obj-1", "patching_rect": [9, 9, 40, 22]}}]})",
+        R"("zubclass": "newobj", "text": "+ 3")",
+        R"("zubclass": "message", "text": "one two \"three\"")",
+        R"("zubclass": "comment", "text": "what is this?")",
+        R"("zubclass": "toggle")",
+        R"("zubclass": "newobj", "text": "no such object")",
+    };
+    const std::string text = "{\"box\": {" + std::string(records[below(std::size(records))]) +
+                             ", \"patching_rect\": [" + std::to_string(below(400)) + ", " +
+                             std::to_string(below(300)) + ", 60, 22]}}";
+    jsonreader* const reader = jsonreader_new();
+    atom record{};
+    jsonreader_parse(reader, text.c_str(), &record);
+    object_free(reader);
+    jpatchercontroller_newobjects(x, 0, 1, &record);
+    object_free(record.value.as_obj);
+}
+
+void edit(_jpatcher* patcher) {
+    auto* const x = (jpatchercontroller*)patcher->controller;
+    const std::vector<atom> boxes = some_boxes(patcher);
+    const auto count = (long)boxes.size();
+    if (!count || (chance(25) && patcher->boxes->count < 60))
+        return make_box(x);
+    auto* const first = (_jbox*)boxes[0].value.as_obj;
+    const _rect rect{(double)below(400), (double)below(300), 30. + (double)below(80), 22};
+    const atom size = [] {
+        atom a;
+        atom_setfloat(&a, (double)(8 + below(20)));
+        return a;
+    }();
+    static const char* const texts[] = {"metro 300", "int 4", "p bridge", "what", "* 2"};
+    static const char* const messages[] = {"bringtofront", "sendtoback",  "hide",
+                                           "show",         "ignoreclick", "addtopresentation"};
+    switch (below(10)) {
+    case 0:
+        jpatchercontroller_removeobjects(x, count, boxes.data());
+        break;
+    case 1:
+        jpatchercontroller_beginentertext(x, first);
+        jpatchercontroller_entertext(x, first, below(2), texts[below(std::size(texts))]);
+        break;
+    case 2:
+        if (count > 1 && jbox_numoutlets(first) && jbox_numinlets((_jbox*)boxes[1].value.as_obj))
+            jpatchercontroller_connectobjects(x, first, 0, boxes[1].value.as_obj, 0, nullptr);
+        break;
+    case 3:
+        jpatchercontroller_setattr(x, count, boxes.data(), "fontsize"_sym, -1, 1, &size);
+        break;
+    case 4:
+        if (patcher->boxes->count < 60)
+            jpatchercontroller_duplicateboxes(x, count, boxes.data());
+        break;
+    case 5:
+        object_method_typed(x, gensym(messages[below(std::size(messages))]), count,
+                            (atom*)boxes.data(), nullptr);
+        break;
+    case 6:
+        for (long n = 1 + below(4); n--;)
+            jpatchercontroller_undo(x);
+        break;
+    case 7:
+        for (long n = 1 + below(4); n--;)
+            jpatchercontroller_redo(x);
+        break;
+    default:
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, boxes.data(), "patching_rect"_sym,
+                                      &rect);
+    }
+}
+
+void step(edits* x) {
+    static bool began;
+    void* self = nullptr;
+    object_obex_lookup(x, "#P"_sym, &self);
+    if (!began) {
+        began = true;
+        compare(self);
+        rename(file("states").c_str(), file("states_before").c_str());
+        std::ofstream(file("editing"));
+        if (documents(self).size() < 3)
+            object_method(jpatcher_newuntitled(), "vis"_sym);
+        for (_jpatcher* const each : documents(self))
+            write_down(each);
+    }
+    const std::vector<_jpatcher*> all = documents(self);
+    _jpatcher* const document = all.empty() ? nullptr : all[(size_t)below((long)all.size())];
+    _jpatcher* edited = document;
+    while (document && chance(30)) {
+        const std::vector<atom> boxes = some_boxes(edited);
+        _jpatcher* const inner =
+            boxes.empty() ? nullptr
+                          : jpatcher_subpatcherfrombox_withindex(boxes[0].value.as_obj, 0);
+        if (!inner)
+            break;
+        edited = inner;
+    }
+    if (document) {
+        edit(edited);
+        if (chance(1) && document->path)
+            jpatcher_saveto(document, nullptr, document->filename->name, document->path, 0);
+        write_down(document);
+    }
+}
+
+void* edits_new() {
+    auto* const x = (edits*)object_alloc(s_class);
+    x->next = qelem_new(x, (method)step);
+    std::thread([next = x->next] { // until somebody kills the program
+        for (;;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            qelem_set(next);
+        }
+    })
+        .detach();
+    return x;
+}
+
+} // namespace
+
+extern "C" void ext_main(void*) {
+    s_class = class_new("edits", (method)edits_new, nullptr, sizeof(edits), nullptr, 0);
+    class_register(gensym("box"), s_class);
+}

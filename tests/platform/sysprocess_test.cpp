@@ -1,0 +1,103 @@
+#include "tests/support/folder.h"
+#include "zub/object.h"
+#include "zub/sysmem.h"
+#include "zub/sysprocess.h"
+
+#include <semaphore>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+std::binary_semaphore s_ended(0);
+
+class SysProcess : public FolderTest {
+protected:
+    // What a program got, one argument a line.
+    std::string arguments(const std::string& text) {
+        const std::string script = folder / "list";
+        write("list", "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/got\"\n");
+        std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+        const long pid = sysprocess_launch(script.c_str(), text.c_str());
+        EXPECT_GT(pid, 0);
+        waitpid(pid_t(pid), nullptr, 0);
+        return read("got");
+    }
+};
+} // namespace
+
+TEST_F(SysProcess, PartsArguments) {
+    const struct {
+        const char *text, *arguments;
+    } cases[] = {
+        {"one two", "one\ntwo\n"},
+        {"  one   two ", "one\ntwo\n"},
+        {R"(My\ Patch "My Patch" end)", "My Patch\nMy Patch\nend\n"},
+        {R"(a "" b)", "a\nb\n"}, // empty ones are dropped
+        {R"(lost"kept $(date) 'x'" "c \" d")", "kept $(date) 'x'\nc \\\" d\n"},
+        {"1 2 3 4 5 6 7 8 9 10 11 12 13 14", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12\n13\n14\n"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(arguments(c.text), c.arguments) << c.text;
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(arguments("1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16"),
+              "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12\n13\n14\n");
+    EXPECT_EQ(posted().find("sysprocess_launch: too many arguments, skipping 1 2"), 0u);
+}
+
+TEST_F(SysProcess, KnowsItsChildren) {
+    const long child = sysprocess_launch("/bin/sleep", "60");
+    ASSERT_GT(child, 0);
+    EXPECT_EQ(sysprocess_isrunning(child), 1);
+    EXPECT_EQ(sysprocess_isrunning(getpid()), 1);
+    char* path = nullptr;
+    EXPECT_EQ(sysprocess_getpath(child, &path), -1); // always
+    ASSERT_NE(path, nullptr);
+    EXPECT_EQ(sysprocess_execpath(path, std::string(PATH_NAME_SIZE, 0).data()), 0);
+    EXPECT_NE(sysprocess_getid(path), 0);
+    sysmem_freeptr(path);
+    EXPECT_NE(sysprocess_fitsarch(getpid()), 0);
+    EXPECT_EQ(sysprocess_kill(child), 0); // and it is no zombie
+    EXPECT_EQ(sysprocess_isrunning(child), 0);
+
+    const long ending = sysprocess_launch("/bin/sh", "-c \"exit 3\"");
+    int status = 0;
+    while (sysprocess_isrunning_with_returnvalue(ending, &status))
+        usleep(1000);
+    EXPECT_EQ(WEXITSTATUS(status), 3);
+}
+
+// A launch that failed gives 0 or -1, which the system takes for groups of processes.
+TEST_F(SysProcess, RefusesWhatNamesNoProcess) {
+    EXPECT_EQ(sysprocess_launch((folder / "missing").c_str(), ""), 0);
+    write("plain", "text");
+    EXPECT_EQ(sysprocess_launch((folder / "plain").c_str(), ""), 0);
+    for (const long pid : {0l, -1l}) {
+        EXPECT_EQ(sysprocess_kill(pid), -1);
+        EXPECT_EQ(sysprocess_isrunning(pid), 0);
+        EXPECT_EQ(sysprocess_activate(pid), -1);
+        EXPECT_EQ(sysprocess_fitsarch(pid), 0);
+        EXPECT_EQ(sysprocesswatcher_new(pid, (method)abort, nullptr), nullptr);
+    }
+    EXPECT_EQ(sysprocess_getid((folder / "plain").c_str()), 0);
+}
+
+TEST_F(SysProcess, TellsOnceThatAProcessHasEnded) {
+    static int calls;
+    calls = 0;
+    const auto tell = [](void* argument) -> void* {
+        ++*(int*)argument;
+        s_ended.release();
+        return nullptr;
+    };
+    const long child = sysprocess_launch("/bin/sleep", "60");
+    const auto watch = [&](long pid) {
+        return sysprocesswatcher_new(pid, (method)(void* (*)(void*))tell, &calls);
+    };
+    void* const early = watch(child);
+    void* const watcher = watch(child);
+    object_free(early); // never calls
+    kill(pid_t(child), SIGKILL);
+    s_ended.acquire();
+    object_free(watcher);
+    EXPECT_EQ(calls, 1);
+}

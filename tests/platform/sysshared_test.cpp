@@ -1,0 +1,68 @@
+#include "zub/sysshared.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// The other process only uses what it may after a fork.
+TEST(SysShared, IsTheSameInTwoProcesses) {
+    const std::string name = "/zub/test" + std::to_string(getpid());
+    sysshmem* memory = nullptr;
+    syssem *there = nullptr, *back = nullptr;
+    ASSERT_EQ(sysshmem_alloc(&memory, name.c_str(), 4096, 0), 0);
+    ASSERT_EQ(syssem_create(&there, (name + "a").c_str(), 0, 0), 0);
+    ASSERT_EQ(syssem_create(&back, (name + "b").c_str(), 0, 0), 0);
+    EXPECT_EQ(syssem_trywait(there), -1);
+    const pid_t child = fork();
+    if (child == 0) {
+        sysshmem* same = nullptr;
+        syssem* mine = nullptr;
+        if (sysshmem_open(&same, name.c_str(), 0) || sysshmem_getsize(same) != 4096 ||
+            syssem_open(&mine, (name + "a").c_str(), 0))
+            _exit(1);
+        syssem_wait(mine);
+        char* const text = (char*)sysshmem_getptr(same);
+        text[4095] = text[0];
+        syssem_post(back);
+        _exit(0);
+    }
+    *(char*)sysshmem_getptr(memory) = 'x';
+    EXPECT_EQ(syssem_post(there), 0);
+    EXPECT_EQ(syssem_wait(back), 0);
+    EXPECT_EQ(((char*)sysshmem_getptr(memory))[4095], 'x');
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    sysshmem* readonly = nullptr;
+    ASSERT_EQ(sysshmem_open(&readonly, name.c_str(), SYSSHMEM_READONLY), 0);
+    EXPECT_EQ(*(char*)sysshmem_getptr(readonly), 'x');
+    EXPECT_EQ(sysshmem_close(readonly), 0);
+    EXPECT_EQ(sysshmem_close(memory), 0);
+    // A new one of the name begins empty.
+    ASSERT_EQ(sysshmem_alloc(&memory, name.c_str(), 10, 0), 0);
+    EXPECT_EQ(*(char*)sysshmem_getptr(memory), 0);
+    EXPECT_EQ(sysshmem_getsize(memory), 10u);
+    sysshmem_close(memory);
+    syssem_close(there);
+    syssem_close(back);
+    for (const char* each : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
+        for (const char* end : {"", "a", "b"})
+            unlink((each + std::to_string(getpid()) + end).c_str());
+}
+
+TEST(SysShared, FailsWithoutWhatItNeeds) {
+    sysshmem* memory = nullptr;
+    syssem* sem = nullptr;
+    EXPECT_EQ(sysshmem_open(&memory, "zub no such memory", 0), -1);
+    EXPECT_EQ(memory, nullptr);
+    EXPECT_EQ(syssem_open(&sem, "zub no such semaphore", 0), -1);
+    EXPECT_EQ(sem, nullptr);
+    EXPECT_EQ(syssem_create(&sem, nullptr, 0, 0), -1);
+    EXPECT_EQ(syssem_close(nullptr), 0);
+    EXPECT_EQ(syssem_wait(nullptr), -1);
+    EXPECT_EQ(sysshmem_close(nullptr), -1);
+    EXPECT_EQ(sysshmem_getsize(nullptr), 0u);
+}

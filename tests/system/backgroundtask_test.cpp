@@ -1,0 +1,140 @@
+#include "system/backgroundtask.h"
+#include "tests/support/atoms.h"
+#include "tests/support/kernel.h"
+#include "tests/support/receiver.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+#include <atomic>
+#include <semaphore>
+#include <thread>
+
+namespace {
+std::atomic<int> s_done, s_completed;
+std::counting_semaphore<64> s_begun(0), s_goon(0);
+
+void* wait_inside(void*, void*, backgroundtask*) {
+    s_begun.release();
+    s_goon.acquire();
+    return nullptr;
+}
+void* count_done(void*, void*, backgroundtask*) {
+    ++s_done;
+    return nullptr;
+}
+void* count_completed(void*, void*, backgroundtask*) {
+    ++s_completed;
+    return nullptr;
+}
+
+class BackgroundTask : public KernelTest {
+protected:
+    void SetUp() override {
+        KernelTest::SetUp();
+        backgroundtask_init();
+        s_done = s_completed = 0;
+    }
+    // All four threads work until go_on is called.
+    void occupy() {
+        for (auto*& each : busy) {
+            ASSERT_EQ(backgroundtask_execute(nullptr, nullptr, (method)wait_inside,
+                                             (method)count_completed, &each, nullptr),
+                      0);
+            s_begun.acquire();
+        }
+    }
+    void go_on() {
+        s_goon.release(4);
+        for (auto* each : busy)
+            backgroundtask_join(each);
+    }
+    backgroundtask* add(void* object = nullptr) {
+        backgroundtask* request = nullptr;
+        EXPECT_EQ(backgroundtask_execute(object, nullptr, (method)count_done,
+                                         (method)count_completed, &request, nullptr),
+                  0);
+        return request;
+    }
+    backgroundtask* busy[4] = {};
+};
+} // namespace
+
+TEST_F(BackgroundTask, CancelsWhatWaitsAndWaitsForWhatRuns) {
+    occupy();
+    backgroundtask* const waiting = add();
+    EXPECT_EQ(backgroundtask_cancel(waiting), 0);
+    EXPECT_EQ(backgroundtask_cancel(waiting), 1); // it is no longer known
+    EXPECT_EQ(backgroundtask_join(waiting), -1);
+    std::thread later([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        s_goon.release(4);
+    });
+    EXPECT_EQ(backgroundtask_cancel(busy[0]), 1);
+    EXPECT_GE(s_completed, 1); // the completion belongs to the request
+    later.join();
+    go_on();
+    s_goon.try_acquire_for(std::chrono::seconds(0));
+    while (s_goon.try_acquire()) {
+    }
+    EXPECT_EQ(s_done, 0);
+    EXPECT_EQ(backgroundtask_join(busy[1]), -1); // over long ago
+}
+
+TEST_F(BackgroundTask, RunsBothStepsInsideAContextOfTheObject) {
+    static eventcontext seen;
+    const auto look = [](void*, void*, backgroundtask*) -> void* {
+        seen = *eventcontext_get();
+        return nullptr;
+    };
+    backgroundtask* request = nullptr;
+    int object = 0;
+    ASSERT_EQ(backgroundtask_execute(&object, nullptr,
+                                     (method)(void* (*)(void*, void*, backgroundtask*))look,
+                                     (method)count_completed, &request, nullptr),
+              0);
+    backgroundtask_join(request);
+    EXPECT_EQ(seen.eventclass, EVENTCONTEXT_BACKGROUND);
+    EXPECT_EQ(seen.object, &object);
+    EXPECT_EQ(s_completed, 1);
+}
+
+TEST_F(BackgroundTask, SendsMessagesAndForgetsThoseOfAnObjectThatGoes) {
+    receiver* const worker = receiver_new("worker");
+    receiver* const listener = receiver_new("listener");
+    const atom number = long_atom(7), name = symbol_atom("ready");
+    backgroundtask* request = nullptr;
+    const auto send = [&] {
+        ASSERT_EQ(backgroundtask_execute_method(worker, gensym("work"), 1, &number, listener,
+                                                gensym("done"), 1, &name, &request, nullptr),
+                  0);
+    };
+    send();
+    backgroundtask_join(request);
+    EXPECT_EQ(heard(), "worker: work 7\nlistener: done ready");
+
+    occupy();
+    send();
+    backgroundtask* const other = add(worker);
+    backgroundtask_purge_object(listener); // only the message names it
+    go_on();
+    backgroundtask_join(other);
+    EXPECT_EQ(heard(), "");
+    EXPECT_EQ(s_done, 1);
+    object_free(worker);
+    object_free(listener);
+}
+
+TEST_F(BackgroundTask, TakesNothingWhileTheProgramEnds) {
+    occupy();
+    backgroundtask* const waiting = add();
+    s_goon.release(4);
+    backgroundtask_terminate();
+    EXPECT_EQ(
+        backgroundtask_execute(nullptr, nullptr, (method)count_done, nullptr, nullptr, nullptr),
+        -1);
+    EXPECT_EQ(backgroundtask_join(waiting), -1);
+    backgroundtask_init();
+    backgroundtask_join(add());
+    EXPECT_GE(s_done, 1);
+}

@@ -1,0 +1,125 @@
+#include "tests/support/kernel.h"
+#include "zub/object.h"
+#include "zub/sysparallel.h"
+#include "zub/systhread.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <set>
+#include <thread>
+
+namespace {
+// Which thread ran which share, in one execution.
+struct record {
+    std::atomic<std::thread::id> threads[SYSPARALLEL_MAX_WORKERS];
+    std::atomic<int> runs[SYSPARALLEL_MAX_WORKERS];
+    std::atomic<int> together = 0; // every share waits until so many have begun
+    std::atomic<int> begun = 0;
+};
+
+class Parallel : public KernelTest {
+protected:
+    sysparallel_task* task(long count) {
+        made.push_back(sysparallel_task_new(&seen, (method)run, count));
+        return made.back();
+    }
+    void TearDown() override {
+        for (sysparallel_task* each : made)
+            object_free(each);
+        KernelTest::TearDown();
+    }
+    std::set<std::thread::id> threads(long count) const {
+        return {seen.threads, seen.threads + count};
+    }
+    static void run(sysparallel_worker* worker) {
+        auto& r = *(record*)worker->data;
+        r.threads[worker->id] = std::this_thread::get_id();
+        ++r.runs[worker->id];
+        ++r.begun;
+        while (r.begun < r.together)
+            std::this_thread::yield();
+    }
+
+    record seen;
+    std::vector<sysparallel_task*> made;
+};
+} // namespace
+
+TEST_F(Parallel, RunsTheLastShareOnTheCallerAndTheOthersOnThreadsThatStay) {
+    for (const uint8_t priority : {SYSPARALLEL_PRIORITY_LOW, SYSPARALLEL_PRIORITY_MEDIUM}) {
+        SCOPED_TRACE(int(priority));
+        sysparallel_task* const x = task(8);
+        x->priority = priority;
+        seen.begun = 0;
+        seen.together = 8; // all run at once, or this never ends
+        ASSERT_EQ(sysparallel_task_execute(x), 0);
+        EXPECT_EQ(seen.threads[7].load(), std::this_thread::get_id());
+        const std::set<std::thread::id> first = threads(8);
+        EXPECT_EQ(first.size(), 8u);
+        seen.begun = 0;
+        ASSERT_EQ(sysparallel_task_execute(x), 0);
+        EXPECT_EQ(threads(8), first);
+    }
+}
+
+TEST_F(Parallel, RunsAsManySharesAsAskedFor) {
+    const long processors = sysparallel_processorcount();
+    const struct {
+        long made, asked, active;
+    } cases[] = {
+        {8, 3, 3},    {8, -3, 3},         {8, 100, 8},         {8, 0, 8},
+        {100, 0, 64}, {0, 0, processors}, {-3, 0, processors}, {2, 1, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.made << " " << c.asked);
+        sysparallel_task* const x = task(c.made);
+        sysparallel_task_workercount(x, c.asked);
+        for (auto& each : seen.runs)
+            each = 0;
+        seen.together = 0;
+        sysparallel_task_execute(x);
+        const long runs = std::count(std::begin(seen.runs), std::end(seen.runs), 1);
+        EXPECT_EQ(runs, std::min(c.active, 64l));
+        EXPECT_EQ(seen.threads[std::min(c.active, 64l) - 1].load(), std::this_thread::get_id());
+    }
+    EXPECT_EQ(sysparallel_task_new(nullptr, nullptr, 4), nullptr);
+}
+
+// Tasks without a priority share one pool. The second caller has to come again.
+TEST_F(Parallel, LosesNoShareWhenTwoCallAtOnce) {
+    std::atomic<long> refused = 0;
+    const auto call = [&](record* own) {
+        auto* const x = sysparallel_task_new(own, (method)run, 4);
+        for (int i = 0; i < 2000; ++i)
+            while (sysparallel_task_execute(x)) {
+                ++refused;
+                std::this_thread::yield();
+            }
+        object_free(x);
+    };
+    record other;
+    std::thread second(call, &other);
+    call(&seen);
+    second.join();
+    for (int share = 0; share < 4; ++share) {
+        EXPECT_EQ(seen.runs[share], 2000);
+        EXPECT_EQ(other.runs[share], 2000);
+    }
+}
+
+TEST_F(Parallel, TellsHowLongTheSharesTook) {
+    sysparallel_task* const x = task(2);
+    x->benchmark = 1;
+    sysparallel_task_execute(x);
+    EXPECT_NE(x->endtime, 0);
+    EXPECT_GE(x->endtime, x->begintime);
+    sysparallel_task_benchprint(x);
+    const std::string lines = posted();
+    EXPECT_EQ(lines.find("SYSPARALLEL BENCH\nPROCESSOR COUNT: "), 0u) << lines;
+    EXPECT_NE(lines.find("\nWORKER COUNT: 2\nTOTAL TASK TIME:  "), std::string::npos);
+    EXPECT_NE(lines.find("\nWORKER[1] TIME:  "), std::string::npos);
+    EXPECT_EQ(x->cancelled, 0);
+    sysparallel_task_cancel(x);
+    EXPECT_EQ(x->cancelled, 1);
+}

@@ -1,0 +1,179 @@
+// The connections themselves: sockets by path, and named pipes.
+#include "system/remote/server.h"
+#include "system/remote/socket.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::string_literals;
+
+namespace {
+// Answers each line with itself, turned round.
+struct echoer {
+    object ob;
+};
+std::atomic<int> s_open;
+
+void echoer_handleconnection(echoer*, void* connection) {
+    ++s_open;
+    char* line = nullptr;
+    long length = 0;
+    if (!object_method(connection, gensym("readline"), &line, &length)) {
+        std::string text(line, size_t(length));
+        text = std::string(text.rbegin(), text.rend()) + "\n";
+        object_method(connection, gensym("write"), text.data(), (long)text.size());
+        object_method(connection, gensym("waitforclientdisconnect"));
+    }
+    if (line)
+        sysmem_freeptr(line);
+    object_free(connection);
+    --s_open;
+}
+
+class Connections : public FolderTest, public testing::WithParamInterface<const char*> {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        zubremote_init();
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("echoer", nullptr, nullptr, sizeof(echoer), nullptr, 0);
+            class_addmethod(made, (method)echoer_handleconnection, "handleconnection", ATYPE_CANT,
+                            0);
+            return made;
+        }();
+        owner = object_alloc(c);
+        path = (folder / "sub/spoken").string();
+        std::filesystem::create_directory(folder / "sub");
+    }
+    void TearDown() override {
+        while (s_open)
+            usleep(1000);
+        object_free(owner);
+        FolderTest::TearDown();
+    }
+    void* make() const {
+        void* const x = object_new_typed(gensym("nobox"), gensym(GetParam()), 0, nullptr);
+        if (!strcmp(GetParam(), "tcpconnection"))
+            object_attr_setchar(x, gensym("wantsprefix"), 0);
+        return x;
+    }
+    long listen(void* x) {
+        atom where[2] = {symbol_atom(path.c_str()), {}};
+        atom_setobj(&where[1], owner);
+        return (long)object_method(x, gensym("startlistening"), nullptr, 2L, where);
+    }
+    void* dial() const {
+        void* const x = make();
+        for (int i = 0; i < 2000; ++i) {
+            if (!object_method(x, gensym("connect"), gensym(path.c_str())))
+                return x;
+            usleep(1000); // pipes come up a moment later
+        }
+        object_free(x);
+        return nullptr;
+    }
+    static std::string read_line(void* x) {
+        char* line = nullptr;
+        long length = 0;
+        const long failed = (long)object_method(x, gensym("readline"), &line, &length);
+        const std::string text = line ? std::string(line, size_t(length)) : "(none)";
+        if (line)
+            sysmem_freeptr(line);
+        return failed ? text + " (end)" : text;
+    }
+    void* owner = nullptr;
+    std::string path;
+};
+} // namespace
+
+TEST_P(Connections, AnswersSeveralAtOnce) {
+    void* const listener = make();
+    ASSERT_EQ(listen(listener), 0);
+    std::vector<void*> callers;
+    for (int i = 0; i < 5; ++i) {
+        void* const x = dial();
+        ASSERT_NE(x, nullptr);
+        const std::string text = "a" + std::to_string(i) + "\r\0b\n"s;
+        EXPECT_EQ((long)object_method(x, gensym("write"), text.data(), (long)text.size()), 6);
+        callers.push_back(x);
+        EXPECT_EQ(read_line(x), "b\0"s + std::to_string(i) + "a");
+    }
+    for (void* each : callers)
+        object_free(each);
+    EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
+    EXPECT_EQ(listing("sub"), ""); // no file is left
+    EXPECT_NE(object_method(listener, gensym("connect"), gensym(path.c_str())), nullptr);
+    object_free(listener);
+}
+
+TEST_P(Connections, ReadsToTheEndOfALostPeer) {
+    void* const listener = make();
+    ASSERT_EQ(listen(listener), 0);
+    void* const x = dial();
+    ASSERT_NE(x, nullptr);
+    object_method(x, gensym("write"), "half a li", 9L);
+    while (!s_open)
+        usleep(1000);
+    object_free(x); // the owner's line ends here, and with it the connection
+    void* const second = dial();
+    ASSERT_NE(second, nullptr);
+    object_method(second, gensym("write"), "x\n", 2L);
+    EXPECT_EQ(read_line(second), "x");
+    object_free(second);
+    object_free(listener);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Connections, testing::Values("tcpconnection", "namedpipeconnection"),
+                         [](const auto& each) { return std::string(each.param); });
+
+// The usual folder belongs to the user alone.
+TEST(SocketFolder, IsTheUsersOwn) {
+    ASSERT_TRUE(start_kernel());
+    zubremote_init();
+    const std::string folder = "/tmp/com.velloc." + std::to_string(geteuid());
+    const std::string name = "test" + std::to_string(getpid());
+    void* const listener = object_new_typed(gensym("nobox"), gensym("tcpconnection"), 0, nullptr);
+    atom where[2] = {symbol_atom(name.c_str()), {}};
+    atom_setobj(&where[1], listener);
+    ASSERT_EQ((long)object_method(listener, gensym("startlistening"), nullptr, 2L, where), 0);
+    struct stat found;
+    ASSERT_EQ(lstat(folder.c_str(), &found), 0);
+    EXPECT_EQ(found.st_mode & 0777, 0700u);
+    ASSERT_EQ(lstat((folder + "/" + name).c_str(), &found), 0);
+    EXPECT_EQ(found.st_mode & 0777, 0600u);
+    object_free(listener);
+    EXPECT_NE(lstat((folder + "/" + name).c_str(), &found), 0);
+}
+
+TEST(LocalSockets, LeaveAPathToWhoeverTookItOver) {
+    const TestFolder folder;
+    const std::string path = folder.folder / "spoken";
+    ListeningSocket first, second;
+    ASSERT_TRUE(first.listen(path));
+    ASSERT_TRUE(second.listen(path));
+    first.close();
+    const int caller = socket_connect(path, 100);
+    EXPECT_GE(caller, 0);
+    close(caller);
+    second.close();
+    EXPECT_EQ(socket_connect(path, 100), -1);
+    EXPECT_EQ(folder.listing(), "");
+
+    const std::string longest = path + std::string(socket_longestpath - path.size(), 'x');
+    EXPECT_TRUE(first.listen(longest));
+    EXPECT_FALSE(second.listen(longest + "x"));
+    EXPECT_EQ(socket_connect(longest + "x", 100), -1);
+    EXPECT_FALSE(second.listen(path + "/below"));
+}

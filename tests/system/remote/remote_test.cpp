@@ -1,0 +1,460 @@
+#include "system/remote/server.h"
+#include "system/remote/trace.h"
+#include "tests/support/atoms.h"
+#include "tests/support/counted.h"
+#include "tests/support/scheduler.h"
+#include "tests/support/start_kernel.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/remote.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <arpa/inet.h>
+#include <atomic>
+#include <csignal>
+#include <cstring>
+#include <functional>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::string_literals;
+
+// An object that programs ask for all sorts of answers.
+
+struct answerer {
+    object ob;
+    int64_t volume;
+};
+
+static long answerer_add(answerer*, symbol*, long argc, const atom* argv, atom* result) {
+    double sum = 0;
+    for (long i = 0; i < argc; ++i)
+        sum += atom_getfloat(argv + i);
+    atom_setfloat(result, sum);
+    return 0;
+}
+
+static long answerer_dictionary(answerer*, symbol*, long, const atom*, atom* result) {
+    _dictionary* const d = dictionary_new();
+    dictionary_appendlong(d, gensym("size"), 12);
+    atom_setobj(result, d);
+    return 0;
+}
+
+static long answerer_much(answerer*, symbol*, long, const atom*, atom* result) {
+    atom_setobj(result, string_new(std::string(32 << 20, 'x').c_str()));
+    return 0;
+}
+
+static long answerer_counted(answerer*, symbol*, long, const atom*, atom* result) {
+    atom_setobj(result, counted::make());
+    return 0;
+}
+
+static long answerer_content(answerer*, symbol*, long, const atom*, atom* result) {
+    long length = 0;
+    void* bytes = nullptr;
+    const long failed = zubserver_getcontent(&length, &bytes);
+    atom_setsym(result, gensym(std::string((char*)bytes, size_t(length)).c_str()));
+    return failed;
+}
+
+// Asks the caller's own object, whose program waits for this answer.
+static long answerer_askback(answerer*, symbol*, long, const atom* argv, atom* result) {
+    remoteobject* const caller =
+        remote_object_get(atom_getsym(argv)->name, gensym("answerer"), 0, nullptr);
+    const atom numbers[] = {long_atom(1), long_atom(2)};
+    const long failed =
+        remote_object_method_typed(caller, gensym("add"), 2, numbers, result, 0, nullptr);
+    object_free(caller);
+    return failed;
+}
+
+static void* s_remembered;
+
+static void* remember() {
+    return s_remembered = object_alloc(class_findbyname(gensym("nobox"), gensym("remembered")));
+}
+
+static answerer* make_answerer() {
+    static zubclass* const made = [] {
+        zubclass* const c = class_new("answerer", (method)make_answerer, nullptr, sizeof(answerer),
+                                      nullptr, ATYPE_NOTHING);
+        class_addmethod(c, (method)answerer_add, "add", ATYPE_GIMMEBACK, 0);
+        class_addmethod(c, (method)answerer_dictionary, "dictionary", ATYPE_GIMMEBACK, 0);
+        class_addmethod(c, (method)answerer_much, "much", ATYPE_GIMMEBACK, 0);
+        class_addmethod(c, (method)answerer_counted, "counted", ATYPE_GIMMEBACK, 0);
+        class_addmethod(c, (method)answerer_content, "content", ATYPE_GIMMEBACK, 0);
+        class_addmethod(c, (method)answerer_askback, "askback", ATYPE_GIMMEBACK, 0);
+        class_addattr(c, attr_offset_new("volume", gensym("long"), 0, nullptr, nullptr,
+                                         offsetof(answerer, volume)));
+        class_register(gensym("nobox"), c);
+        class_register(gensym("nobox"), class_new("remembered", (method)remember, nullptr,
+                                                  sizeof(object), nullptr, ATYPE_NOTHING));
+        counted::class_of();
+        return c;
+    }();
+    return (answerer*)object_alloc(made);
+}
+
+// Another program, started from this one: serves an object on a port, and calls that of the program
+// which started it without a pause.
+
+static void be_peer() {
+    const char* const port = getenv("ZUB_TEST_PEER");
+    if (!port || !start_kernel())
+        return;
+    defer_init();
+    gensym("answerer")->thing = make_answerer();
+    const atom number = long_atom(atol(port));
+    zubserver_start(zubserver_new(), nullptr, 1, &number);
+    const std::string url = "zubremote://127.0.0.1:" + std::to_string(atol(port) - 1);
+    for (;;) {
+        sched_dequeue();
+        if (remoteobject* const other =
+                remote_object_get(url.c_str(), gensym("answerer"), 0, nullptr))
+            object_free(other);
+        usleep(500);
+    }
+}
+
+[[maybe_unused]] static auto* const s_peer = [] {
+    struct Peer : testing::Environment {
+        void SetUp() override { be_peer(); }
+    };
+    return testing::AddGlobalTestEnvironment(new Peer);
+}();
+
+namespace {
+class Remote : public SchedulerTest {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        object = make_answerer();
+        gensym("answerer")->thing = object;
+        port = free_port();
+        server = zubserver_new();
+        const atom number = long_atom(port);
+        zubserver_start(server, nullptr, 1, &number);
+        sched_dequeue(); // it listens from now on
+        url = "zubremote://127.0.0.1:" + std::to_string(port);
+    }
+    void TearDown() override {
+        object_free(zubserver_instance());
+        object_free(object);
+        gensym("answerer")->thing = nullptr;
+        SchedulerTest::TearDown();
+    }
+
+    static int new_socket() { return socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0); }
+    static sockaddr_in address(long number) {
+        sockaddr_in a = {};
+        a.sin_family = AF_INET;
+        a.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        a.sin_port = htons(uint16_t(number));
+        return a;
+    }
+    static bool bind_port(int descriptor, long number) {
+        const sockaddr_in a = address(number);
+        return !bind(descriptor, (const sockaddr*)&a, sizeof(a));
+    }
+    // One whose next is free, too. Outgoing connections don't take these.
+    static long free_port() {
+        for (long found = 20000 + getpid() % 10000;; found = 20000 + (found - 19998) % 10000) {
+            const int first = new_socket(), second = new_socket();
+            const bool both = bind_port(first, found) && bind_port(second, found + 1);
+            close(first);
+            close(second);
+            if (both)
+                return found;
+        }
+    }
+
+    int dial() const {
+        const int descriptor = new_socket();
+        const sockaddr_in a = address(port);
+        EXPECT_EQ(connect(descriptor, (const sockaddr*)&a, sizeof(a)), 0);
+        return descriptor;
+    }
+    // Does the main thread's work until the other side has sent something, or gone.
+    static void serve(int descriptor) {
+        pollfd p = {descriptor, POLLIN, 0};
+        while (!poll(&p, 1, 1))
+            sched_dequeue();
+    }
+    // What another process gets for these bytes, which knows nothing of ours. Between fork and its
+    // end it may only make system calls.
+    std::string ask(const std::string& bytes, uid_t user = geteuid()) const {
+        int ends[2];
+        EXPECT_EQ(pipe(ends), 0);
+        const sockaddr_in a = address(port);
+        const pid_t child = fork();
+        if (child == 0) {
+            const int s = user == geteuid() || !setuid(user) ? new_socket() : -1;
+            if (connect(s, (const sockaddr*)&a, sizeof(a)) ||
+                write(s, bytes.data(), bytes.size()) != ssize_t(bytes.size()))
+                _exit(1);
+            char c, before = 0; // until the end of the line, which the test's replies have once
+            while (read(s, &c, 1) == 1 && write(ends[1], &c, 1) == 1) {
+                if (before == '\r' && c == '\n')
+                    break;
+                before = c;
+            }
+            _exit(0);
+        }
+        close(ends[1]);
+        std::string reply;
+        char c;
+        for (serve(ends[0]); read(ends[0], &c, 1) == 1; serve(ends[0]))
+            reply += c;
+        close(ends[0]);
+        waitpid(child, nullptr, 0);
+        return reply;
+    }
+    // For calls that this program makes to itself, from another thread.
+    void elsewhere_served(const std::function<void()>& work) {
+        std::atomic<bool> done = false;
+        std::thread other([&] {
+            work();
+            done = true;
+        });
+        while (!done) {
+            sched_dequeue();
+            usleep(200);
+        }
+        other.join();
+    }
+
+    answerer* object = nullptr;
+    zubserver* server = nullptr;
+    long port = 0;
+    std::string url;
+};
+} // namespace
+
+TEST_F(Remote, AnswersBytesWithBytes) {
+    const struct {
+        std::string request, reply;
+    } cases[] = {
+        {"remote message object_get \"answerer\"\0\r\n"s,
+         "remote message object_get_response 0 1\0\r\n"s},
+        {"remote message object_get \"no such name\"\0\r\n"s,
+         "remote message object_get_response -1 0\0\r\n"s},
+        {"remote message object_method_typed 1 \"add\" 2 0.25\0\r\n"s,
+         "remote message object_method_typed_response 0 2.25\0\r\n"s},
+        {"remote message object_attr_setvalueof 1 \"volume\" 9\0\r\n"s,
+         "remote message object_attr_setvalueof_response 0\0\r\n"s},
+        {"remote flags 1 message object_attr_getvalueof 1 \"volume\"\r\n"s,
+         "remote message object_attr_getvalueof_response 0 9\0\r\n"s},
+        {"remote content-length 5 message object_method_typed 1 \"content\"\r\na\"b\\c\r\n"s,
+         "remote message object_method_typed_response 0 \"a\\\"b\\\\c\"\0\r\n"s},
+        {"remote message object_new_typed \"nobox\" \"answerer\"\0\r\n"s,
+         "remote message object_new_typed_response 0 2\0\r\n"s},
+        {"remote message object_free 2\r\n"s, "remote message object_free_response 0\0\r\n"s},
+        {"remote message object_free 2\r\n"s, "remote message object_free_response -1\0\r\n"s},
+        {"remote message object_free\r\n"s, "remote message object_free_response -1\0\r\n"s},
+        {"remote message object_get \"answerer\"\r\n"s, // numbers aren't used again
+         "remote message object_get_response 0 3\0\r\n"s},
+        {"remote message stop\r\n"s, "remote message stop_response -1\0\r\n"s},
+        {"remote message object_method_typed 99 \"add\"\r\n"s,
+         "remote message object_method_typed_response -1\0\r\n"s},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ask(c.request), c.reply) << c.request;
+}
+
+TEST_F(Remote, LetsNobodyElseIn) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become somebody else";
+    EXPECT_EQ(ask("remote message object_get \"answerer\"\r\n", 65534), "");
+}
+
+TEST_F(Remote, FindsOnlyObjectsThatLive) {
+    const auto get = [&](const char* name) {
+        return ask("remote message object_get \"" + std::string(name) + "\"\r\n")
+            .starts_with("remote message object_get_response 0 ");
+    };
+    gensym("remote number")->thing = (void*)5;
+    gensym("remote function")->thing = (void*)make_answerer;
+    EXPECT_FALSE(get("remote number"));
+    EXPECT_FALSE(get("remote function"));
+    gensym("remote number")->thing = gensym("remote function")->thing = nullptr;
+
+    EXPECT_TRUE(get("answerer")); // 1
+    gensym("answerer")->thing = nullptr;
+    EXPECT_EQ(ask("remote message object_method_typed 1 \"add\" 1\r\n"),
+              "remote message object_method_typed_response -1\0\r\n"s);
+    // An object that another program made, and this one frees.
+    EXPECT_EQ(ask("remote message object_new_typed \"nobox\" \"remembered\"\r\n"),
+              "remote message object_new_typed_response 0 2\0\r\n"s);
+    object_free(s_remembered);
+    EXPECT_EQ(ask("remote message object_method_typed 2 \"add\" 1\r\n"),
+              "remote message object_method_typed_response -1\0\r\n"s);
+}
+
+TEST_F(Remote, LosesOnlyTheConnectionOfABadPeer) {
+    const int silent = dial();
+    const int dying = dial();
+    EXPECT_EQ(write(dying, "remote mess", 11), 11);
+    close(dying);
+    const int rubbish = dial();
+    const std::string noise = "\n\0\xff\xff"s + std::string(5000, 'x') + "\r\n";
+    EXPECT_EQ(write(rubbish, noise.data(), noise.size()), ssize_t(noise.size()));
+    serve(rubbish);
+    char c;
+    EXPECT_LE(read(rubbish, &c, 1), 0); // closed without an answer
+    close(rubbish);
+    const int greedy = dial(); // claims a terabyte
+    const std::string claim = "remote content-length 1000000000000 message object_free 1\r\nabc";
+    EXPECT_EQ(write(greedy, claim.data(), claim.size()), ssize_t(claim.size()));
+
+    // Gets more than fits into the connection, and reads nothing of it.
+    ask("remote message object_get \"answerer\"\r\n");
+    const int deaf = dial();
+    const std::string much = "remote message object_method_typed 1 \"much\"\r\n";
+    EXPECT_EQ(write(deaf, much.data(), much.size()), ssize_t(much.size()));
+    serve(deaf);
+
+    EXPECT_EQ(ask("remote message object_free\r\n"),
+              "remote message object_free_response -1\0\r\n"s);
+    object_free(server); // waits for none of them
+    for (const int each : {silent, greedy, deaf})
+        close(each);
+}
+
+TEST_F(Remote, CarriesValuesAndObjects) {
+    elsewhere_served([&] {
+        remoteobject* const x = remote_object_get(url.c_str(), gensym("answerer"), 0, nullptr);
+        ASSERT_NE(x, nullptr);
+        const atom numbers[] = {long_atom(-3), float_atom(0.5)};
+        atom result;
+        EXPECT_EQ(remote_object_method_typed(x, gensym("add"), 2, numbers, &result, 0, nullptr), 0);
+        EXPECT_EQ(describe(1, &result), "f-2.5");
+        EXPECT_EQ(
+            remote_object_method_typed(x, gensym("content"), 0, nullptr, &result, 6, "one,two"),
+            0);
+        EXPECT_EQ(describe(1, &result), "sone,tw");
+
+        EXPECT_EQ(
+            remote_object_method_typed(x, gensym("dictionary"), 0, nullptr, &result, 0, nullptr),
+            0);
+        ASSERT_EQ(result.type, ATYPE_OBJ);
+        long size = 0;
+        dictionary_getlong((_dictionary*)result.value.as_obj, gensym("size"), &size);
+        EXPECT_EQ(size, 12);
+        object_free(result.value.as_obj);
+
+        const long alive = counted::alive;
+        EXPECT_EQ(remote_object_method_typed(x, gensym("counted"), 0, nullptr, &result, 0, nullptr),
+                  0);
+        EXPECT_EQ(describe(1, &result), "l0");
+        EXPECT_EQ(counted::alive, alive);
+
+        const atom volume = long_atom(11);
+        EXPECT_EQ(remote_object_attr_setvalueof(x, gensym("volume"), 1, &volume, 0, nullptr), 0);
+        long argc = 0;
+        atom* argv = nullptr;
+        EXPECT_EQ(remote_object_attr_getvalueof(x, gensym("volume"), &argc, &argv, 0, nullptr), 0);
+        EXPECT_EQ(describe(argc, argv), "l11");
+        sysmem_freeptr(argv);
+        object_free(x);
+
+        remoteobject* const made = remote_object_new_typed(
+            url.c_str(), gensym("nobox"), gensym("counted"), 0, nullptr, 0, nullptr);
+        ASSERT_NE(made, nullptr);
+        EXPECT_EQ(counted::alive, alive + 1);
+        object_free(made);
+        EXPECT_EQ(counted::alive, alive);
+
+        EXPECT_EQ(remote_object_get(url.c_str(), gensym("no such name"), 0, nullptr), nullptr);
+        EXPECT_EQ(remote_object_get("nobody listens there", gensym("answerer"), 0, nullptr),
+                  nullptr);
+    });
+    EXPECT_EQ(object->volume, 11);
+}
+
+// Both main threads wait for each other again and again.
+TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
+    const std::string setting = "ZUB_TEST_PEER=" + std::to_string(port + 1);
+    std::string path = "/proc/self/exe";
+    char* const arguments[] = {path.data(), nullptr};
+    std::vector<char*> environment = {const_cast<char*>(setting.c_str())};
+    for (char** each = environ; *each; ++each)
+        environment.push_back(*each);
+    environment.push_back(nullptr);
+    pid_t peer;
+    ASSERT_EQ(posix_spawn(&peer, path.c_str(), nullptr, nullptr, arguments, environment.data()), 0);
+
+    const symbol* const other = zubserver_getremoteurl();
+    EXPECT_EQ(other->name, "zubremote://127.0.0.1:" + std::to_string(port + 1));
+    remoteobject* x = nullptr;
+    for (int i = 0; i < 20000 && !x; ++i) {
+        sched_dequeue();
+        x = remote_object_get(other->name, gensym("answerer"), 0, nullptr);
+        usleep(1000);
+    }
+    ASSERT_NE(x, nullptr);
+    const atom here = symbol_atom(url.c_str());
+    for (int i = 0; i < 200; ++i) {
+        atom result;
+        ASSERT_EQ(remote_object_method_typed(x, gensym("askback"), 1, &here, &result, 0, nullptr),
+                  0);
+        ASSERT_EQ(describe(1, &result), "f3");
+    }
+    object_free(x);
+    kill(peer, SIGKILL);
+    waitpid(peer, nullptr, 0);
+}
+
+// Held back while the main thread waits for an answer of its own.
+TEST_F(Remote, KeepsFlaggedRequestsForLater) {
+    const int peer = new_socket();
+    ASSERT_TRUE(bind_port(peer, port + 1));
+    ASSERT_EQ(listen(peer, 1), 0);
+    bool answered = true;
+    std::thread other([&] {
+        const int called = accept(peer, nullptr, nullptr);
+        const int flagged = dial(), plain = dial();
+        const std::string get = "message object_get \"answerer\"\r\n";
+        EXPECT_GT(write(flagged, ("remote flags 1 " + get).data(), get.size() + 15), 0);
+        usleep(20000); // most often it is there first
+        EXPECT_GT(write(plain, ("remote " + get).data(), get.size() + 7), 0);
+        char c;
+        EXPECT_EQ(read(plain, &c, 1), 1);
+        pollfd p = {flagged, POLLIN, 0};
+        answered = poll(&p, 1, 0) > 0;
+        const std::string reply = "remote message object_get_response 0 7\r\n";
+        EXPECT_GT(write(called, reply.data(), reply.size()), 0);
+        EXPECT_EQ(read(flagged, &c, 1), 1); // at the next pass
+        for (const int each : {called, flagged, plain})
+            close(each);
+    });
+    remoteobject* const x =
+        remote_object_get(zubserver_getremoteurl()->name, gensym("any"), 0, nullptr);
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(x->id, 7);
+    EXPECT_FALSE(answered);
+    std::atomic<bool> over = false;
+    std::thread waiting([&] {
+        other.join();
+        over = true;
+    });
+    while (!over) {
+        sched_dequeue();
+        usleep(200);
+    }
+    waiting.join();
+    close(peer);
+    object_method(x, gensym("detach"));
+    object_free(x);
+}

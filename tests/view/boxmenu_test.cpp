@@ -1,0 +1,42 @@
+// The menu that a right click opens on a box.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/names/description.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
+#include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
+#include "view/BoxComponent.h"
+#include "view/PostCircularMenu.h"
+#include "zub/dictionary.h"
+#include "zub/menu.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+using BoxMenus = ViewTest;
+
+TEST_F(BoxMenus, OpenForEachKindOfBoxAndLeaveItsClassAsItWas) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "selectall", "label": "Select All", "target": "view"}],
+        "menus": [{"id": "modifymenu", "label": "Modify", "commands": ["selectall"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+
+    _jpatcher* const p = new_patcher();
+    _jbox* const boxes[] = {
+        new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})"),
+        new_box(p, "bpatcher", R"({"patcher": {"boxes": []}})"),
+        new_box(p, "viewbox", "{}"),
+    };
+    _patcherview* const view = show(p);
+    for (_jbox* const box : boxes) {
+        ASSERT_TRUE(box);
+        type({juce::KeyPress::escapeKey});
+        PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    }
+    auto* const inner = (_jpatcher*)jbox_get_object(boxes[0]);
+    EXPECT_EQ(object_classname(inner), "jpatcher"_sym);
+    EXPECT_EQ(zgetfn(inner, "getmenuclassname"_sym), (method)jpatcher_getmenuclassname);
+}
