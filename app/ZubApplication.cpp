@@ -129,8 +129,7 @@ void ZubApplication::initialise(const juce::String&) {
     zubapplication_init();
     hearRequests();
     zubserver_setcommandline(joined.toRawUTF8());
-    zubserver_getremoteurl(); // starts the server when the command line asks for it
-    zubwindow_mayshow();      // documents come in front of it
+    zubwindow_mayshow(); // documents come in front of it
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);

@@ -55,11 +55,13 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
     uint32_t type = 0;
     const uint32_t types[] = {filetype("zubb"), filetype("TEXT"), filetype("JSON"),
                               filetype("mPrj"), filetype("mZip"), filetype("mLsn"),
-                              filetype("mPak")};
+                              filetype("mPak"), filetype("zb@c")};
     if (!folder && locatefile_extended(file, &folder, &type, types, std::size(types))) {
         error("openfile: %s: file not found", file);
         return;
     }
+    if (!type)
+        path_getzubfiletype(file, folder, &type);
     if (std::find(types + 3, std::end(types), type) != std::end(types)) {
         dropload(file, folder);
         return;

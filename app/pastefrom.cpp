@@ -1,6 +1,7 @@
 #include "app/pastefrom.h"
 
 #include "app/commands.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -14,11 +15,6 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
-
-constexpr uint32_t filetype(const char (&text)[5]) {
-    return (uint32_t)text[0] << 24 | (uint32_t)text[1] << 16 | (uint32_t)text[2] << 8 |
-           (uint32_t)text[3];
-}
 
 // --- Which files a kind of patcher can take
 

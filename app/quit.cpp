@@ -6,7 +6,6 @@
 #include "packages/workspace.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"
 #include "zub/class.h"

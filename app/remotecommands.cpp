@@ -1,6 +1,7 @@
 // Messages to the application that start and stop the server for other programs, answer questions
 // about the system, and pass messages on. All run on the sender's thread, but for the server's.
 #include "app/commands.h"
+#include "browser/reference/refpages.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "system/remote/server.h"
@@ -8,9 +9,11 @@
 #include "zub/atom.h"
 #include "zub/bus.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preset.h"
 #include "zub/signedtext.h"
@@ -122,6 +125,23 @@ static long zub_signedtexttodictionary(void*, const char* key, const char* text,
     return jcrypto_signedtexttodictionary(key, text, length, d);
 }
 
+static void zub_openrefbar(void*, symbol* name) {
+    if (*name->name)
+        openrefbar(name);
+}
+
+// No name, or that of no folder: none.
+template <void (*set)(t_pathid)> static void zub_setrefgenpath(void*, symbol* name, long, atom*) {
+    t_pathid folder = 0;
+    char file[FILE_NAME_SIZE] = "";
+    const bool found = *name->name && !path_frompathname(name->name, &folder, file) && !*file;
+    set(found ? folder : 0);
+}
+
+static void zub_invalidaterefcache(void*, symbol*, long, atom*) {
+    object_refpage_invalidate_cache();
+}
+
 const char* zub_getpattr_separator() {
     return "::";
 }
@@ -140,6 +160,17 @@ std::span<const command> remote_commands() {
         {"runtime", (method)zub_runtime, {ATYPE_GIMME}},
         {"sendtonamed", (method)zub_sendtonamed, {ATYPE_GIMME}},
         {"handleremotesend", (method)zub_handleremotesend, {ATYPE_GIMME}},
+        {"openrefbar", (method)zub_openrefbar, {ATYPE_DEFSYM}},
+        {"setrefgensourcepath",
+         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_setsourcepath>>,
+         {ATYPE_DEFSYM}},
+        {"setrefgendestinationpath",
+         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_setdestinationpath>>,
+         {ATYPE_DEFSYM}},
+        {"setrefgentestpath",
+         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_settestpath>>,
+         {ATYPE_DEFSYM}},
+        {"invalidaterefcache", (method)on_mainthread_noargs<zub_invalidaterefcache>, {}},
         {"getpattr_separator", (method)zub_getpattr_separator, {ATYPE_CANT}},
         {"dictionarytosignedtext", (method)zub_dictionarytosignedtext, {ATYPE_CANT}},
         {"signedtexttodictionary", (method)zub_signedtexttodictionary, {ATYPE_CANT}},

@@ -42,7 +42,7 @@
 #include "platform/bundle.h"
 #include "platform/desktop.h"
 #include "platform/userlanguage.h"
-#include "files/pathmirror.h"
+#include "files/searchpath/pathmirror.h"
 #include "ui/colour/swatches.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/about.h"

@@ -1,6 +1,8 @@
 // What whoever helps a user wants to know, as a text for the clipboard.
 #include "app/commands.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collective.h"
+#include "packages/packages.h"
 #include "ui/dialogs/about.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -53,6 +55,7 @@ static void do_copysupportinfotoclipboard(void* x, symbol*, long, atom*) {
     for (const char* const engine : {"videoengine", "glengine"})
         if (symbol* const name = preferences_getsym(engine))
             dictionary_appendsym(d, gensym(engine), name);
+    dictionary_appenddictionary(d, "packages"_sym, packages_cloneinfo(1));
 
     jsonwriter* const writer = jsonwriter_new();
     sysmem_handle text = nullptr;
@@ -62,9 +65,16 @@ static void do_copysupportinfotoclipboard(void* x, symbol*, long, atom*) {
     object_free(writer);
 }
 
+static void zub_dumpxpcolls(void*, long on) {
+    xpcoll_setdebug(on);
+}
+
 std::span<const command> support_commands() {
     static const command rows[] = {
-        {"copysupportinfotoclipboard", (method)on_mainthread_noargs<do_copysupportinfotoclipboard>, {}},
+        {"copysupportinfotoclipboard",
+         (method)on_mainthread_noargs<do_copysupportinfotoclipboard>,
+         {}},
+        {"dumpxpcolls", (method)zub_dumpxpcolls, {ATYPE_LONG}},
     };
     return rows;
 }

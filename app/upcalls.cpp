@@ -22,9 +22,7 @@ void fill_upcalls() {
     g_upcalls.ouchstring = [](const char* text) { ouchstring("%s", text); };
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
-    g_upcalls.packages_createsubpathlist = [](const char* name, long extra) {
-        return packages_createsubpathlist(name, g_zub_safemode ? 0 : extra);
-    };
+    packages_fillupcalls();
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zub_askrelaunch = zub_askrelaunch;

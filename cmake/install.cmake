@@ -17,7 +17,10 @@ foreach(target ${targets})
     if(target MATCHES "^external_")
         string(REPLACE "external_" "" name ${target})
         get_target_property(place ${target} PLACE)
-        install(TARGETS ${target} LIBRARY DESTINATION "${home}/${place}/${name}.zbo/Contents/Linux")
+        set(contents "${place}/${name}.zbo/Contents")
+        install(TARGETS ${target} LIBRARY DESTINATION "${home}/${contents}/Linux")
+        install(FILES "${CMAKE_BINARY_DIR}/program/${contents}/Info.json"
+                DESTINATION "${home}/${contents}")
     endif()
 endforeach()
 install(CODE "

@@ -44,7 +44,7 @@ target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
 
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
-                  icu-uc icu-i18n openssl expat libpcre muparser zlib)
+                  icu-uc icu-i18n openssl expat libpcre muparser zlib libzip)
 find_layer(base_sources "" base)
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
@@ -123,6 +123,9 @@ foreach(folder ${externals})
         set_target_properties(external_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} PLACE ${place}
                               LIBRARY_OUTPUT_DIRECTORY
                               "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Linux")
+        # Says that it ships with this version of the program.
+        configure_file(externals/Info.json
+                       "${CMAKE_BINARY_DIR}/program/${place}/${name}.zbo/Contents/Info.json" @ONLY)
         add_dependencies(program external_${name})
     endif()
 endforeach()
@@ -278,6 +281,10 @@ foreach(folder ${externals})
         endforeach()
     endif()
 endforeach()
+
+if(NOT ZUB_SANITIZE)
+    add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+endif()
 
 # The object that edits at random, for tests/crash/run.
 add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)

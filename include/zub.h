@@ -87,6 +87,7 @@
 #include "zub/quit.h"
 #include "zub/random.h"
 #include "zub/registry.h"
+#include "zub/retiredimages.h"
 #include "zub/remote.h"
 #include "zub/saving.h"
 #include "zub/semver.h"

@@ -28,7 +28,11 @@ void* dependencylist_getnamed(void* list, symbol* name, const uint32_t* types, l
 void dependencylist_funall(void* list, method fn, void* argument); // fn(entry, argument)
 // How many a collective takes: flag 1 leaves out plug-ins that ship with the program.
 long dependencylist_getfilteredsize(void* list, long flags);
-// Into a collective that is being written.
+// 1 for an entry that such a collective leaves out, else 0.
+long dependencylist_isexcludedfromcollective(void* entry, long flags);
+struct _jpatcher* dependencylist_getpatcher(void* list);
+// The patcher and all it needs, into a collective that is being written. An error was posted when
+// this fails, unless the user has cancelled.
 long dependencylist_buildcollective(void* list, void* collective, long flags);
 
 void resolveconflicts_show(void* patcher);

@@ -6,8 +6,8 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
-#include "packages/packages.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"
@@ -459,18 +459,6 @@ void dependencylist_free(dependencylist* x) {
         object_free(x->entries);
 }
 
-bool stays_out(const dependency* x, long flags) {
-    if ((uint32_t)x->type != EXTERNAL)
-        return false;
-    symbol* name = nullptr;
-    nametab_objectname(x->name->name, &name);
-    zubclass* const c = class_getifloaded("box"_sym, name);
-    const auto is = [c](symbol* property) {
-        return c && class_getproperty(c, property) == "yes"_sym;
-    };
-    return (flags & 1 && is("vx9factoryexternal"_sym)) || is("vx9excludefromcollectives"_sym);
-}
-
 } // namespace
 
 void* dependencylist_new(void* patcher) {
@@ -515,12 +503,27 @@ void dependencylist_funall(void* list, method fn, void* argument) {
         linklist_funall(((dependencylist*)list)->entries, fn, argument);
 }
 
+long dependencylist_isexcludedfromcollective(void* entry, long flags) {
+    const auto* const x = (const dependency*)entry;
+    if ((uint32_t)x->type != EXTERNAL)
+        return 0;
+    const auto is = [x](symbol* property) {
+        return classfilename_getproperty_forfile(x->name, (t_pathid)x->path, property) == "yes"_sym;
+    };
+    return (flags & 1 && is("vx9factoryexternal"_sym)) || is("vx9excludefromcollectives"_sym);
+}
+
+_jpatcher* dependencylist_getpatcher(void* list) {
+    return list ? ((dependencylist*)list)->patcher : nullptr;
+}
+
 long dependencylist_getfilteredsize(void* list, long flags) {
     long size = 0;
     for (const linklistelem* e = list ? ((dependencylist*)list)->entries->head : nullptr; e;
          e = e->next) {
         const auto* const entry = (const dependency*)e->thing;
-        size += !stays_out(entry, flags) && !((uint32_t)entry->type == FOLDER && entry->path);
+        size += !dependencylist_isexcludedfromcollective(e->thing, flags) &&
+                !((uint32_t)entry->type == FOLDER && entry->path);
     }
     return size;
 }

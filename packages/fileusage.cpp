@@ -3,10 +3,16 @@
 #include "zub/fileusage.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "packages/packages.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/stringutil.h"
+
+#include <string>
 
 static symbol* last_name(const char* name) {
     char last[PATH_NAME_SIZE];
@@ -62,4 +68,16 @@ void fileusage_copyfolder(void* collector, const char* name, long flags) {
 
 void fileusage_makefolder(void* collector, const char* name) {
     binbuf_vinsert((binbuf*)collector, "sss", "#CX"_sym, "makefolder"_sym, gensym(name));
+}
+
+void fileusage_addpackage(void* collector, const char* name, _atomarray* subfolders) {
+    if (!packages_getpackagepath(name)) {
+        error("unable to locate package '%s', could not add to standalone", name);
+        return;
+    }
+    std::string folders = subfolders ? name : "";
+    for (long i = 0; subfolders && i < subfolders->ac; ++i)
+        folders += std::string("_") + atom_getsym(subfolders->av + i)->name;
+    binbuf_vinsert((binbuf*)collector, "ssss", "#CX"_sym, "addpackage"_sym, gensym(name),
+                   gensym(folders.c_str()));
 }

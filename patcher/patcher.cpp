@@ -621,8 +621,8 @@ extern "C" void jpatcher_embedproject(_jpatcher* x, void* project) {
 void jpatcher_setcoll(void* patcher, void* collective) {
     auto* x = (_jpatcher*)patcher;
     if (x->collective)
-        xpcoll_dereference(x->collective);
+        xpcoll_dereference((xpcoll*)x->collective);
     x->collective = (object*)collective;
     if (collective)
-        xpcoll_reference(collective);
+        xpcoll_reference((xpcoll*)collective);
 }

@@ -275,20 +275,18 @@ public:
                 continue;
             }
             here = open;
-            const size_t first = path.size();
             bool circular = false;
             each_edge(node->inputs, node->inputcount, [&](multiedge* e) {
                 const state source = states[e->source];
                 circular |= source == open;
                 if (source == unseen)
-                    path.push_back(e->source);
+                    path.push_back(e->source); // the last one comes first: from right to left
             });
             if (circular) {
                 if (found)
                     *found = node;
                 return false;
             }
-            std::reverse(path.begin() + first, path.end()); // the leftmost inlet comes first
         }
         return true;
     }
@@ -312,7 +310,7 @@ _linklist* multinode_dependency_chain(multinode* x, multinode** cycle) {
 
 _linklist* multigraph_dependency_chain(multigraph* x, multinode** cycle) {
     Chain chain(cycle);
-    for (const linklistelem* e = x->sinks->head; e; e = e->next)
+    for (const linklistelem* e = x->sinks->tail; e; e = e->prev)
         if (e->thing && !chain.add((multinode*)e->thing))
             return nullptr;
     return chain.finish();

@@ -249,14 +249,17 @@ long sysparallel_processorcount() {
     return std::max(1u, std::thread::hardware_concurrency());
 }
 
-static void task_free(sysparallel_task* x) {
-    delete x->pool;
-    for (sysparallel_worker* each : x->workers)
-        object_free(each);
+void sysparallel_task_free(sysparallel_task* x) {
+    delete std::exchange(x->pool, nullptr);
+    for (sysparallel_worker*& each : x->workers)
+        object_free(std::exchange(each, nullptr));
+}
+
+void sysparallel_worker_free(sysparallel_worker*) {
 }
 
 static void make_classes() {
-    zubclass* const task = class_new("sysparallel_task", nullptr, (method)task_free,
+    zubclass* const task = class_new("sysparallel_task", nullptr, (method)sysparallel_task_free,
                                      sizeof(sysparallel_task), nullptr, ATYPE_NOTHING);
     class_addmessages(task, {{"workerproc", (method)sysparallel_task_workerproc},
                              {"data", (method)sysparallel_task_data},
@@ -272,8 +275,9 @@ static void make_classes() {
     add(task, "endtime", "float64", offsetof(sysparallel_task, endtime));
     class_register("nobox"_sym, task);
 
-    zubclass* const worker = class_new("sysparallel_worker", nullptr, nullptr,
-                                       sizeof(sysparallel_worker), nullptr, ATYPE_NOTHING);
+    zubclass* const worker =
+        class_new("sysparallel_worker", nullptr, (method)sysparallel_worker_free,
+                  sizeof(sysparallel_worker), nullptr, ATYPE_NOTHING);
     class_addmessages(worker, {{"execute", (method)sysparallel_worker_execute}});
     add(worker, "id", "long", offsetof(sysparallel_worker, id));
     add(worker, "begintime", "float64", offsetof(sysparallel_worker, begintime));

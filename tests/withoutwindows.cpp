@@ -14,6 +14,7 @@
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/popup.h"
+#include "ui/dialogs/progress.h"
 #include "ui/menus/jmenu.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/userinterface.h"
@@ -35,7 +36,18 @@ int g_chosenitem;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
+int8_t g_zub_safemode;
+bool g_cancelled;
+
 extern "C" {
+void* progress_new(const char*) {
+    return nullptr;
+}
+long progress_update(void*, double, const char*) {
+    return !g_cancelled;
+}
+void progress_free(void*) {
+}
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
 }

@@ -4,7 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/patcher.h"
+#include "patcher/boxes/facebox.h"
 #include "ui/toolbars/caption.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
@@ -255,23 +255,16 @@ void rectbar_mouseleave(rectbar* x, void* view, _pt, long) {
 // --- Life
 
 void* rectbar_new(symbol*, long argc, atom* argv) {
-    _dictionary* const d = object_dictionaryarg(argc, argv);
-    auto* const x = d ? (rectbar*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<rectbar>(s_class, argc, argv);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->mouseover = -1;
     x->expand = x->toggle = x->showcaption = 1;
     x->normalheight = 5;
     jcolor_getcolor("formatpalette_background"_sym, &x->color[0], nullptr);
     jcolor_getcolor("formatpalette_inherited"_sym, &x->color[1], nullptr);
     x->caption = (object*)object_new("nobox"_sym, "caption"_sym);
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, argc, argv);
     return x;
 }
 

@@ -25,11 +25,10 @@ long zubdb_search_or(_dictionary*, _dictionary**, long) {
 void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
     return nullptr;
 }
-void object_refpage_init() {
-}
-void object_refpage_free() {
-}
 void unibrowser_communicator_shutdown() {
+}
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
 }
 void unibrowser_initclass() {
 }

@@ -1,19 +1,8 @@
-// Collectives: patchers and all that they need in one file.
+// A frozen device's way into the folder of its project.
 #include "packages/collective.h"
 
 extern "C" {
-void xpcoll_init() {
-}
-void xpcoll_reference(void*) {
-}
-void xpcoll_dereference(void*) {
-}
-long xpcoll_unfreezedevice(void*, void*, void*) {
+long xpcoll_unfreezedevice(xpcoll*, void*, void*) {
     return -1;
-}
-long xpcoll_beginwrite(const char*, short, void**) {
-    return -1;
-}
-void xpcoll_endwrite(void*) {
 }
 }

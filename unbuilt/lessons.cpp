@@ -1,4 +1,6 @@
 // Lessons and guided tours.
+#include "browser/lessons.h"
+
 #include "patcher/startupclasses.h"
 
 extern "C" {
@@ -9,5 +11,7 @@ void lessonwindow_initclass() {
 void lessonbrowser_initclass() {
 }
 void tourguide_initclass() {
+}
+void lessonbrowser_harvestlessons() {
 }
 }

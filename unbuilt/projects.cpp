@@ -21,6 +21,4 @@ void projectview_initclass() {
 }
 void projectsave_initclass() {
 }
-void collection_initclass() {
-}
 }

@@ -36,6 +36,12 @@ static long has_window(_patcherview* x, const ViewCommand&) {
     return x->holder != nullptr;
 }
 
+static void build_collective(_patcherview* x, const ViewCommand&, long) {
+    atom what;
+    atom_setsym(&what, "build"_sym);
+    object_method_typed(jpatcher_get_toppatcher(x->patcher), "dependency"_sym, 1, &what, nullptr);
+}
+
 static long has_file(_patcherview* x, const ViewCommand&) {
     const symbol* const path = object_attr_getsym(x, "filepath"_sym);
     return x->holder && path && *path->name;
@@ -175,6 +181,7 @@ static long can_help(_patcherview* x, const ViewCommand&) {
 static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, has_window},
     {"windsaveas", tell_window<"saveas">, has_window},
+    {"savecoll", build_collective, has_canvas},
     {"saveastemplate", save_as_template, has_canvas},
     {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},

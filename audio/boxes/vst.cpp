@@ -14,6 +14,7 @@
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
 #include "zub/filedialog.h"
+#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -294,9 +295,10 @@ Found find_plugin(const symbol* name) {
     namespace fs = std::filesystem;
     std::error_code code;
     const fs::path given(name->name);
-    if (given.is_absolute() && given.extension() != ".vst3info")
-        return {fs::exists(given, code) ? given.string() : ""};
-    fs::path file = given;
+    const bool placed = given.is_absolute() && given.extension() != ".vst3info";
+    if (placed && fs::exists(given, code))
+        return {given.string()};
+    fs::path file = placed ? given.filename() : given; // it may have come along to another machine
     if (file.extension() != ".vst3")
         file += ".vst3";
     std::vector<fs::path> folders;
@@ -622,6 +624,20 @@ void vst_assist(vst*, void*, long kind, long index, char* text) {
                     kind == ASSIST_INLET ? inlets[index != 0] : outlets[std::clamp(index, 0L, 3L)]);
 }
 
+void vst_fileusage(vst* x, void* collector) {
+    const Found plugin = x->name ? find_plugin(x->name) : Found();
+    char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0, folder = 0;
+    if (plugin.file.empty() || path_fromabsolutesystempath(plugin.file.c_str(), pathname) ||
+        path_frompathname(pathname, &path, name))
+        return;
+    if (*name)
+        folder = path;
+    else if (path_getname(path, name, &folder)) // most are folders
+        return;
+    fileusage_addfile(collector, 0, name, folder);
+}
+
 void* vst_new(symbol*, long argc, atom* argv) {
     auto* const x = (vst*)object_alloc(s_class);
     if (!x)
@@ -672,6 +688,7 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_fileusage, "fileusage", ATYPE_CANT, 0);
     const struct {
         const char *name, *type;
         method get, set;

@@ -1,5 +1,6 @@
 // A request of another program every 5 ms, as a controller sends them, against a bare echo that
-// also takes a new connection and the framework's message thread for each.
+// also takes a new connection and the framework's message thread for each. And requests without a
+// pause: each may cost one run of the main queue, which comes every `eventinterval`.
 #include "app/MainThreadEventHandler.h"
 #include "bench/support/yardstick.h"
 #include "system/remote/server.h"
@@ -22,6 +23,10 @@ namespace {
 constexpr int port = 47312;
 const juce::String request("remote message object_free\r\n");
 
+void start_framework() { // for as long as the process
+    [[maybe_unused]] static auto* const framework = new juce::ScopedJuceInitialiser_GUI;
+}
+
 // Everything that a caller does: connects, asks, reads the line, hangs up.
 void ask(int where) {
     juce::StreamingSocket socket;
@@ -33,13 +38,15 @@ void ask(int where) {
 }
 
 // The caller is on a thread of its own, the messages on this one.
-void measure(benchmark::State& state, int where) {
+void measure(benchmark::State& state, int where, int pause) {
     std::atomic<bool> over = false;
     std::thread caller([&] {
         for (auto _ : state) {
-            state.PauseTiming();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            state.ResumeTiming();
+            if (pause) {
+                state.PauseTiming();
+                std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+                state.ResumeTiming();
+            }
             ask(where);
         }
         juce::MessageManager::callAsync([&] { over = true; });
@@ -49,9 +56,9 @@ void measure(benchmark::State& state, int where) {
     caller.join();
 }
 
-void ask_server(benchmark::State& state) {
-    static const juce::ScopedJuceInitialiser_GUI framework;
-    static MainThreadEventHandler pump;
+void ask_server(benchmark::State& state, int pause) {
+    start_framework();
+    static auto& pump = *new MainThreadEventHandler;
     start_kernel();
     defer_init();
     sched_set_triggerscheddequeuemethod([] { pump.triggerSchedDequeue(); });
@@ -60,12 +67,26 @@ void ask_server(benchmark::State& state) {
     atom_setlong(&number, port);
     zubserver_start(server, nullptr, 1, &number);
     sched_dequeue();
-    measure(state, port);
+    measure(state, port, pause);
     object_free(server);
 }
 
+void ask_now_and_then(benchmark::State& state) {
+    ask_server(state, 5);
+}
+
+void ask_back_to_back(benchmark::State& state) {
+    ask_server(state, 0);
+}
+
+void wait_for_queue(benchmark::State& state) {
+    constexpr auto eventinterval = std::chrono::milliseconds(2);
+    for (auto _ : state)
+        std::this_thread::sleep_for(eventinterval);
+}
+
 void ask_echo(benchmark::State& state) {
-    static const juce::ScopedJuceInitialiser_GUI framework;
+    start_framework();
     juce::StreamingSocket listener;
     listener.createListener(port + 1, "127.0.0.1");
     std::thread server([&] {
@@ -83,10 +104,11 @@ void ask_echo(benchmark::State& state) {
                 done.wait();
             }).detach();
     });
-    measure(state, port + 1);
+    measure(state, port + 1, 5);
     listener.close();
     server.join();
 }
 
-YARDSTICK("remote request", ask_server, "echo on the message thread", ask_echo, 2.0);
+YARDSTICK("remote request", ask_now_and_then, "echo on the message thread", ask_echo, 2.0);
+YARDSTICK("remote requests back to back", ask_back_to_back, "eventinterval", wait_for_queue, 1.0);
 } // namespace

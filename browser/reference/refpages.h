@@ -1,11 +1,16 @@
 // The reference pages of classes.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/path.h"
 
 extern "C" {
 void object_refpage_init();
 void object_refpage_free();
+void object_refpage_invalidate_cache();
+// The folders from which pages are generated, to which, and where they are tried. 0: none
+void object_refpage_setsourcepath(t_pathid folder);
+void object_refpage_setdestinationpath(t_pathid folder);
+void object_refpage_settestpath(t_pathid folder);
 // A dictionary of the pages' own, or null: "digest", "description", "objargs", "attributes".
 void* object_refpage_get_class_info_fromclassname_ex(symbol* name_space, symbol* classname);
 // Both write nothing when there is none: the buffer is emptied before.

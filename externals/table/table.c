@@ -216,6 +216,11 @@ static long table_setsize(table* x, void* attribute, long count, atom* atoms) {
 }
 
 // Without the zeros at the end.
+static void table_fileusage(table* x, void* collector) {
+    if (x->contents.place)
+        fileusage_addfile(collector, 0, x->contents.place->name, 0);
+}
+
 static void table_appendtodictionary(table* x, _dictionary* d) {
     long count = x->data->size;
     while (count > 0 && !x->data->numbers[count - 1])
@@ -291,6 +296,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     table_class = c;

@@ -21,7 +21,10 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <filesystem>
+#include <functional>
 #include <memory>
+#include <string>
 #include <unistd.h>
 #include <vector>
 
@@ -108,17 +111,33 @@ void jsoundfile_close(_jsoundfile* x) {
 
 // --- Opening
 
-long read_whole(const char* name, long path, juce::MemoryBlock& block) {
+// A file in a collective, which is read where it stands. What has no file on disk is read whole.
+std::unique_ptr<juce::InputStream> open_entry(const char* name, long path, opened& f) {
     sysfile* file = nullptr;
-    if (const long failed = path_opensysfile(name, (t_pathid)path, &file, SYSFILE_READ))
-        return failed;
-    char* bytes = nullptr;
-    const long failed = sysfile_readtoptr(file, &bytes);
-    if (!failed && bytes)
-        block.append(bytes, sysmem_ptrsize(bytes));
-    sysmem_freeptr(bytes);
+    if (path_opensysfile(name, (t_pathid)path, &file, SYSFILE_READ) || !file)
+        return nullptr;
+    std::unique_ptr<juce::InputStream> stream;
+    if (file->descriptor >= 0) {
+        uint64_t length = 0;
+        sysfile_geteof(file, &length);
+        std::error_code failed;
+        const auto link = "/proc/self/fd/" + std::to_string(file->descriptor);
+        const std::string around = std::filesystem::read_symlink(link, failed);
+        auto whole = std::make_unique<juce::FileInputStream>(
+            juce::File(juce::String::fromUTF8(around.c_str())));
+        if (whole->openedOk())
+            stream = std::make_unique<juce::SubregionStream>(
+                whole.release(), (juce::int64)file->start, (juce::int64)length, true);
+    } else {
+        char* bytes = nullptr;
+        if (f.memory.isEmpty() && !sysfile_readtoptr(file, &bytes) && bytes)
+            f.memory.append(bytes, sysmem_ptrsize(bytes));
+        sysmem_freeptr(bytes);
+        if (!f.memory.isEmpty())
+            stream = std::make_unique<juce::MemoryInputStream>(f.memory, false);
+    }
     sysfile_close(file);
-    return failed;
+    return stream;
 }
 
 void make_playback(_jsoundfile* x, opened& f, int channels, int length) {
@@ -136,17 +155,14 @@ void make_playback(_jsoundfile* x, opened& f, int channels, int length) {
 }
 
 // The framework misses some encodings, and trusts headers that make it divide by zero.
-bool choose_reader(opened& f, const t_soundfileinfo& info, const juce::File& disk) {
+bool choose_reader(opened& f, const t_soundfileinfo& info,
+                   const std::function<std::unique_ptr<juce::InputStream>()>& open) {
     const bool knows = f.reader && info.format != SOUNDFORMAT_FLOAT64 &&
                        info.format != SOUNDFORMAT_ULAW && info.format != SOUNDFORMAT_ALAW &&
                        (info.format != SOUNDFORMAT_FLOAT32 || f.reader->bitsPerSample == 32) &&
                        (info.format != SOUNDFORMAT_UNKNOWN || !f.reader->lengthInSamples);
     if (!knows && info.channels) {
-        std::unique_ptr<juce::InputStream> stream;
-        if (f.memory.isEmpty())
-            stream = disk.createInputStream();
-        else
-            stream = std::make_unique<juce::MemoryInputStream>(f.memory, false);
+        std::unique_ptr<juce::InputStream> stream = open();
         if (!stream)
             return false;
         const juce::String name = f.reader ? f.reader->getFormatName() : "AU file";
@@ -191,18 +207,23 @@ long jsoundfile_open(_jsoundfile* x, long path, const char* name, long channels,
         size = disk.getSize();
         f->reader.reset(formats.createReaderFor(disk));
     } else {
-        if (const long failed = read_whole(name, path, f->memory))
-            return failed;
-        size = (int64_t)f->memory.getSize();
-        f->reader.reset(
-            formats.createReaderFor(std::make_unique<juce::MemoryInputStream>(f->memory, false)));
+        std::unique_ptr<juce::InputStream> stream = open_entry(name, path, *f);
+        if (!stream)
+            return -1;
+        size = stream->getTotalLength();
+        f->reader.reset(formats.createReaderFor(std::move(stream)));
     }
     const uint32_t format = f->reader ? format_of(f->reader->getFormatName()) : 0;
     t_soundfileinfo info{};
     if (!format || format == filetype("AIFF") || format == filetype("WAVE"))
         soundfile_info(name, (t_pathid)path, format, &info);
     const std::unique_ptr<void, void (*)(void*)> instrument(info.instrument, sysmem_freeptr);
-    if (!choose_reader(*f, info, disk)) {
+    const auto open_again = [&]() -> std::unique_ptr<juce::InputStream> {
+        if ((t_pathid)path < 0)
+            return disk.createInputStream();
+        return open_entry(name, path, *f);
+    };
+    if (!choose_reader(*f, info, open_again)) {
         sysmem_freeptr(info.markers);
         return -1;
     }

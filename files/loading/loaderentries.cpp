@@ -1,5 +1,5 @@
 // The ways in which a file becomes a document or an object.
-
+#include "files/loading/openers.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
@@ -28,6 +28,8 @@
 #include <strings.h>
 #include <utility>
 #include <vector>
+
+long (*g_open_package)(const char*, short) = [](const char*, short) { return -1L; };
 
 static constexpr uint32_t COLLECTIVE = filetype("zb@c"), OLD_COLLECTIVE = filetype("zubc");
 static constexpr uint32_t EXTERNAL = filetype("iLaX");
@@ -82,6 +84,8 @@ void* menuload() {
 void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_t type) {
     if (dialogtype == filetype("mLsn")) {
         g_upcalls.lesson_open(name, path, 1);
+    } else if (dialogtype == filetype("mPak") || type == filetype("mPak")) {
+        g_open_package(name, path);
     } else if (dialogtype == filetype("mPrj")) {
         g_upcalls.project_load(name, path);
     } else if (is_collective(dialogtype)) {
@@ -129,6 +133,9 @@ long dropload(const char* name, short path) {
     case filetype("mPrj"):
         g_upcalls.project_load(name, path);
         recent_add(name, path, info.type, 0);
+        return 1;
+    case filetype("mPak"):
+        g_open_package(name, path);
         return 1;
     case filetype("mLsn"):
         g_upcalls.lesson_open(name, path, 1);

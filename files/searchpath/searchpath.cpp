@@ -5,7 +5,6 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
-#include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"
@@ -73,9 +72,10 @@ long path_checkskiplist(const char* name) {
     return s_skipping && s_skipped.count(name);
 }
 
-static void stop_skipping() {
-    s_skipping = false;
-    s_skipped.clear();
+void path_setskipping(long on) {
+    s_skipping = on != 0;
+    if (!on)
+        s_skipped.clear();
 }
 
 std::vector<t_pathid> searched_subfolders(t_pathid id) {
@@ -391,177 +391,7 @@ t_pathid path_getdefault() {
     return s_default;
 }
 
-// ---- What the user chose: numbered slots, of which the first four belong to start-up
-
-namespace {
-struct slot {
-    symbol *pathname, *label;
-    long flags;
-};
-} // namespace
-
-enum { SLOT_SUBFOLDERS = 1, SLOT_FIXED = 0x10 };
-constexpr long FIRST_USER_SLOT = 5;
-constexpr long MOST_SLOTS = 10000; // a higher number in a message or file is a slip
-constexpr char SLOT_FILE[] = "zubsearchpaths.txt";
-
-static std::vector<slot> s_slots; // slot 1 is the first
-static symbol* s_helppath;
-static symbol* s_startuppath;
-static bool s_reading; // the preference file
-static bool s_kept;    // there is one: what is set goes there
-
-static bool is_empty(const slot& each) {
-    return each.pathname == none();
-}
-
-static long first_empty(long from) {
-    const auto found = std::find_if(s_slots.begin() + from - 1, s_slots.end(), is_empty);
-    return found == s_slots.end() ? 0 : found - s_slots.begin() + 1;
-}
-
-// The slot that a setting goes to; it exists then.
-static long path_expandsearchnames(long number, bool reading, long flags) {
-    const slot empty{none(), none(), 0};
-    if (number > MOST_SLOTS)
-        number = -1;
-    if (s_slots.empty())
-        s_slots.resize(std::max(number, 16l), empty);
-    const long count = (long)s_slots.size();
-    if (reading && !(flags & SLOT_FIXED)) {
-        number = std::max(number, FIRST_USER_SLOT);
-        if (number <= count) {
-            const long free = first_empty(number);
-            number = free ? free : count + 1;
-        }
-    }
-    if (number <= 0 && !(number = first_empty(1)))
-        number = count + 10;
-    if (number > count)
-        s_slots.resize(number, empty);
-    return number;
-}
-
-static symbol* conformed(const char* pathname) {
-    char text[PATH_NAME_SIZE];
-    return strcmp(pathname, "<none>") && !path_nameconform(pathname, text, 0, PATH_TYPE_IGNORE)
-               ? gensym(text)
-               : gensym(pathname);
-}
-
-void path_setprefstring(long type, long number, const char* pathname, long flags, const char* label,
-                        long save) {
-    symbol* name = conformed(pathname);
-    if (type == 3)
-        s_helppath = name;
-    else if (type == 0)
-        s_startuppath = name;
-    else if (type == 1) {
-        const long used = path_expandsearchnames(number, s_reading, flags);
-        s_slots[used - 1] = {name, gensym(label), flags};
-        if (used != number)
-            save = 1;
-        if (used >= 2)
-            g_upcalls.filepreferences_update();
-    }
-    if (save)
-        path_saveprefpaths();
-}
-
-static const slot* slot_at(long number) {
-    if (s_slots.empty())
-        return nullptr;
-    return &s_slots[std::clamp(number, 1l, (long)s_slots.size()) - 1];
-}
-
-long path_getprefstring(long type, long number, symbol** pathname) {
-    *pathname = none();
-    if (type == 0)
-        *pathname = gensym("zub-startup");
-    else if (type == 3 && s_helppath)
-        *pathname = s_helppath;
-    else if (const slot* chosen = type == 1 ? slot_at(number) : nullptr)
-        *pathname = chosen->pathname;
-    if (*pathname == none())
-        return 0;
-    char text[PATH_NAME_SIZE];
-    if (path_nameconform((*pathname)->name, text, 0, PATH_TYPE_IGNORE)) {
-        error("path_getprefstring: path_nameconform");
-        return 0;
-    }
-    *pathname = gensym(text);
-    return *pathname == none();
-}
-
-void path_getpreflabel(long, long number, symbol** label) {
-    const slot* chosen = slot_at(number);
-    *label = chosen ? chosen->label : none();
-}
-
-void path_getprefflags(long, long number, long* flags) {
-    const slot* chosen = slot_at(number);
-    *flags = chosen ? chosen->flags : 0;
-}
-
-long path_getprefsize(long type) {
-    long size = type == 1 ? (long)s_slots.size() : 1;
-    while (size > 1 && is_empty(s_slots[size - 1]) && s_slots[size - 1].label == none())
-        --size;
-    return std::max(size, 1l);
-}
-
-void path_saveprefpaths() {
-    if (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
-        return;
-    t_pathid folder = 0;
-    binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
-    if (!lines)
-        return;
-    for (long i = FIRST_USER_SLOT; i <= (long)s_slots.size(); ++i) {
-        const slot& each = s_slots[i - 1];
-        if (!is_empty(each) || each.label != none())
-            textpreferences_add(lines, "slss",
-                                gensym(each.flags & SLOT_SUBFOLDERS ? "setsearchpath"
-                                                                    : "setsearchpath_nonrecursive"),
-                                (int)i, each.pathname, each.label);
-    }
-    textpreferences_close(lines, SLOT_FILE, folder);
-}
-
 // ---- Messages of the object "zub"
-
-static void set_search_path(long flags, long argc, atom* argv) {
-    long number = -1;
-    if (argc && argv->type == ATYPE_LONG) {
-        number = (long)argv->value.as_long;
-        --argc;
-        ++argv;
-    }
-    symbol *pathname = none(), *label = none();
-    if (argc > 0 && argv[0].type == ATYPE_SYM)
-        pathname = argv[0].value.as_sym;
-    if (argc > 1 && argv[1].type == ATYPE_SYM)
-        label = argv[1].value.as_sym;
-    if (pathname != none())
-        path_addnamed(1, pathname->name, flags, 0);
-    path_setprefstring(1, number, pathname->name, flags, label->name, !s_reading);
-}
-
-void zub_setsearchpath(void*, symbol*, long argc, atom* argv) {
-    main_thread_only();
-    set_search_path(SLOT_SUBFOLDERS, argc, argv);
-}
-
-void zub_setsearchpath_nonrecursive(void*, symbol*, long argc, atom* argv) {
-    main_thread_only();
-    set_search_path(0, argc, argv);
-}
-
-void zub_sethelppath(void*, symbol* pathname) {
-    main_thread_only();
-    path_addnamed(3, pathname->name, 1, 0);
-    path_setprefstring(3, 0, pathname->name, 0, none()->name, !s_reading);
-}
 
 void zub_setactionpath(void*, symbol*) {
     main_thread_only();
@@ -611,7 +441,7 @@ void path_buildresources() {
     pathlink node{support, support, 0, nullptr, 0, 1};
     pathlink_append(&s_pathlist_search, &node, nullptr);
     path_addtoskiplist("unibrowser");
-    s_skipping = true;
+    path_setskipping(1);
     for (const char* const* name = packages_getsearchpaths(); *name; ++name) {
         t_pathid folder = 0;
         if (path_getpath(support, *name, &folder))
@@ -620,7 +450,7 @@ void path_buildresources() {
         pathlink_append(&s_pathlist_search, &found, nullptr);
         add_subfolders(&s_pathlist_search, folder, support);
     }
-    stop_skipping();
+    path_setskipping(0);
 }
 
 void path_getapppaths() {
@@ -634,60 +464,4 @@ void path_getapppaths() {
         path_build(&s_pathlist_search, path_resourcespath(), 1);
         path_build(&s_pathlist_support, path_resourcespath(), 1);
     }
-}
-
-// A folder that start-up puts on the search path, in a slot of its own.
-static void add_fixed(long* number, t_pathid folder, const char* label) {
-    char pathname[PATH_NAME_SIZE];
-    if (path_topathname(folder, nullptr, pathname))
-        return;
-    path_build(&s_pathlist_search, folder, 1);
-    path_setprefstring(1, (*number)++, pathname, SLOT_SUBFOLDERS | SLOT_FIXED, label, 0);
-}
-
-static void add_potential(long* number, t_pathid parent, const char* name, const char* label) {
-    char pathname[PATH_NAME_SIZE] = "<none>";
-    if (parent)
-        path_topotentialname(parent, name, pathname, 0);
-    path_addnamed(1, pathname, 1, 0);
-    path_setprefstring(1, (*number)++, pathname, SLOT_SUBFOLDERS | SLOT_FIXED, label, 0);
-}
-
-static void path_getprefpaths() {
-    if (!path_isapplicationfolder(path_getapppath()))
-        path_build(&s_pathlist_search, path_getapppath(), 0);
-    s_reading = true;
-    textpreferences_read(SLOT_FILE, 0, 0);
-    if (g_zub_target_flags & EDITION_HOST)
-        path_addtoskiplist("docs");
-    s_skipping = true;
-    long number = 1;
-    const struct {
-        t_pathid parent;
-        const char* label;
-    } libraries[] = {{path_userzubfolder(), "User Library"},
-                     {path_systemzubfolder(), "Global Library"}};
-    for (const auto& each : libraries) {
-        t_pathid library = 0;
-        if (each.parent && !path_createfolder(each.parent, "Library", &library))
-            add_fixed(&number, library, each.label);
-    }
-    stop_skipping();
-    add_potential(&number, path_appsupport_zubfolder(), "examples", "Examples");
-    add_potential(&number, path_userzubfolder(), "Snapshots", "Snapshots");
-    path_addnamed(3, "Vx9:/help", 1, 0);
-    path_setprefstring(3, 0, "Vx9:/help", 0, none()->name, 0);
-    s_reading = false;
-}
-
-void path_initprefs() {
-    s_kept = true;
-    if (g_zub_target_flags & (EDITION_PRODUCT_FOLDERS | EDITION_HOST)) {
-        path_getprefpaths();
-    } else {
-        s_reading = true;
-        textpreferences_read(SLOT_FILE, 0, 0);
-        s_reading = false;
-    }
-    g_upcalls.packages_path_build();
 }

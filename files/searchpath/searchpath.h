@@ -24,6 +24,9 @@ void path_buildresources(); // the support folder and what is in it
 void path_getapppaths();    // the application's folder
 void path_setsupportpath(t_pathid id);
 
+// Walks leave out the folders whose names path_addtoskiplist got. They forget them when it ends.
+void path_setskipping(long on);
+
 // The folders of the support folder and of packages that are searched; ends with a null.
 const char* const* packages_getsearchpaths();
 

@@ -23,6 +23,8 @@ void fileusage_addpathname(void* collector, long flags, const char* pathname);
 void fileusage_addfolder(void* collector, short path, long flags);
 void fileusage_copyfolder(void* collector, const char* name, long flags);
 void fileusage_makefolder(void* collector, const char* name);
+// The folders with these names (an array of symbols) of a package, or all of it.
+void fileusage_addpackage(void* collector, const char* name, struct _atomarray* subfolders);
 
 #ifdef __cplusplus
 }

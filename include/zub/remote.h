@@ -5,8 +5,9 @@
 //                                              nullptr);
 //
 // Any thread may call; every call waits for the answer. On the main thread, what the other program
-// asks for is done meanwhile, so both may call each other at once. Results are 0, the error of the
-// other side, or -1. Only the same user's programs are let in.
+// asks for is done meanwhile, so both may call each other at once, and a program that gives no sign
+// of life for ten seconds is given up. Results are 0, the error of the other side, or -1. Only the
+// same user's programs are let in.
 #pragma once
 
 #include "zub/base.h"

@@ -67,6 +67,10 @@ long sysparallel_worker_execute(sysparallel_worker* x);
 
 long sysparallel_processorcount(void);
 
+// What object_free calls: they leave the object's own memory.
+void sysparallel_task_free(sysparallel_task* x);
+void sysparallel_worker_free(sysparallel_worker* x);
+
 #ifdef __cplusplus
 }
 #endif

@@ -9,6 +9,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/patcher.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "zub/atomtext.h"

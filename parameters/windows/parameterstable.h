@@ -3,7 +3,7 @@
 #pragma once
 
 #include "parameters/hub.h"
-#include "parameters/windows/tablebox.h"
+#include "ui/tables/tablebox.h"
 
 void parameterstable_initclass();                           // "param_hub_windata"
 void parameterstable_follow(tablebox* x, param_hub* hub);   // shows all, and what comes

@@ -10,6 +10,10 @@
 
 struct dll;
 
+inline _jpatcher* patcher_of(const _jbox* x) {
+    return (_jpatcher*)x->patcher;
+}
+
 // Text layouts of a box that is made while nothing shows its patcher wait under "boxtextinfo".
 struct boxtextinfo {
     int64_t fixwidth;

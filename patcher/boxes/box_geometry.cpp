@@ -25,10 +25,6 @@ static _rect* rect_named(_jbox* x, symbol* name) {
     return name == "presentation_rect"_sym ? &x->presentation_rect : nullptr;
 }
 
-static _jpatcher* patcher_of(const _jbox* x) {
-    return (_jpatcher*)x->patcher;
-}
-
 void jbox_getrect(_jbox* x, symbol* name, _rect* rect) {
     if (const _rect* const own = rect_named(x, name))
         *rect = *own;

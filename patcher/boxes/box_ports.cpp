@@ -18,10 +18,6 @@
 #include <utility>
 #include <vector>
 
-static _jpatcher* patcher_of(const _jbox* x) {
-    return (_jpatcher*)x->patcher;
-}
-
 // An object without inlets of its own may keep its extension in their place.
 static inlet* inlets_of(const object* x) {
     inlet* const first = x ? x->inlets : nullptr;

@@ -22,10 +22,6 @@
 #include <unordered_map>
 #include <utility>
 
-static _jpatcher* patcher_of(const _jbox* x) {
-    return (_jpatcher*)x->patcher;
-}
-
 // --- Text
 
 // The newest texts that other threads made. The main thread hands them to the textfields, whose old

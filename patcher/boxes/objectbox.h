@@ -10,11 +10,17 @@ typedef struct _jnewobj {
     _jrgba bgcolor;
 } _jnewobj;
 
+// What a text names.
+symbol* first_word(const _jnewobj* x);
+bool names_subpatcher(symbol* name);
+zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its own; or null
+
 extern "C" {
 extern zubclass* s_jnewobj_class;
 extern char g_zub_newobj_return_enters; // Return ends the editing of a text
 
 void jnewobj_initclass();
+void jnewobj_pupdate(_jnewobj* x, void* unused);
 void jnewobj_enter(_jnewobj* x); // makes the object anew from the typed text; may free the box
 long jnewobj_containspatcher(_jnewobj* x);
 symbol* jnewobj_classnamespace(_jnewobj* x);

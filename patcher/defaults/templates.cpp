@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "packages/files.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -210,13 +211,7 @@ void* templates_loaddefault(symbol* key) {
 
 t_pathid templates_getlibrarypath() {
     main_thread_only();
-    t_pathid folder = 0, user = path_userzubfolder();
-    const t_pathid documents = path_userdocfolder();
-    if (!user && documents)
-        path_createfolder(documents, path_userzubfoldername(), &user);
-    if (user && path_getpath(user, "Templates", &folder))
-        path_createfolder(user, "Templates", &folder);
-    return folder;
+    return product_subfolder("Templates");
 }
 
 void templates_savepatcher(void* patcher, symbol* name, long setdefault) {

@@ -81,6 +81,8 @@ static const offer s_offers[] = {
     {"zubforrondo", "drag_zubforrondo", "Create an kdev~ object with %s"},
     {"webpage", "drag_webpage_rudi", "Create a web browser object that loads %s"},
     {"(dictionary)", "drag_dict_playlist", "Create a playlist object with %s"},
+    {"package", "drag_patcher_open", "Install %s"},
+    {"project collective", "drag_patcher_open", "Open %s in a new window"},
     {"folder", "drag_folder_umenu", "Create a umenu object populated with the contents of %s"},
     {"folder", "drag_folder_folder", "Create a folder object that loads %s"},
     {"file", "drag_file_message", "Create a message box with 'read %s'", "read"},
@@ -167,11 +169,11 @@ static long jpatcher_dragadd(_jpatcher* x, _jdrag* drag, const char* roles) {
     return offered;
 }
 
-// A locked patcher takes nothing but modules, and these only there.
+// A locked patcher takes modules, and these only there, and what doesn't change it.
 static long jpatcher_acceptsdrag_locked(_jpatcher* x, _jdrag* drag) {
-    for (const char* role : {"module", "patchermodule"})
-        if (has_role(drag, role))
-            return jpatcher_dragadd(x, drag, role);
+    for (const char* roles : {"module", "patchermodule", "package", "project collective"})
+        if (has_role(drag, roles))
+            return jpatcher_dragadd(x, drag, roles);
     return 0;
 }
 

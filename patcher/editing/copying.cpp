@@ -7,7 +7,6 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"

@@ -18,7 +18,7 @@
 // Main thread. A text is made once, a few seconds after the edit, and written on another thread.
 #pragma once
 
-#include "patcher/patcher.h"
+#include "zub/jpatcher.h"
 
 struct jpatchercontroller;
 struct undoable_command;

@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"

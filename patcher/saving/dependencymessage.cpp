@@ -107,20 +107,20 @@ static void build(_jpatcher* x) {
     const WalkedPatcher walked(x); // which may be closed while the dialog is open
     const uint32_t types[] = {filetype("zb@c"), filetype("APPL")};
     uint32_t type = types[0];
-    void* collective = nullptr;
+    xpcoll* collective = nullptr;
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (!saveasdialog_extended(name, &folder, &type, types, 2)) {
-        long failed = xpcoll_beginwrite(name, folder, &collective);
-        if (!failed) {
-            failed = dependencylist_buildcollective(list, collective, 0);
-            xpcoll_endwrite(collective);
-            object_free(collective);
-        }
+    if (!saveasdialog_extended(name, &folder, &type, types, 2) &&
+        !xpcoll_beginwrite(name, folder, &collective)) {
+        // Without the plug-ins that ship with the program: it would load these instead of its own.
+        const long failed = dependencylist_buildcollective(list, collective, 1);
         if (failed)
-            object_error(walked.there() ? (object*)x : nullptr, "can't build the collective \"%s\"",
+            xpcoll_cancelwrite(collective);
+        else if (xpcoll_endwrite(collective))
+            object_error(walked.there() ? (object*)x : nullptr, "can't write the collective \"%s\"",
                          name);
+        object_free(collective);
     }
     object_free(list);
 }

@@ -137,6 +137,8 @@ void write_list() {
 }
 
 void write_waiting() {
+    if (s_kept) // what closes now comes back
+        return;
     editorlog_writewaiting();
     if (std::exchange(s_changed, false) && !g_zubapp_disablecrashrecovery)
         write_list();

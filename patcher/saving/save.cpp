@@ -2,7 +2,7 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
-#include "packages/packages.h"
+#include "packages/bundleproperties.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/boxsets/boxgroups.h"

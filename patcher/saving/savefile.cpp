@@ -125,14 +125,14 @@ symbol* jpatcher_getpathname(void* patcher) {
     long folder = x->path;
     symbol* name = nullptr;
     if (folder >= 0 && !device_place(x, &folder, &name) && x->collective)
-        folder = object_attr_getlong(x->collective, "folder"_sym);
+        folder = xpcoll_getpath((xpcoll*)x->collective);
     symbol* const found = path_name(folder, "");
     return found ? found : ps_;
 }
 
 void jpatcher_parentpatcher_changed(_jpatcher* x, void* project) {
     object_obex_storelong(x, "vol"_sym,
-                          x->collective ? object_attr_getlong(x->collective, "vol"_sym) : x->path);
+                          x->collective ? xpcoll_getvol((xpcoll*)x->collective) : x->path);
     object_method(project, "parentpatcher_changed"_sym, x);
 }
 
@@ -141,7 +141,7 @@ void jpatcher_unfreeze(_jpatcher* x) {
     if (!x->collective || !top || !top->project)
         return;
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, top->project);
-    xpcoll_unfreezedevice(x->collective, x, top->project);
+    xpcoll_unfreezedevice((xpcoll*)x->collective, x, top->project);
     jpatcher_parentpatcher_changed(x, top->project);
     eventcontext_end();
 }

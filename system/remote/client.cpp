@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "system/remote/connection.h"
 #include "system/remote/server.h"
 #include "system/remote/trace.h"
 #include "zub/atom.h"
@@ -46,6 +47,7 @@ static long ask(const call& c, const std::vector<atom>& atoms, remotemessage& an
     void* const connection = remoteobject_createconnection(c.x);
     if (!connection)
         return -1;
+    connection_limitwriting(connection, g_zubremote_patience);
     long failed = zubremote_sendbytes(
         connection, zubremote_writemessage(gensym(c.selector), long(atoms.size()), atoms.data(),
                                            c.flags, c.contentlength, c.content));

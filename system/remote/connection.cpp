@@ -25,6 +25,7 @@
 #include <string>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 // Who gets the connections that come in.
@@ -598,6 +599,12 @@ void connection_interrupt(void* x) {
         shutdown(((tcpconnection*)x)->state->descriptor, SHUT_RDWR);
     else if (object_classname_compare(x, "namedpipeconnection"_sym))
         ((namedpipeconnection*)x)->state->interrupted = true;
+}
+
+void connection_limitwriting(void* x, long milliseconds) {
+    const timeval limit = {milliseconds / 1000, milliseconds % 1000 * 1000};
+    setsockopt(((tcpconnection*)x)->state->descriptor, SOL_SOCKET, SO_SNDTIMEO, &limit,
+               sizeof(limit));
 }
 
 template <class Record>

@@ -11,3 +11,6 @@ void connection_initclasses();
 
 // Ends whatever a thread is doing with the connection. The only call that others may make.
 void connection_interrupt(void* x);
+
+// Writing fails when the other side takes nothing for so long. Sockets only.
+void connection_limitwriting(void* x, long milliseconds);

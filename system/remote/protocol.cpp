@@ -94,14 +94,13 @@ long zubremote_doreadmessage(void* connection, remotemessage& message) {
     if (!text)
         return -1;
     text += strlen("remote ");
-    long contentlength = 0;
     if (!strncmp(text, "flags ", 6)) {
         message.flags = strtol(text + 6, nullptr, 10);
         const char* const blank = strchr(text + 6, ' ');
         text = blank ? blank + 1 : "";
     }
     if (!strncmp(text, "content-length ", 15))
-        contentlength = strtol(text + 15, nullptr, 10);
+        message.contentlength = strtol(text + 15, nullptr, 10);
     text = strstr(text, "message ");
     if (!text)
         return -1;
@@ -116,7 +115,8 @@ long zubremote_doreadmessage(void* connection, remotemessage& message) {
         if (atoms)
             sysmem_freeptr(atoms);
     }
-    return contentlength > 0 && !read_content(connection, size_t(contentlength), message.content)
+    return message.contentlength > 0 &&
+                   !read_content(connection, size_t(message.contentlength), message.content)
                ? -1
                : 0;
 }

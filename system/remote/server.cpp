@@ -123,17 +123,22 @@ static bool enter(requestqueue& queue, void* connection) {
 
 static long answer_request(zubserver* x, requestqueue& queue, void* connection) {
     request r = {connection, {}, {}};
-    if (!enter(queue, connection) || zubremote_doreadmessage(connection, r.message) ||
-        !wait_for_reply(x, queue, r))
+    if (!enter(queue, connection) || zubremote_readmessage(connection, r.message))
         return -1;
+    if (!wait_for_reply(x, queue, r)) {
+        remote_trace("zubservercontext_free: x=%p\n", (void*)&r);
+        return -1;
+    }
     remote_trace("zubserver_handleconnection: x=%p connection=%p msc=%p waitcompletion returned\n",
                  (void*)x, connection, (void*)&r);
+    const bool stays = enter(queue, connection); // the reply may be what stopped the server
     zubremote_sendbytes(connection, r.reply);
-    if (enter(queue, connection))
+    if (stays)
         object_method(connection, "waitforclientdisconnect"_sym);
     remote_trace("zubserver_handleconnection: x=%p connection=%p msc=%p waitforclientdisconnect "
                  "returned\n",
                  (void*)x, connection, (void*)&r);
+    remote_trace("zubservercontext_free: x=%p\n", (void*)&r);
     return 0;
 }
 
@@ -364,6 +369,8 @@ long zubserver_getcontent(long* length, void** content) {
     return s_current ? 0 : -1;
 }
 
+long g_zubremote_patience = 10000;
+
 long zubremote_readmessage(void* connection, remotemessage& message) {
     static std::atomic<int> serial = 0;
     const int number = ++serial;
@@ -371,7 +378,7 @@ long zubremote_readmessage(void* connection, remotemessage& message) {
     remote_trace("zubremote_readmessage in(%d): called on %s thread\n", number,
                  main ? "main" : "secondary");
     long result = 0;
-    if (!main || !s_server) {
+    if (!main) {
         result = zubremote_doreadmessage(connection, message);
     } else {
         struct reader {
@@ -380,7 +387,7 @@ long zubremote_readmessage(void* connection, remotemessage& message) {
             std::shared_ptr<requestqueue> queue;
             long result = 0;
             bool done = false;
-        } r = {connection, message, *s_server->queue};
+        } r = {connection, message, s_server ? *s_server->queue : std::make_shared<requestqueue>()};
         const auto read = [](reader* r) -> void* {
             r->result = zubremote_doreadmessage(r->connection, r->message);
             std::lock_guard hold(r->queue->lock);
@@ -396,11 +403,14 @@ long zubremote_readmessage(void* connection, remotemessage& message) {
             hold.unlock();
             zubserver_serviceconnections(true);
             hold.lock();
-            r.queue->arrived.wait(hold, [&] {
+            const auto has_news = [&] {
                 return r.done || std::ranges::any_of(r.queue->pending, [](const request* each) {
                            return requestqueue::is_due(each, true);
                        });
-            });
+            };
+            if (!r.queue->arrived.wait_for(hold, std::chrono::milliseconds(g_zubremote_patience),
+                                           has_news))
+                connection_interrupt(connection); // ends the reader
         }
         hold.unlock();
         systhread_join(thread, nullptr);
@@ -408,7 +418,7 @@ long zubremote_readmessage(void* connection, remotemessage& message) {
     }
     remote_trace("zubremote_readmessage out(%d): err=%d s=%s argc=%d flags=%d contentlength=%d\n",
                  number, int(result), message.selector ? message.selector->name : "(null)",
-                 int(message.atoms.size()), int(message.flags), int(message.content.size()));
+                 int(message.atoms.size()), int(message.flags), int(message.contentlength));
     return result;
 }
 

@@ -16,8 +16,12 @@ zubserver* zubserver_instance(); // null without one
 // Listens on a port of this machine, or on the usual local socket without a number.
 void zubserver_start(zubserver* x, symbol* selector, long argc, const atom* argv);
 long zubserver_stop(zubserver* x);
-void zubserver_setcommandline(const char* text); // "... /sms PORT" asks for a server
+// With "... /sms PORT", the first call of zubserver_getremoteurl starts a server.
+void zubserver_setcommandline(const char* text);
 }
+
+// Milliseconds that the main thread waits for a program that neither answers nor asks for anything.
+extern long g_zubremote_patience;
 
 // Reads an answer. The main thread does meanwhile what other programs ask for.
 long zubremote_readmessage(void* connection, remotemessage& message);

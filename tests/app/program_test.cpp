@@ -283,7 +283,7 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
         ASSERT_TRUE(
-            next.play("Zub ended unexpectedly. Bring back what was open?", "key Return sleep 0.2"));
+            next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return sleep 0.2"));
         EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
         EXPECT_TRUE(next.shows("chord"));
     }
@@ -366,7 +366,13 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
 }
 
 TEST_F(ProgramTest, AnswersOtherPrograms) {
-    Program zub({"/sms", "28741"});
+    const fs::path patcher =
+        fs::temp_directory_path() / ("zub_serving" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(patcher) << R"({"patcher": {"boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "loadbang"}},
+        {"box": {"id": "b", "zubclass": "message", "text": "; zub startzubserver 28741"}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})";
+    Program zub({patcher});
     juce::StreamingSocket caller;
     for (int i = 0; i < 30000 && !caller.connect("127.0.0.1", 28741, 100); ++i)
         usleep(1000);
@@ -377,4 +383,5 @@ TEST_F(ProgramTest, AnswersOtherPrograms) {
         answer += byte;
     EXPECT_EQ(answer, std::string("remote message object_get_response 0 1\0\r\n", 41));
     EXPECT_EQ(zub.end(SIGTERM), 0); // though the caller hasn't hung up
+    fs::remove(patcher);
 }

@@ -1,8 +1,12 @@
 #include "tests/support/failing.h"
 
 #include "kernel/object/sysmem.h"
+#include "tests/support/ending.h"
 
 #include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -40,8 +44,43 @@ bool FullDisk::happened() const {
     return s_writes_left == -2;
 }
 
+static long s_changes_left = -1; // -1: the process doesn't end
+
+void end_at_disk_change(long n) {
+    s_changes_left = n;
+}
+
+static void count_change() {
+    if (s_changes_left > 0 && !--s_changes_left)
+        _exit(9);
+}
+
 // In place of the C library's.
+extern "C" {
+int mkdir(const char* path, mode_t mode) noexcept {
+    count_change();
+    return (int)syscall(SYS_mkdirat, AT_FDCWD, path, mode);
+}
+int rename(const char* from, const char* to) noexcept {
+    count_change();
+    return (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+int renameat2(int from, const char* name, int to, const char* newname, unsigned flags) noexcept {
+    count_change();
+    return (int)syscall(SYS_renameat2, from, name, to, newname, flags);
+}
+int unlink(const char* path) noexcept {
+    count_change();
+    return (int)syscall(SYS_unlinkat, AT_FDCWD, path, 0);
+}
+int unlinkat(int folder, const char* name, int flags) noexcept {
+    count_change();
+    return (int)syscall(SYS_unlinkat, folder, name, flags);
+}
+}
+
 extern "C" ssize_t pwrite(int file, const void* bytes, size_t count, off_t position) {
+    count_change();
     if (s_writes_left == 0 || s_writes_left == -2) {
         s_writes_left = -2;
         errno = ENOSPC;

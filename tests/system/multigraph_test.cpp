@@ -91,7 +91,7 @@ TEST_F(Graph, RefusesCycles) {
 
 TEST_F(Graph, PutsEachNodeBehindWhatFeedsIt) {
     connect("AB AC BD CD");
-    EXPECT_EQ(chain(), "ABCD");
+    EXPECT_EQ(chain(), "ACBD");
 }
 
 TEST_F(Graph, FindsTheOrderWithoutGoingEveryWay) {

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
 #include "view/givetoview.h"
@@ -261,22 +262,14 @@ static void svgcolor_free(svgcolor* x) {
 }
 
 static void* svgcolor_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (svgcolor*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<svgcolor>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->components = new std::vector<std::pair<void*, SvgButtonComponent*>>;
     x->filename = x->dataname = ps_;
     x->dragrole = "object"_sym;
     x->draggable = x->visible = 1;
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

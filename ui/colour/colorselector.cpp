@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "ui/colour/JColourSelector.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"
@@ -113,20 +114,12 @@ static void colorselector_free(colorselector* x) {
 }
 
 static void* colorselector_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (colorselector*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<colorselector>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->listener = new ColorSelectorListener(x);
     x->color = {1, 1, 1, 1};
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"
@@ -224,16 +225,9 @@ static void colorwell_free(colorwell* x) {
 }
 
 static void* colorwell_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (colorwell*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<colorwell>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->colorattrname = "color"_sym;
     x->preview = x->dragrole = x->captiontext = x->stylemapname = ps_;
     x->popupoffset = 4;
@@ -241,8 +235,7 @@ static void* colorwell_new(symbol*, long count, atom* atoms) {
     x->fill.proportion = 1;
     x->fill.color = x->fill.color1 = x->fill.color2 = x->bgcolor = {0, 0, 0, 1};
     x->caption = (object*)object_new("nobox"_sym, "caption"_sym);
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
+#include "patcher/boxes/facebox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -244,20 +245,13 @@ static void deviceviewer_free(deviceviewer* x) {
 }
 
 static void* deviceviewer_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (deviceviewer*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<deviceviewer>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->rows = new DeviceRows{};
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
-    attr_dictionary_process(x, d);
+    attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     build(x);
     jbox_ready(&x->box);
     s_current = x;

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -226,20 +227,12 @@ static void fpviewer_free(fpviewer* x) {
 }
 
 static void* fpviewer_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (fpviewer*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<fpviewer>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

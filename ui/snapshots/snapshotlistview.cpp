@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/snapshots/SnapshotListBox.h"
 #include "view/givetoview.h"
@@ -175,18 +176,12 @@ static long set_selected(snapshotlistview* x, void*, long count, atom* atoms) {
 // --- Life
 
 static void* snapshotlistview_new(symbol*, long argc, atom* argv) {
-    auto* const x = (snapshotlistview*)object_alloc(s_class);
+    auto* const x = facebox_new<snapshotlistview>(s_class, argc, argv);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->fontname = ps_;
     x->rowtoedit = x->draggedrow = x->insertionindex = x->lastselectedrow = -1;
-    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
-    jbox_ready(&x->box);
+    facebox_ready(x, argc, argv);
     return x;
 }
 

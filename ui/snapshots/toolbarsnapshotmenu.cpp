@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
@@ -143,17 +144,11 @@ long set_snapshots(toolbarsnapshotmenu* x, void*, long count, atom* atoms) {
 // --- Life
 
 void* toolbarsnapshotmenu_new(symbol*, long argc, atom* argv) {
-    auto* const x = (toolbarsnapshotmenu*)object_alloc(s_class);
+    auto* const x = facebox_new<toolbarsnapshotmenu>(s_class, argc, argv);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->visible = 1;
-    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
-    jbox_ready(&x->box);
+    facebox_ready(x, argc, argv);
     return x;
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/editors/jed.h"
 #include "ui/viewers/tapwindow.h"
@@ -352,17 +353,10 @@ static void tapviewer_free(_tapviewer* x) {
 }
 
 static void* tapviewer_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (_tapviewer*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<_tapviewer>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
-    attr_dictionary_process(x, d);
+    attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     tapviewer_makedataview(x);
     for (wiretap* const each : wiretaps())
         tapviewer_addwiretap(each, x);

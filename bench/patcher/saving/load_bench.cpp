@@ -2,6 +2,7 @@
 
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
+#include "packages/dependencies.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/json.h"
@@ -110,6 +111,15 @@ static void save_patcher(benchmark::State& state) {
 }
 
 YARDSTICK("save 5000 object boxes", save_patcher, "nlohmann parses the text", parse_nlohmann, 10.0);
+
+// Each save lists what the patcher needs; this part of it is in the time above, too.
+static void list_needs(benchmark::State& state) {
+    static void* const list = dependencylist_new(load());
+    for (auto _ : state)
+        dependencylist_refresh(list);
+}
+
+YARDSTICK("list what 5000 boxes need", list_needs, "write their text", save_patcher, 1.0);
 
 // A message through a subpatcher passes three outlets instead of one.
 

@@ -22,14 +22,14 @@ using NameTable = KernelTest;
 using Dates = KernelTest;
 } // namespace
 
-TEST_F(StartupFiles, LeaveOutWhatIsDisabled) {
+TEST_F(StartupFiles, LeaveOutWhatIsDisabled) { // "init" would be the program's own
     for (const char* name : {"b.zubpat", "c/inner.zubpat", "disabled/x.zubpat", "d.zubpat"})
-        write_patcher("init/" + std::string(name));
-    write("init/lines.txt", "// hello there;\n// more;\n");
-    write("init/a.wav", "RIFF");
-    fs::create_directory_symlink(folder / "init", folder / "init/c/up");
-    search("init");
-    startup_load("init");
+        write_patcher("atstart/" + std::string(name));
+    write("atstart/lines.txt", "// hello there;\n// more;\n");
+    write("atstart/a.wav", "RIFF");
+    fs::create_directory_symlink(folder / "atstart", folder / "atstart/c/up");
+    search("atstart");
+    startup_load("atstart");
     std::string made;
     for (const std::string& all = happened(); const char* name : {"b", "inner", "d", "x"})
         made +=

@@ -1,5 +1,4 @@
 #include "patcher/boxes/boxpath.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"
 #include "zub/jpatchline.h"

@@ -4,7 +4,6 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/defaults/templates.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"
 #include "zub/jpatchercontroller.h"

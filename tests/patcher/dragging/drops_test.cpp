@@ -1,7 +1,6 @@
 // Things that are dropped onto patchers and boxes.
 
 #include "patcher/dragging/jdrag.h"
-#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"
@@ -63,6 +62,15 @@ protected:
 
 static void* player_new(symbol* name, long, atom*) {
     return object_alloc(class_findbyname("box"_sym, name));
+}
+
+TEST_F(Drops, InstallPackagesAlsoWhereNothingMayChange) {
+    for (const char locked : {0, 1}) {
+        p->locked = locked;
+        object_attr_setlong(view, "locked"_sym, locked);
+        EXPECT_EQ(offered(p, drag_files({"a.zubpack"}, "package")), "Install a.zubpack\n");
+        EXPECT_EQ(offered(p, drag_files({"a.zbf"}, "collective")), "Open a.zbf in a new window\n");
+    }
 }
 
 TEST_F(Drops, MakePlayersOfSounds) {

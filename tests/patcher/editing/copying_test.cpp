@@ -3,7 +3,6 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
-#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"

@@ -2,7 +2,6 @@
 
 #include "kernel/messaging/debugger.h"
 #include "patcher/boxsets/boxgroups.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/object_attr.h"
 #include "zub/textfield.h"

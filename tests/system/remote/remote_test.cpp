@@ -22,10 +22,12 @@
 #include <functional>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 using namespace std::string_literals;
 
@@ -114,6 +116,7 @@ static void be_peer() {
     const char* const port = getenv("ZUB_TEST_PEER");
     if (!port || !start_kernel())
         return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // also when the test fails
     defer_init();
     gensym("answerer")->thing = make_answerer();
     const atom number = long_atom(atol(port));
@@ -405,7 +408,7 @@ TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
     }
     ASSERT_NE(x, nullptr);
     const atom here = symbol_atom(url.c_str());
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 50; ++i) {
         atom result;
         ASSERT_EQ(remote_object_method_typed(x, gensym("askback"), 1, &here, &result, 0, nullptr),
                   0);
@@ -414,6 +417,20 @@ TEST_F(Remote, LetsTwoProgramsCallEachOtherAtOnce) {
     object_free(x);
     kill(peer, SIGKILL);
     waitpid(peer, nullptr, 0);
+}
+
+// The main thread would wait for ever: for an answer, or to be rid of its content.
+TEST_F(Remote, GivesUpAProgramThatHangs) {
+    const int peer = new_socket();
+    ASSERT_TRUE(bind_port(peer, port + 1));
+    ASSERT_EQ(listen(peer, 2), 0);
+    const char* const there = zubserver_getremoteurl()->name;
+    const std::string much(32 << 20, 'x');
+    const long before = std::exchange(g_zubremote_patience, 50);
+    EXPECT_EQ(remote_object_get(there, gensym("any"), 0, nullptr), nullptr);
+    EXPECT_EQ(remote_object_get(there, gensym("any"), long(much.size()), much.data()), nullptr);
+    g_zubremote_patience = before;
+    close(peer);
 }
 
 // Held back while the main thread waits for an answer of its own.

@@ -210,7 +210,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "dupeproject exportkdev forcestartuptour "
                      "keycommands kwtindex lessonbrowser lockbackground magnifier "
                      "projectsearchpaths reference "
-                     "reloadproject resolveconflicts savecoll savesnippet shortcuts "
+                     "reloadproject resolveconflicts savesnippet shortcuts "
                      "showopenactions showprojectfolder "
                      "showprojectinspector showunibrowser snapshot vblindex zubindex ");
 }

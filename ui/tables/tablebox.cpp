@@ -1,4 +1,4 @@
-#include "parameters/windows/tablebox.h"
+#include "ui/tables/tablebox.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
@@ -12,6 +12,8 @@
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
+
+#include <utility>
 
 // --- The box
 

@@ -1,6 +1,6 @@
 // The class "remotezubpathsync": another program makes one here, naming its own. From then on both
 // keep the same top folders in their search paths.
-#include "files/pathmirror.h"
+#include "files/searchpath/pathmirror.h"
 
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"

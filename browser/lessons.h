@@ -1,0 +1,6 @@
+// Lessons: guided tours through patchers, which packages may bring.
+#pragma once
+
+extern "C" {
+void lessonbrowser_harvestlessons(); // looks for all of them again
+}

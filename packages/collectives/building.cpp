@@ -1,0 +1,257 @@
+// Puts a patcher and all that it needs into a collective.
+#include "files/types/filetags.h"
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/collectives/record.h"
+#include "packages/dependencies.h"
+#include "packages/files.h"
+#include "packages/packages.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "ui/dialogs/progress.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systime.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t FOLDER = filetype("fold"), EXTERNAL = filetype("iLaX"),
+                   PACKAGE = filetype("pkg@");
+
+// An entry of the list, which may change while events are handled.
+struct Need {
+    std::string name;
+    uint32_t type;
+    t_pathid path;          // of the folder that holds it; 0: not found
+    std::string subfolders; // of a package: its name and theirs, with "_" between them
+
+    explicit Need(void* entry)
+        : name(object_attr_getsym(entry, "name"_sym)->name),
+          type((uint32_t)object_attr_getlong(entry, "type"_sym)),
+          path((t_pathid)object_attr_getlong(entry, "path"_sym)) {
+        atom* sources = nullptr;
+        long count = 0;
+        if (type != PACKAGE || object_attr_getvalueof(entry, "sources"_sym, &count, &sources))
+            return;
+        if (count)
+            subfolders = atom_getsym(sources)->name;
+        if (sources)
+            sysmem_freeptr(sources);
+    }
+};
+
+class Builder {
+public:
+    Builder(_jpatcher* patcher, xpcoll* collective)
+        : patcher(patcher), collective(collective),
+          progress(progress_new(str_tr("Building the collective"))) {}
+    ~Builder() { progress_free(progress); }
+    Builder(const Builder&) = delete;
+
+    // False after a line in the console, or when the user has cancelled.
+    bool add_patcher() {
+        const sysmem_handle text = sysmem_newhandle(0);
+        const bool saved =
+            text && !object_method(patcher, "savetohandle"_sym, text) && sysmem_handlesize(text);
+        symbol* name = ps_;
+        for (symbol* const attribute : {"filename"_sym, "name"_sym, "title"_sym})
+            if (symbol* const value = object_attr_getsym(patcher, attribute); !*name->name && value)
+                name = value;
+        const bool added =
+            saved && xpcoll_addhandle(collective, text, name->name, filetype("JSON"), 0, 0,
+                                      XPCENTRY_FLAG_LOAD | XPCENTRY_FLAG_TOPLEVEL,
+                                      (uint32_t)systime_seconds());
+        if (text)
+            sysmem_freehandle(text);
+        return added || fail(name->name, saved ? "can't be written" : "can't be saved");
+    }
+
+    bool add_needs(const std::vector<Need>& needs) {
+        std::vector<t_pathid> folders;
+        for (const Need& each : needs)
+            if (each.type == FOLDER)
+                folders.push_back(folder_of(each));
+        for (size_t i = 0; i < needs.size(); ++i) {
+            before = (double)i / (double)needs.size();
+            share = 1.0 / (double)needs.size();
+            current = needs[i].name;
+            const bool packed = needs[i].path < 0 && needs[i].type != FOLDER &&
+                                std::any_of(folders.begin(), folders.end(), [&](t_pathid folder) {
+                                    return folder && path_inpath(needs[i].path, folder);
+                                });
+            if (!packed && !add(needs[i])) // else it comes with its folder
+                return false;
+        }
+        return true;
+    }
+
+    bool fail(const std::string& name, const char* problem) {
+        if (!cancelled)
+            object_error(patcher, "can't build the collective: \"%s\" %s", name.c_str(), problem);
+        return false;
+    }
+
+private:
+    static t_pathid folder_of(const Need& need) {
+        t_pathid folder = 0;
+        if (need.path && !path_getpath(need.path, need.name.c_str(), &folder))
+            return folder;
+        return nameinpath(need.name.c_str(), &folder) ? (t_pathid)0 : folder;
+    }
+
+    bool going(double done) {
+        const std::string what = current;
+        if (!progress_update(progress, before + share * done, what.c_str()))
+            cancelled = true;
+        return !cancelled;
+    }
+
+    bool add(const Need& need) {
+        if (!going(0))
+            return false;
+        if (need.type == PACKAGE)
+            return add_package(need);
+        if (need.type == FOLDER) {
+            const t_pathid folder = folder_of(need);
+            return folder ? add_archive(folder, "", need.name + "/zipfolder", FOLDER, need.name)
+                          : fail(need.name, "can't be found");
+        }
+        if (!need.path)
+            return fail(need.name, "can't be found");
+        if (need.type == EXTERNAL)
+            return add_external(need);
+        // Such as audio plug-ins, which are bundles.
+        return path_namesfolder(need.path, need.name.c_str(), 0)
+                   ? add_archive(need.path, need.name, need.name + "/zipfolder", FOLDER, need.name)
+                   : add_file(need);
+    }
+
+    bool add_file(const Need& need) {
+        sysfile* file = nullptr;
+        uint64_t date = 0;
+        if (path_opensysfile(need.name.c_str(), need.path, &file, SYSFILE_READ) || !file)
+            return fail(need.name, "can't be read");
+        path_getfilemoddate(need.name.c_str(), need.path, &date);
+        const bool added = xpcoll_addlargefile(collective, need.name.c_str(), file, need.type,
+                                               (uint32_t)date_tolocal(date), 0,
+                                               [this](double done) { return going(done); });
+        sysfile_close(file);
+        return added || fail(need.name, "can't be written");
+    }
+
+    // A bundle: an entry that names it, and an archive with all it holds.
+    bool add_external(const Need& need) {
+        uint64_t date = 0;
+        path_getfilemoddate(need.name.c_str(), need.path, &date);
+        char stem[FILE_NAME_SIZE];
+        strncpy_zero(stem, need.name.c_str(), sizeof stem);
+        fileformat_stripsuffix(stem, &EXTERNAL, 1);
+        const sysmem_handle nothing = sysmem_newhandle(0);
+        const bool named =
+            nothing && xpcoll_addhandle(collective, nothing, need.name.c_str(), EXTERNAL, 0, 0, 0,
+                                        (uint32_t)date_tolocal(date));
+        if (nothing)
+            sysmem_freehandle(nothing);
+        return named ? add_archive(need.path, need.name, std::string(stem) + "/zipfile",
+                                   filetype("zip "), need.name)
+                     : fail(need.name, "can't be written");
+    }
+
+    // With some of its folders only, when its user said which.
+    bool add_package(const Need& need) {
+        const t_pathid package = packages_getpackagepath(need.name.c_str());
+        if (!package)
+            return fail(need.name, "can't be found");
+        if (need.subfolders.size() <= need.name.size())
+            return add_archive(package, "", need.name + "/zipfolder", FOLDER, need.name);
+        t_pathid chosen = 0;
+        const t_pathid temporary = path_tempfolder();
+        if (!temporary || path_createfolder(temporary, symbol_unique()->name, &chosen) || !chosen ||
+            path_createfolder(chosen, need.name.c_str(), &chosen) || !chosen)
+            return fail(need.name, "can't be packed");
+        const std::string wanted = need.subfolders.substr(need.name.size()) + "_";
+        walk_folder(package, [&](const folderitem& item) {
+            if (item.inner && wanted.find("_" + std::string(item.name) + "_") != wanted.npos)
+                path_copyfolder(item.inner, chosen, item.name, 1, nullptr);
+            return walk::past;
+        });
+        const bool added = add_archive(chosen, "", need.name + "/zipfolder", FOLDER, need.name);
+        char name[FILE_NAME_SIZE];
+        t_pathid parent = 0;
+        if (!path_getname(chosen, name, &parent) && !path_getname(parent, name, &parent) && parent)
+            path_deletefolder(parent, name);
+        return added;
+    }
+
+    // Packs a folder, or an item in it, on its way.
+    bool add_archive(t_pathid folder, const std::string& item, const std::string& entry,
+                     uint32_t type, const std::string& shown) {
+        const t_pathid temporary = path_tempfolder();
+        const std::string name = std::string(symbol_unique()->name) + ".zip";
+        char source[PATH_NAME_SIZE], target[PATH_NAME_SIZE];
+        if (!temporary || path_topathname(folder, item.c_str(), source) ||
+            path_topotentialname(temporary, name.c_str(), target, 0))
+            return fail(shown, "can't be found");
+        sysfile* file = nullptr;
+        const bool packed =
+            !archive_pack(source, target, [this](double done) { return going(done * 0.8); }) &&
+            !path_opensysfile(name.c_str(), temporary, &file, SYSFILE_READ) && file;
+        const bool added =
+            packed &&
+            xpcoll_addlargefile(collective, entry.c_str(), file, type, (uint32_t)systime_seconds(),
+                                0, [this](double done) { return going(0.8 + done * 0.2); });
+        if (file)
+            sysfile_close(file);
+        path_deletefile(name.c_str(), temporary);
+        return added || fail(shown, packed ? "can't be written" : "can't be packed");
+    }
+
+    _jpatcher* const patcher;
+    xpcoll* const collective;
+    void* const progress;
+    double before = 0, share = 0; // of all, what is done, and what the current one is
+    std::string current;
+    bool cancelled = false;
+};
+
+// Keeps a collective without such entries from looking like one of an older kind.
+void add_placeholder(xpcoll* collective) {
+    static const sysmem_handle nothing = sysmem_newhandleclear(16);
+    cpost("adding the fake data thingie\n");
+    xpcoll_addhandle(collective, nothing, "fff888aaakkkeee", filetype("bJAM"), 0, 0,
+                     XPCENTRY_FLAG_LOWPRIORITY, (uint32_t)systime_seconds());
+}
+
+} // namespace
+
+long dependencylist_buildcollective(void* list, void* collective, long flags) {
+    main_thread_only();
+    auto* const x = (xpcoll*)collective;
+    _jpatcher* const patcher = dependencylist_getpatcher(list);
+    if (!x || !patcher)
+        return KERR_GENERIC;
+    std::vector<Need> needs;
+    for (long i = 0; i < dependencylist_getsize(list); ++i)
+        if (void* const entry = dependencylist_getindex(list, i);
+            !dependencylist_isexcludedfromcollective(entry, flags))
+            needs.emplace_back(entry);
+    Builder builder(patcher, x);
+    if (!builder.add_patcher() || !builder.add_needs(needs))
+        return KERR_GENERIC;
+    if (flags & 2 && !xpcoll_haslowpriority(x))
+        add_placeholder(x);
+    return x->failure;
+}

@@ -1,0 +1,64 @@
+#include "packages/files.h"
+
+#include "files/types/filetags.h"
+#include "zub/systime.h"
+
+#include <cstring>
+#include <vector>
+
+bool is_plainname(const char* name) {
+    return name && *name && strcmp(name, ".") && strcmp(name, "..") && !strpbrk(name, "/\\:") &&
+           strlen(name) < FILE_NAME_SIZE;
+}
+
+std::string free_filename(t_pathid folder, const std::string& name) {
+    const size_t dot = name.rfind('.');
+    const std::string stem = dot && dot != name.npos ? name.substr(0, dot) : name;
+    const std::string suffix = name.substr(stem.size());
+    std::string found = name;
+    for (int number = 2; path_exists(folder, found.c_str()); ++number)
+        found = stem + " " + std::to_string(number) + suffix;
+    return found;
+}
+
+uint64_t date_tolocal(uint64_t utc) {
+    return utc ? utc - systime_seconds_behind_utc() : 0;
+}
+
+uint64_t date_toutc(uint64_t local) {
+    return local ? local + systime_seconds_behind_utc() : 0;
+}
+
+bool walk_folder(t_pathid folder, const std::function<walk(const folderitem&)>& visit) {
+    folderstate* const state =
+        folder ? path_openfolder_flags(folder, OPENFOLDER_KEEP_ALIASES) : nullptr;
+    if (!state)
+        return false;
+    char name[FILE_NAME_SIZE];
+    uint32_t type = 0;
+    bool going = true;
+    while (going && path_foldernextfile(state, &type, name, 0)) {
+        folderitem item{folder, name, type, 0};
+        if (type == filetype("fold") && path_getpath(folder, name, &item.inner))
+            item.inner = 0;
+        const walk next = visit(item);
+        going = next != walk::end &&
+                (next == walk::past || !item.inner || walk_folder(item.inner, visit));
+    }
+    path_closefolder(state);
+    return going;
+}
+
+t_pathid product_folder() {
+    t_pathid folder = path_userzubfolder();
+    const t_pathid documents = folder ? (t_pathid)0 : path_userdocfolder();
+    if (documents && path_createfolder(documents, path_userzubfoldername(), &folder))
+        folder = 0;
+    return folder;
+}
+
+t_pathid product_subfolder(const char* name) {
+    const t_pathid product = product_folder();
+    t_pathid folder = 0;
+    return product && !path_createfolder(product, name, &folder) ? folder : (t_pathid)0;
+}

@@ -1,0 +1,94 @@
+// Reads the packages anew when a folder that holds them changes.
+#include "files/loading/extras.h"
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/packagelist.h"
+#include "zub/class.h"
+#include "zub/filewatcher.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/quit.h"
+
+#include <map>
+#include <utility>
+
+namespace {
+
+struct packagewatcher {
+    object header;
+    std::map<t_pathid, filewatcher*>* watchers; // of the folders that hold packages
+    qelem* changed;
+};
+zubclass* s_class;
+packagewatcher* s_watcher;
+bool s_quit;
+int s_unwatched; // how many don't want to hear
+
+void packagewatcher_qfn(packagewatcher*) {
+    packages_rebuild(1);
+}
+
+void packagewatcher_filechanged(packagewatcher* x, const char*, long) {
+    qelem_set(x->changed);
+}
+
+void packagewatcher_free(packagewatcher* x) {
+    for (const auto& [folder, watcher] : *x->watchers)
+        object_free(watcher);
+    delete x->watchers;
+    if (x->changed)
+        qelem_free(x->changed);
+}
+
+packagewatcher* packagewatcher_new() {
+    auto* const x = (packagewatcher*)object_alloc(s_class);
+    x->watchers = new std::map<t_pathid, filewatcher*>;
+    x->changed = qelem_new(x, (method)packagewatcher_qfn);
+    return x;
+}
+
+void packagewatcher_quit() {
+    s_quit = true;
+    if (s_watcher)
+        object_free(std::exchange(s_watcher, nullptr));
+}
+
+void packagewatcher_initclass() {
+    s_class = class_new("packagewatcher", (method)packagewatcher_new, (method)packagewatcher_free,
+                        sizeof(packagewatcher), nullptr, 0);
+    class_addmethod(s_class, (method)packagewatcher_filechanged, "filechanged", ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_class);
+    quittask_install((method)packagewatcher_quit, nullptr);
+}
+
+} // namespace
+
+void packagewatcher_update() {
+    main_thread_only();
+    if (s_quit || !packages_started) // what watches needs the scheduler
+        return;
+    if (!s_class)
+        packagewatcher_initclass();
+    if (!s_watcher)
+        s_watcher = packagewatcher_new();
+    for (const t_pathid folder : package_paths) {
+        filewatcher*& watcher = (*s_watcher->watchers)[folder];
+        if (watcher)
+            continue;
+        watcher = filewatcher_new(s_watcher, folder, nullptr);
+        if (watcher && !s_unwatched)
+            filewatcher_start(watcher);
+    }
+}
+
+PackagesUnwatched::PackagesUnwatched() {
+    if (!s_unwatched++ && s_watcher)
+        for (const auto& [folder, watcher] : *s_watcher->watchers)
+            filewatcher_stop(watcher);
+}
+
+PackagesUnwatched::~PackagesUnwatched() {
+    if (!--s_unwatched && s_watcher)
+        for (const auto& [folder, watcher] : *s_watcher->watchers)
+            filewatcher_start(watcher);
+}

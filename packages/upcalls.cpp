@@ -1,0 +1,46 @@
+// What the lower layers ask of packages and collectives.
+#include "kernel/upcalls.h"
+
+#include "files/loading/openers.h"
+#include "packages/bundleproperties.h"
+#include "packages/collective.h"
+#include "packages/packages.h"
+#include "zub/post.h"
+
+// What the user opens or drops.
+static long install(const char* name, short path) {
+    const long result = packages_unpack(name, path, 1, 1);
+    if (!result)
+        post("The package \"%s\" is installed.", name);
+    else if (result > 0)
+        post("The package \"%s\" will be installed when Zub starts the next time.", name);
+    return result;
+}
+
+void packages_fillupcalls() {
+    g_upcalls.packages_createsubpathlist = packages_createsubpathlist;
+    g_upcalls.packages_path_build = packages_path_build;
+    g_upcalls.packages_getpackagepath_caseinsensitive = packages_getpackagepath_caseinsensitive;
+    g_upcalls.packages_suspend_startup = packages_suspend_startup;
+    g_upcalls.packages_resume_startup = packages_resume_startup;
+    g_open_package = install;
+    g_upcalls.classfilename_verify_version = classfilename_verify_version;
+    g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;
+    g_upcalls.xpcoll_filesearch = xpcoll_filesearch;
+    g_upcalls.xpcoll_gettype = xpcoll_gettype;
+    g_upcalls.xpcoll_extload = xpcoll_extload;
+    g_upcalls.xpcoll_open = [](const char* name, short path, uint32_t type, long load, long argc,
+                               atom* argv) -> void* {
+        return xpcoll_open(name, path, type, load, argc, argv);
+    };
+    g_upcalls.xpcoll_openfile = xpcoll_openfile;
+    g_upcalls.xpcoll_fromvolid = [](short volume) -> void* { return xpcoll_fromvolid(volume); };
+    g_upcalls.xpcoll_getpath = [](void* x) { return xpcoll_getpath((xpcoll*)x); };
+    g_upcalls.xpcoll_gettemppath_forinstance = [](void* x) {
+        return xpcoll_gettemppath_forinstance((xpcoll*)x);
+    };
+    g_upcalls.xpcoll_voltoname = xpcoll_voltoname;
+    g_upcalls.xpcoll_sourcetype = [](void*, short volume) {
+        return xpcoll_sourcetype(nullptr, volume);
+    };
+}

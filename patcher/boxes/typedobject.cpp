@@ -1,0 +1,165 @@
+// How the text that somebody typed into an object box becomes an object: the box gives way to a new
+// one, unless the object that is there takes the text itself.
+
+#include "kernel/containers/dictionary.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/editing/userhistory.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/evaluate.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/objectcollection.h"
+#include "zub/post.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <unordered_map>
+
+static std::unordered_map<symbol*, std::string>& substitutions() {
+    static std::unordered_map<symbol*, std::string> all;
+    return all;
+}
+
+void substitute_set(symbol* name, long argc, atom* argv) {
+    char* text = nullptr;
+    long size = 0;
+    if (!atom_gettext(argc, argv, &size, &text, 0) && text && *text)
+        substitutions()[name] = text;
+    if (text)
+        sysmem_freeptr(text);
+}
+
+static std::string first_word_of(const char* text) {
+    static const char blanks[] = " \t\r\n";
+    text += strspn(text, blanks);
+    return {text, std::min<size_t>(strcspn(text, blanks), 1023)};
+}
+
+// Whether the object that is there takes the new text itself.
+static bool can_retype(_jnewobj* x, symbol* name) {
+    object* const held = x->box.firstin;
+    if (!held)
+        return false;
+    zubclass* const c = object_class(held);
+    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name) ||
+           (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
+}
+
+static void retype(_jnewobj* x, const std::string& text) {
+    jbox_freefrozentext(&x->box);
+    char* from = (char*)text.c_str();
+    atombuf_text_flags(&x->box.text, &from, (long)text.size(),
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    atombuf_eval(x->box.text, 0, nullptr, x->box.firstin);
+}
+
+static void copy_looks(_jnewobj* x, _dictionary* d) {
+    const auto copy = [=](symbol* name) { dictionary_appendattribute(d, name, name, x); };
+    copy("patching_rect"_sym);
+    if (x->box.presentation)
+        copy("presentation_rect"_sym);
+    dictionary_appendlong(d, "linecount"_sym, -1);
+    dictionary_appendlong(d, "presentation_linecount"_sym, -1);
+    for (symbol* name : {"fontname"_sym, "fontsize"_sym, "fontface"_sym, "textjustification"_sym,
+                         "color"_sym, "bgcolor"_sym, "textcolor"_sym, "style"_sym})
+        if (!jbox_isdefaultattribute(x, name))
+            copy(name);
+    for (symbol* name : {"background"_sym, "hidden"_sym, "ignoreclick"_sym})
+        copy(name);
+    for (symbol* name : {"varname"_sym, "annotation"_sym, "hint"_sym})
+        if (symbol* const text = object_attr_getsym(x, name); text && text != ps_)
+            copy(name);
+    jbox_append_boxview_attributes(&x->box, d);
+}
+
+// What the old object says of itself, for the one that takes its place.
+static _dictionary* describe_old_object(_jnewobj* x) {
+    object* const held = x->box.firstin;
+    if (!held || !zgetfn(held, "appendtodictionary"_sym))
+        return nullptr;
+    _dictionary *const content = new_record(), *const d = new_record();
+    if (!content || !d) {
+        object_free(content);
+        object_free(d);
+        return nullptr;
+    }
+    object_method(held, "appendtodictionary"_sym, content);
+    dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
+    add_record(d, "newobj_old_object_dictionary"_sym, content);
+    return d;
+}
+
+static _dictionary* wrap_box(_dictionary* record) {
+    _dictionary *const box = new_record(), *const patcher = new_record();
+    dictionary_appenddictionary(box, "box"_sym, record);
+    atom element;
+    atom_setobj(&element, box);
+    dictionary_appendatoms(patcher, "boxes"_sym, 1, &element);
+    jpatcher_appendappversiontodictionary(patcher);
+    return patcher;
+}
+
+void jnewobj_enter(_jnewobj* x) {
+    const char* typed = nullptr;
+    long capacity = 0;
+    if (!x->box.textfield) {
+        post("jnewobj_enter: no textfield!");
+        return;
+    }
+    object_method(x->box.textfield, "gettextptr"_sym, &typed, &capacity);
+    if (!typed) {
+        post("jnewobj_enter: textPtr is NULL!");
+        return;
+    }
+    const std::string text = typed;
+    if (text.empty() && !x->box.firstin)
+        return;
+    symbol* const name = gensym(first_word_of(text.c_str()).c_str());
+    userhistory_add("newobj"_sym, name, "object"_sym, ps_);
+    objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
+    if (can_retype(x, name)) {
+        retype(x, text);
+        return;
+    }
+    _dictionary* const record = new_record();
+    if (!record)
+        return;
+    dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
+    if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
+        copy_looks(x, record);
+    const auto substitute = substitutions().find(name);
+    const bool substituted = substitute != substitutions().end();
+    dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
+    if (x->box.bogus && name == first_word(x)) // the class may be there now
+        jbogus_appendkept(&x->box, record);
+    _dictionary* const old = describe_old_object(x);
+    if (old)
+        "__newobj_old_object__"_sym->thing = old;
+    _dictionary* const patcher = wrap_box(record);
+    jbox_swapme(&x->box, patcher); // x is gone
+    object_free(patcher);
+    if (old) {
+        "__newobj_old_object__"_sym->thing = nullptr;
+        object_free(old);
+    }
+}
+
+void jnewobj_pupdate(_jnewobj* x, void*) {
+    void* const text =
+        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
+    if (text && x->box.textfield)
+        object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
+    jnewobj_enter(x);
+}

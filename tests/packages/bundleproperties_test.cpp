@@ -1,0 +1,41 @@
+#include "kernel/messaging/legacy.h"
+#include "packages/bundleproperties.h"
+#include "tests/support/folder.h"
+#include "zub/symbol.h"
+
+using BundleProperties = FolderTest;
+
+TEST_F(BundleProperties, TellOfPluginsOfAnotherVersion) {
+    zubversion_set(8 << 8);
+    const struct {
+        const char *name, *info;
+        long result;
+        const char* line;
+    } cases[] = {
+        {"same.zbo",
+         R"({"CFBundleVersion": "8", "Vx9ObjectProperties": {"vx9factoryexternal": "yes"}})", 0,
+         ""},
+        {"new.zbo",
+         R"({"CFBundleVersion": "9.1", "Vx9ObjectProperties": {"vx9factoryexternal": "yes"}})", 1,
+         "You are using a newer version of 'x' (9.1.0) than was shipped with Zub 8.0.0.\n"
+         "Please verify your installation and your search paths."},
+        {"old.zbo", R"({"Vx9ObjectProperties": {"vx9factoryexternal": "yes"}})", -1,
+         "You are using an older version of 'x' (0.0.0) than was shipped with Zub 8.0.0.\n"
+         "Please verify your installation and your search paths."},
+        {"others.zbo", R"({"CFBundleVersion": "1", "Vx9ObjectProperties": {"a": "b"}})", 0, ""},
+        {"silent.zbo", "{}", 0, ""},
+        {"missing.zbo", nullptr, 0, ""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        if (each.info)
+            write(std::string(each.name) + "/Contents/Info.json", each.info);
+        EXPECT_EQ(classfilename_verify_version(each.name, id(), "x", 0), each.result);
+        EXPECT_EQ(posted(), "");
+        EXPECT_EQ(classfilename_verify_version(each.name, id(), "x", 1), each.result);
+        EXPECT_EQ(posted(), each.line);
+    }
+    EXPECT_EQ(classfilename_getproperty_forfile(gensym("others.zbo"), id(), gensym("a")),
+              gensym("b"));
+    EXPECT_EQ(classfilename_getproperty(gensym("others.zbo"), gensym("c")), nullptr);
+}

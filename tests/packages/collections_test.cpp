@@ -1,0 +1,126 @@
+#include "kernel/object/symbol_literal.h"
+#include "packages/collections.h"
+#include "packages/files.h"
+#include "tests/support/folder.h"
+#include "tests/support/fromjson.h"
+#include "zub/atomarray.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+
+static std::string s_heard;
+
+static long note(void*, symbol*, symbol* message, void*, void* data) {
+    s_heard += std::string(message->name) + " " + ((symbol*)data)->name + ", ";
+    return 0;
+}
+
+class FileCollections : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        collection_initclass();
+        static zubclass* const listener = [] {
+            zubclass* const c =
+                class_new("collectionlistener", nullptr, nullptr, sizeof(object), nullptr, 0);
+            class_addmethod(c, (method)note, "notify", ATYPE_CANT, 0);
+            class_register("nobox"_sym, c);
+            return c;
+        }();
+        for (void*& each : listeners) {
+            each = object_alloc(listener);
+            object_attach_byptr_register(each, "##collectionmanager##"_sym->thing, "nobox"_sym);
+        }
+        user = product_subfolder("collections");
+        ASSERT_TRUE(user);
+        s_heard.clear();
+    }
+    void TearDown() override {
+        for (void* each : listeners)
+            object_free(each);
+        path_deletefolder(product_folder(), "collections");
+        FolderTest::TearDown();
+    }
+    static long save(const char* json) {
+        _dictionary* const d = parse_record(json);
+        const long result = collection_updatefromdictionary(d);
+        object_free(d);
+        return result;
+    }
+    static std::string names(long sources) {
+        _atomarray* found = nullptr;
+        if (collection_getallnames(&found, sources))
+            return "(none)";
+        std::string text;
+        for (long i = 0; i < found->ac; ++i)
+            text += std::string(atom_getsym(found->av + i)->name) + " ";
+        object_free(found);
+        return text;
+    }
+
+    void* listeners[2];
+    t_pathid user;
+};
+
+TEST_F(FileCollections, AreMadeRenamedDeletedAndHeard) {
+    EXPECT_EQ(names(COLLECTIONS_USER), "(none)");
+    ASSERT_EQ(save(R"({"collections": [
+        {"name": "drums", "type": "filelist", "contents": ["kick.wav", "snare.wav"]},
+        {"name": "loud", "type": "query", "contents": ["kind", "is", "audiofile"]}]})"),
+              0);
+    EXPECT_EQ(names(COLLECTIONS_USER), "drums loud ");
+    EXPECT_EQ(s_heard, "modified drums, modified drums, modified loud, modified loud, ");
+    s_heard.clear();
+    EXPECT_EQ(collection_renamenamed("drums"_sym, "drums"_sym), 0);
+    EXPECT_EQ(collection_renamenamed("drums"_sym, "loud"_sym), -1);
+    EXPECT_EQ(collection_renamenamed("drums"_sym, "a/b"_sym), -1);
+    EXPECT_EQ(collection_renamenamed("drums"_sym, ps_), -1);
+    EXPECT_EQ(names(COLLECTIONS_USER), "drums loud ");
+    EXPECT_EQ(s_heard, "");
+    EXPECT_EQ(collection_renamenamed("drums"_sym, "Drums"_sym), 0);
+    EXPECT_EQ(s_heard, "modified Drums, modified Drums, delete drums, delete drums, ");
+
+    collection* const found = collection_findnamed("Drums"_sym, COLLECTIONS_USER);
+    ASSERT_TRUE(found);
+    _dictionary* files = nullptr;
+    collection_maketestdictionary(found, &files);
+    EXPECT_TRUE(dictionary_hasentry(files, "kick.wav"_sym));
+    EXPECT_EQ(dictionary_getentrycount(files), 2);
+    object_free(files);
+    object_free(found);
+    EXPECT_EQ(collection_deletenamed("Drums"_sym), 0);
+    EXPECT_EQ(collection_deletenamed("Drums"_sym), -1);
+    EXPECT_EQ(names(COLLECTIONS_USER), "loud ");
+    // What can't be stored isn't reported as a success.
+    EXPECT_EQ(save(R"({"collections": [{"name": "x", "type": "container", "contents": []}]})"), -1);
+}
+
+TEST_F(FileCollections, StandInEachOther) {
+    write("list.json", R"({"collections": [
+        {"name": "A", "type": "container", "contents": [
+            {"name": "B", "type": "filelist", "contents": ["b", {"name": "no", "contents": []}]},
+            {"name": "D", "type": "container", "contents": [
+                {"name": "C", "type": "query", "contents": ["x"]}]}]},
+        {"name": "E", "contents": [1]}]})");
+    collectionlist* list = nullptr;
+    ASSERT_EQ(collectionlist_read("list.json", id(), &list), 0);
+    long count = 0;
+    symbol** all = nullptr;
+    collectionlist_getnames(list, &count, &all);
+    ASSERT_EQ(count, 3);
+    EXPECT_EQ(all[0], gensym("A/B"));
+    EXPECT_EQ(all[1], gensym("A/D/C"));
+    EXPECT_EQ(all[2], gensym("E"));
+    sysmem_freeptr(all);
+    collection* found = nullptr;
+    EXPECT_TRUE(collectionlist_findbyname(list, &found, "A/D/C"_sym));
+    EXPECT_EQ(object_method(found, "gettype"_sym), (void*)"query"_sym);
+    EXPECT_FALSE(collectionlist_findbyname(list, &found, "A"_sym));
+
+    EXPECT_EQ(collectionlist_write(list, "again.json", id()), 0);
+    object_free(list);
+    ASSERT_EQ(collectionlist_read("again.json", id(), &list), 0);
+    EXPECT_TRUE(collectionlist_findbyname(list, &found, "A/B"_sym));
+    object_free(list);
+}

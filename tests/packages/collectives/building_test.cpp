@@ -1,0 +1,227 @@
+// A patcher with all that it needs, in one file that opens anywhere.
+#include "files/searchpath/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/collectives/record.h"
+#include "packages/dependencies.h"
+#include "packages/packages.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/fileusage.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+
+namespace fs = std::filesystem;
+
+extern bool g_cancelled; // what the user sees the progress of
+
+static std::function<void(void*)> s_report; // of all testboxes
+
+class Building : public PatcherTest, public TestFolder {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        start_objects();
+        before = g_upcalls;
+        packages_fillupcalls();
+        xpcoll_init();
+        write("source/deep.zubpat", patcher(""));
+        write("source/adder.zubpat", patcher(object("deep")));
+        write("source/song.zubpat", patcher(object("adder")));
+        write("source/parts/notes.txt", "la");
+        write("source/parts/more/beat.txt", "boom");
+        write("source/hit.txt", std::string(3000000, 'h'));
+        if (!path_getcache())
+            path_buildcache();
+        path_build(&s_pathlist_search, id("source"), 1);
+        song = (_jpatcher*)fileload("song.zubpat", id("source"));
+        const auto report = [](void*, void* collector) {
+            if (s_report)
+                s_report(collector);
+        };
+        testbox = object_class(jpatcher_getboxfromid(song, "t"_sym));
+        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
+        s_report = [this](void* collector) {
+            fileusage_addfile(collector, 0, "hit.txt", 0);
+            fileusage_addfolder(collector, id("source/parts"), 0);
+        };
+        posted();
+        banged();
+    }
+    void TearDown() override {
+        s_report = nullptr;
+        g_cancelled = false;
+        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
+        if (song)
+            object_free(song);
+        path_remove(&s_pathlist_search, id("source"), 1);
+        path_restoredefault(path_getapppath());
+        g_upcalls = before;
+        pass_time(2000); // folders that were watched
+        PatcherTest::TearDown();
+    }
+    static std::string object(const std::string& text) {
+        return R"(, {"box": {"zubclass": "newobj", "id": "o", "text": ")" + text + "\"}}";
+    }
+    static std::string patcher(const std::string& boxes) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "t"}})" +
+               boxes + "]}}";
+    }
+    long build(const char* file) const {
+        void* const list = dependencylist_new(song);
+        xpcoll* x = nullptr;
+        EXPECT_EQ(xpcoll_beginwrite(file, id(), &x), 0);
+        long code = dependencylist_buildcollective(list, x, 1);
+        if (code)
+            xpcoll_cancelwrite(x);
+        code |= xpcoll_endwrite(x);
+        object_free(x);
+        object_free(list);
+        return code;
+    }
+    static bool finds(const char* file) {
+        char name[PATH_NAME_SIZE];
+        strcpy(name, file);
+        t_pathid path = 0;
+        uint32_t type = 0;
+        return !locatefile_extended(name, &path, &type, nullptr, 0);
+    }
+
+    kernel_upcalls before;
+    _jpatcher* song = nullptr;
+    zubclass* testbox = nullptr;
+};
+
+static std::vector<_jpatcher*> s_loaded;
+static void take(void*, xpcoll* x, void* document) {
+    s_loaded.push_back((_jpatcher*)document);
+    jpatcher_setcoll(document, x);
+}
+
+TEST_F(Building, OpensWithoutTheOriginals) {
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    const std::string quiet = banged();
+    EXPECT_EQ(quiet.find("loadbang"), quiet.npos);
+    object_free(std::exchange(song, nullptr));
+    path_remove(&s_pathlist_search, id("source"), 1);
+    path_restoredefault(path_getapppath());
+    fs::rename(folder / "source", folder / "away");
+    EXPECT_FALSE(finds("adder.zubpat"));
+    posted();
+
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    const t_pathid volume = xpcoll_getvol(x);
+    s_loaded.clear();
+    xpcoll_setclientcallback(x, this, (method)take);
+    xpcoll_load(x, 0, nullptr);
+    ASSERT_EQ(s_loaded.size(), 1u);
+    ASSERT_TRUE(s_loaded[0]);
+    EXPECT_EQ(posted(), "");
+    // The patcher in the patcher in it is there, too.
+    long index = 0;
+    void* const adder = jbox_getobject(jpatcher_getboxfromid(s_loaded[0], "o"_sym));
+    ASSERT_TRUE(adder);
+    auto* const inner = (_jpatcher*)object_subpatcher(adder, &index, nullptr);
+    ASSERT_TRUE(inner);
+    EXPECT_TRUE(jpatcher_getboxfromid(inner, "o"_sym));
+    for (const char* file : {"hit.txt", "notes.txt", "beat.txt"})
+        EXPECT_TRUE(finds(file)) << file;
+    object_free(s_loaded[0]);
+    EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
+    EXPECT_FALSE(finds("notes.txt"));
+    fs::rename(folder / "away", folder / "source");
+}
+
+static void close_at_once(void*, xpcoll* x, void* document) {
+    jpatcher_setcoll(document, x);
+    object_free(document);
+}
+
+TEST_F(Building, MayBeClosedWhileItLoads) {
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    xpcoll* const other = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x && other);
+    const t_pathid volume = xpcoll_getvol(x);
+    xpcoll_setclientcallback(x, this, (method)close_at_once);
+    xpcoll_load(x, 0, nullptr);
+    EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
+    // The other one's files are its own.
+    EXPECT_TRUE(path_exists(xpcoll_gettemppath_forinstance(other), "parts"));
+    object_free(other);
+}
+
+TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
+    write("song.zbf", "old");
+    s_report = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
+    EXPECT_NE(build("song.zbf"), 0);
+    EXPECT_EQ(posted(), "can't build the collective: \"lost.txt\" can't be found");
+    s_report = nullptr;
+    g_cancelled = true;
+    EXPECT_NE(build("song.zbf"), 0);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(read("song.zbf"), "old");
+    EXPECT_EQ(listing().find(".zub-"), std::string::npos);
+}
+
+TEST_F(Building, StoresPluginsForAllCollectives) {
+    write("source/extra.zbo/Contents/Info.json", R"({"CFBundleName": "extra"})");
+    write("source/extra.zbo/Contents/Linux/extra.so", "code");
+    xpcoll* x = nullptr;
+    ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
+    jpatcher_adddependency(song, "extra.zbo"_sym, "iLaX"_sym);
+    s_report = nullptr;
+    void* const list = dependencylist_new(song);
+    ASSERT_EQ(dependencylist_buildcollective(list, x, 1), 0) << posted();
+    object_free(list);
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    t_pathid place = id("place");
+    for (int i = 0; i < 2; ++i) {
+        x = xpcoll_open("a.zbf", id(), 0x7a624063, 0, 0, nullptr);
+        ASSERT_TRUE(x);
+        xpcentry* const entry = xpcoll_getnamedentry(x, "extra.zbo"_sym);
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(xpcoll_writemachoextern(x, entry, "extra.zbo", "extra.zbo", place, 1), 0);
+        EXPECT_EQ(read("place/extra.zbo/Contents/Linux/extra.so"), i ? "loaded" : "code");
+        write("place/extra.zbo/Contents/Linux/extra.so", "loaded"); // stays
+        object_free(x);
+    }
+}
+
+// In parts, as older collectives have them.
+TEST_F(Building, ReadsPluginsInParts) {
+    xpcoll* x = nullptr;
+    ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
+    for (const char* name : {"Old.zbo", "Old/executable", "Old/plist", "Old/resfile/a.txt",
+                             "Old/resfile/../../../b.txt"}) {
+        const sysmem_handle data = sysmem_newhandle(0);
+        sysmem_ptrandhand(name, data, strlen(name));
+        xpcoll_addhandle(x, data, name, strcmp(name, "Old.zbo") ? 0 : 0x694c6158, 0, 0, 0, 0);
+        sysmem_freehandle(data);
+    }
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    x = xpcoll_open("a.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    xpcentry* const entry = xpcoll_getnamedentry(x, "old.zbo"_sym);
+    EXPECT_EQ(xpcoll_writemachoextern(x, entry, "Old.zbo", "Old.zbo", id("place"), 0), 0);
+    EXPECT_EQ(listing("place"),
+              "Old.zbo Old.zbo/Contents Old.zbo/Contents/Info.plist Old.zbo/Contents/MacOS "
+              "Old.zbo/Contents/MacOS/Old Old.zbo/Contents/PkgInfo Old.zbo/Contents/Resources "
+              "Old.zbo/Contents/Resources/a.txt");
+    object_free(x);
+}

@@ -1,0 +1,274 @@
+// The bytes of collectives, both ways, and what damaged ones do.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/collectives/record.h"
+#include "packages/packages.h"
+#include "tests/support/failing.h"
+#include "tests/support/folder.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <random>
+
+class Container : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        before = g_upcalls;
+        packages_fillupcalls();
+        xpcoll_init();
+        posted();
+    }
+    void TearDown() override {
+        g_upcalls = before;
+        FolderTest::TearDown();
+    }
+
+    static uint32_t type(const char (&code)[5]) {
+        return (uint32_t)code[0] << 24 | (uint32_t)code[1] << 16 | (uint32_t)code[2] << 8 |
+               (uint32_t)code[3];
+    }
+    static xpcentry* add(xpcoll* x, const char* name, const std::string& text, long flags = 0) {
+        const sysmem_handle data = sysmem_newhandle(0);
+        sysmem_ptrandhand(text.data(), data, text.size());
+        xpcentry* const entry = xpcoll_addhandle(x, data, name, type("TEXT"), 0, 0, flags, 7);
+        sysmem_freehandle(data);
+        return entry;
+    }
+    xpcoll* begin(const char* name) const {
+        xpcoll* x = nullptr;
+        EXPECT_EQ(xpcoll_beginwrite(name, id(), &x), 0);
+        return x;
+    }
+    xpcoll* open(const char* name) const {
+        return xpcoll_open(name, id(), type("zb@c"), 0, 0, nullptr);
+    }
+    static std::string text_of(xpcoll* x, const char* name) {
+        sysfile* file = nullptr;
+        if (path_opensysfile(name, xpcoll_getvol(x), &file, SYSFILE_READ))
+            return "(none)";
+        uint64_t size = 0;
+        sysfile_geteof(file, &size);
+        std::string text(size, 0);
+        sysfile_read(file, &size, text.data());
+        EXPECT_EQ(sysfile_close(file), 0);
+        return text;
+    }
+
+    kernel_upcalls before;
+};
+
+TEST_F(Container, HasTheseBytes) {
+    xpcoll* x = begin("a.zbf");
+    add(x, "Verse", "la");
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    const auto expected = std::string("zb@c\0\0\0\x10\0\0\0\0\0\0\0\x12"
+                                      "la"
+                                      "dlst\0\0\0\x68"
+                                      "dire\0\0\0\x60"
+                                      "type\0\0\0\x0c"
+                                      "TEXT"
+                                      "fnam\0\0\0\x10"
+                                      "Verse\0\0\0"
+                                      "sz32\0\0\0\x0c\0\0\0\x02"
+                                      "of32\0\0\0\x0c\0\0\0\x10"
+                                      "vers\0\0\0\x0c\0\0\0\0"
+                                      "flag\0\0\0\x0c\0\0\0\0"
+                                      "mdat\0\0\0\x0c\0\0\0\x07",
+                                      18 + 0x68);
+    EXPECT_EQ(read("a.zbf"), expected);
+    EXPECT_EQ(listing(), "a.zbf");
+
+    x = begin("a.zbf");
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    EXPECT_EQ(read("a.zbf"), std::string("zb@c\0\0\0\x10\0\0\0\0\0\0\0\x10"
+                                         "dlst\0\0\0\x08",
+                                         24));
+}
+
+TEST_F(Container, KeepsTheOldFileUntilTheNewOneIsWhole) {
+    write("a.zbf", "old");
+    xpcoll* x = begin("a.zbf");
+    add(x, "Verse", "la");
+    object_free(x); // never ended
+    EXPECT_EQ(read("a.zbf"), "old");
+    x = begin("a.zbf");
+    xpcoll_cancelwrite(x);
+    EXPECT_NE(xpcoll_endwrite(x), 0);
+    object_free(x);
+    bool written = false;
+    for_each_full_disk([&](const FullDisk& full) {
+        x = begin("a.zbf");
+        add(x, "Verse", "la");
+        const long failed = xpcoll_endwrite(x);
+        object_free(x);
+        EXPECT_EQ(failed != 0, full.happened());
+        written = !failed;
+        EXPECT_EQ(read("a.zbf") == "old", !written);
+    });
+    EXPECT_TRUE(written);
+    EXPECT_EQ(listing(), "a.zbf");
+    EXPECT_EQ(xpcoll_beginwrite("a.zbf", id("gone") ? (t_pathid)-32000 : (t_pathid)0, &x), -1);
+    posted();
+}
+
+TEST_F(Container, FindsEntriesByName) {
+    xpcoll* x = begin("a.zbf");
+    add(x, "Top", "{}", XPCENTRY_FLAG_TOPLEVEL);
+    add(x, "Verse.txt", "la");
+    add(x, "hidden.txt", "x", XPCENTRY_FLAG_HIDDEN);
+    add(x, "Spare.txt", "spare", XPCENTRY_FLAG_LOWPRIORITY);
+    add(x, "\xc3\x84.txt", "umlaut");
+    // While it is written it has no number, and answers no lookup.
+    t_pathid path = 0;
+    uint32_t found = 0;
+    long spare = 0;
+    EXPECT_EQ(xpcoll_filesearch("verse.txt", 0, &path, &found, nullptr, 0, &spare), -1);
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+
+    x = open("a.zbf");
+    ASSERT_TRUE(x);
+    EXPECT_GE(xpcoll_getvol(x), FIRST_VOLUME);
+    const struct {
+        const char* name;
+        long result, spare;
+        const char* text;
+    } cases[] = {
+        {"VERSE.txt", 0, 0, "la"},        {"spare.txt", 0, 1, "spare"},
+        {"hidden.txt", -1, 0, "(none)"},  {"\xc3\xa4.txt", -1, 0, "(none)"},
+        {"\xc3\x84.TXT", 0, 0, "umlaut"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        spare = 0;
+        EXPECT_EQ(xpcoll_filesearch(each.name, 0, &path, &found, nullptr, 0, &spare), each.result);
+        EXPECT_EQ(spare, each.spare);
+        EXPECT_EQ(text_of(x, each.name), each.text);
+    }
+    EXPECT_EQ(
+        xpcoll_filesearch(std::string(3000, 'x').c_str(), 0, &path, &found, nullptr, 0, &spare),
+        -1);
+    const uint32_t sounds[] = {type("WAVE")};
+    EXPECT_EQ(xpcoll_filesearch("verse.txt", 0, &path, &found, sounds, 1, &spare), -1);
+    xpcoll_renameentry(x, nullptr, "New"_sym);
+    EXPECT_EQ(xpcoll_getnamedentry(x, "new"_sym), xpcoll_getnamedentry(x, nullptr));
+
+    // On the search path, a file goes before a spare one, and an entry before other files.
+    write("files/spare.txt", "disk");
+    write("files/verse.txt", "disk");
+    path_setdefault(id("files"), 0);
+    char name[PATH_NAME_SIZE] = "spare.txt";
+    EXPECT_EQ(locatefile_extended(name, &path, &found, nullptr, 0), 0);
+    EXPECT_EQ(path, id("files"));
+    strcpy(name, "verse.txt");
+    EXPECT_EQ(locatefile_extended(name, &path, &found, nullptr, 0), 0);
+    EXPECT_EQ(path, xpcoll_getvol(x));
+    path_restoredefault(path_getapppath());
+
+    // An open entry doesn't end a collective that nobody has held yet.
+    EXPECT_EQ(text_of(x, "Verse.txt"), "la");
+    xpcoll_reference(x);
+    sysfile* file = nullptr;
+    ASSERT_EQ(path_opensysfile("verse.txt", xpcoll_getvol(x), &file, SYSFILE_READ), 0);
+    const t_pathid volume = xpcoll_getvol(x);
+    xpcoll_dereference(x);
+    EXPECT_EQ(xpcoll_fromvolid(volume), x);
+    sysfile_close(file);
+    EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
+}
+
+TEST_F(Container, HoldsDataUnderAName) {
+    const sysmem_handle data = sysmem_newhandle(0);
+    sysmem_ptrandhand("la la", data, 5);
+    xpcoll* const x = xpcoll_fromnameddata(data, 1, "song.txt");
+    sysmem_freehandle(data);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(xpcoll_fromnameddata(nullptr, 0, "Song.TXT"), x);
+    EXPECT_EQ(text_of(x, "song.txt"), "la la");
+    xpcoll_reference(x);
+    xpcoll_dereference(x);
+    EXPECT_EQ(text_of(x, "song.txt"), "la la"); // for a minute
+    object_free(x);
+}
+
+// ZUB_FUZZ says how many directories are damaged; a run takes a few without it.
+TEST_F(Container, BearsDamage) {
+    xpcoll* x = begin("a.zbf");
+    for (int i = 0; i < 5; ++i)
+        add(x, ("entry" + std::to_string(i)).c_str(), "text");
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    const std::string whole = read("a.zbf");
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const long count = getenv("ZUB_FUZZ") ? atol(getenv("ZUB_FUZZ")) : 2000;
+    const t_pathid folder = id();
+    for (long i = 0; i < count; ++i) {
+        std::string bytes = whole;
+        for (unsigned changes = random() % 4 + 1; changes--;)
+            bytes[random() % bytes.size()] = (char)(random() % 3 ? random() : random() % 2 * 255);
+        if (random() % 4 == 0)
+            bytes.resize(random() % bytes.size());
+        char* const block = (char*)malloc(bytes.size() ? bytes.size() : 1); // no byte more
+        memcpy(block, bytes.data(), bytes.size());
+        sysfile* file = nullptr;
+        sysfile_openptrsize(block, bytes.size(), 0, &file);
+        xpcoll* const damaged = xpcoll_new("damaged"_sym, NO_FILE, file, 0);
+        if (!xpcoll_loaddirectory(damaged))
+            for (const linklistelem* e = xpcoll_getentries(damaged)->head; e; e = e->next) {
+                auto* const entry = (xpcentry*)e->thing;
+                sysfile* opened = nullptr;
+                if (xpcoll_openentry(damaged, entry, &opened))
+                    continue;
+                std::string text(entry->size, 0);
+                uint64_t size = text.size();
+                sysfile_read(opened, &size, text.data());
+                sysfile_close(opened);
+            }
+        object_free(damaged);
+        free(block);
+    }
+    EXPECT_TRUE(folder);
+    write("bad.zbf", "zb@c");
+    EXPECT_EQ(open("bad.zbf"), nullptr);
+    EXPECT_EQ(open("missing.zbf"), nullptr);
+    EXPECT_EQ(posted(), "bad.zbf: error -1 making directory\nmissing.zbf: error opening file");
+}
+
+namespace {
+struct fakeresources : resourcefile {
+    long count(uint32_t type) override { return type == 0x54455854 ? 3 : 0; }
+    void info(uint32_t, long index, long* id, const char** name) override {
+        *id = index * 1000;
+        *name = index == 2 ? "" : index == 1 ? "Old" : "Late";
+    }
+    sysmem_handle load(uint32_t, long id) override {
+        return id == 1000 ? sysmem_newhandleclear(4) : nullptr;
+    }
+};
+} // namespace
+
+TEST_F(Container, MayBeMadeOfResources) {
+    EXPECT_EQ(xpcoll_open("old", id(), 1, 0, 0, nullptr), nullptr);
+    EXPECT_EQ(posted(), "old: error opening file");
+    const auto none = std::exchange(
+        g_open_resources, [](const char*, t_pathid) -> resourcefile* { return new fakeresources; });
+    xpcoll* const x = xpcoll_open("old", id(), 1, 0, 0, nullptr);
+    g_open_resources = none;
+    ASSERT_TRUE(x);
+    ASSERT_EQ(linklist_getsize(xpcoll_getentries(x)), 2);
+    EXPECT_EQ(xpcoll_getnamedentry(x, "old"_sym)->flags, 5);
+    EXPECT_EQ(xpcoll_getnamedentry(x, "late"_sym)->flags, 4);
+    EXPECT_EQ(text_of(x, "old"), std::string(4, 0));
+    EXPECT_EQ(text_of(x, "late"), "(none)");
+    EXPECT_EQ(xpcoll_sourcetype(nullptr, xpcoll_getvol(x)), 1);
+    object_free(x);
+}

@@ -1,0 +1,213 @@
+#include "files/searchpath/searchpath.h"
+#include "files/userfolders/preferencefolder.h"
+#include "packages/archive.h"
+#include "tests/packages/archives.h"
+#include "tests/packages/packagestest.h"
+#include "tests/support/ending.h"
+#include "tests/support/failing.h"
+
+#include <chrono>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+class Installing : public PackagesTest {
+protected:
+    void make(const std::string& file, const std::string& version, const std::string& top = "song/",
+              const std::vector<ZipEntry>& more = {}) const {
+        std::vector<ZipEntry> entries = {
+            {top + "package-info.json",
+             R"({"name": "Song", "version": ")" + version + "\"" + extra + "}"},
+            {top + "patchers/thing" + version + ".txt", "thing"},
+        };
+        entries.insert(entries.end(), more.begin(), more.end());
+        make_zip(folder / file, entries);
+    }
+    long install(const char* file, long replace = 1) const {
+        return packages_unpack(file, id(), replace, 1);
+    }
+    std::string removed() const {
+        return fs::exists(folder / "user/Packages (removed)") ? listing("user/Packages (removed)")
+                                                              : "";
+    }
+    std::string waiting() const {
+        t_pathid preferences = 0, place = 0;
+        char path[PATH_NAME_SIZE];
+        if (preferences_path(nullptr, 1, &preferences) ||
+            path_getpath(preferences, "packages_install", &place) ||
+            path_toabsolutesystempath(place, "", path))
+            return "";
+        std::string names;
+        for (const auto& each : fs::directory_iterator(path))
+            names += each.path().filename().string() + " ";
+        return names;
+    }
+    void restart() const {
+        packages_path_build(); // as the search path is read
+        packages_startup();
+    }
+
+    std::string extra; // in the description
+};
+
+TEST_F(Installing, MakesWhatIsInThereFoundAtOnce) {
+    make("a.zubpack", "1.0.0");
+    EXPECT_EQ(install("a.zubpack"), 0);
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
+    EXPECT_TRUE(finds("thing1.0.0.txt"));
+    EXPECT_EQ(packages_ismodified(gensym("Song")), 0);
+
+    make("b.zubpack", "2.0.0", ""); // without a folder of its own
+    EXPECT_EQ(install("b.zubpack", 0), -1);
+    EXPECT_EQ(install("b.zubpack"), 0);
+    EXPECT_EQ(listing("user"), "Packages Packages/Song Packages/Song/package-info.json "
+                               "Packages/Song/patchers Packages/Song/patchers/thing2.0.0.txt");
+    EXPECT_TRUE(finds("thing2.0.0.txt"));
+    EXPECT_FALSE(finds("thing1.0.0.txt"));
+
+    EXPECT_EQ(packages_removepackage(gensym("Song")), 0);
+    EXPECT_EQ(listing("user"), "Packages");
+    EXPECT_EQ(listed("Song"), "(none)");
+    EXPECT_FALSE(finds("thing2.0.0.txt"));
+    EXPECT_EQ(packages_removepackage(gensym("Kwt")), -1);
+    posted();
+}
+
+TEST_F(Installing, KeepsWhatTheUserChanged) {
+    make("a.zubpack", "1.0.0");
+    ASSERT_EQ(install("a.zubpack"), 0);
+    write("user/Packages/Song/patchers/mine.txt", "mine");
+    fs::last_write_time(folder / "user/Packages/Song/patchers/mine.txt",
+                        fs::file_time_type::clock::now() + std::chrono::minutes(1));
+    EXPECT_EQ(packages_ismodified(gensym("Song")), 1);
+    make("b.zubpack", "2.0.0");
+    ASSERT_EQ(install("b.zubpack"), 0);
+    const std::string kept = removed();
+    ASSERT_TRUE(kept.starts_with("Song_") && kept.ends_with(".zubpack")) << kept;
+    fs::rename(folder / "user/Packages (removed)" / kept, folder / "kept.zubpack");
+    ASSERT_EQ(install("kept.zubpack"), 0);
+    EXPECT_EQ(read("user/Packages/Song/patchers/mine.txt"), "mine");
+
+    // One that nobody installed, too.
+    write("user/Packages/Verse/a.txt", "mine");
+    packages_path_build();
+    EXPECT_EQ(packages_removepackage(gensym("Verse")), 0);
+    EXPECT_NE(removed().find("Verse_"), std::string::npos);
+
+    // Of a link, only the link goes.
+    write("elsewhere/b.txt", "mine");
+    fs::create_directory_symlink(folder / "elsewhere", folder / "user/Packages/Linked");
+    packages_path_build();
+    EXPECT_EQ(packages_removepackage(gensym("Linked")), 0);
+    EXPECT_EQ(read("elsewhere/b.txt"), "mine");
+    EXPECT_FALSE(fs::exists(folder / "user/Packages/Linked"));
+}
+
+TEST_F(Installing, LeavesTheOldPackageWhenTheNewOneIsBroken) {
+    make("a.zubpack", "1.0.0");
+    ASSERT_EQ(install("a.zubpack"), 0);
+    posted();
+    write("text.zubpack", "no archive");
+    make_zip(folder / "empty.zubpack", {{"readme.txt", "nothing"}});
+    make_zip(folder / "deep.zubpack", {{"a/b/package-info.json", R"({"name": "Song"})"}});
+    make_zip(folder / "nameless.zubpack", {{"a/package-info.json", "{}"}});
+    make_zip(folder / "evil.zubpack", {{"a/package-info.json", R"({"name": "../Song"})"}});
+    make("out.zubpack", "2.0.0", "song/", {{"../Verse/package-info.json", "{}"}});
+    for (const char* file : {"missing.zubpack", "text.zubpack", "empty.zubpack", "deep.zubpack",
+                             "nameless.zubpack", "evil.zubpack", "out.zubpack"}) {
+        EXPECT_EQ(install(file), -1) << file;
+        EXPECT_NE(posted().find("can't install the package"), std::string::npos) << file;
+        EXPECT_TRUE(finds("thing1.0.0.txt")) << file;
+    }
+    make("b.zubpack", "2.0.0");
+    for_each_full_disk([&](const FullDisk& full) {
+        const long result = install("b.zubpack");
+        if (result)
+            EXPECT_EQ(read("user/Packages/Song/patchers/thing1.0.0.txt"), "thing");
+        else if (!full.happened())
+            EXPECT_EQ(read("user/Packages/Song/patchers/thing2.0.0.txt"), "thing");
+    });
+    EXPECT_EQ(fs::exists(folder / "user/Verse"), false);
+    posted();
+}
+
+TEST_F(Installing, SurvivesAKillAtAnyMoment) {
+    make("a.zubpack", "1.0.0");
+    ASSERT_EQ(install("a.zubpack"), 0);
+    write("user/Packages/Song/patchers/mine.txt", "mine");
+    fs::last_write_time(folder / "user/Packages/Song/patchers/mine.txt",
+                        fs::file_time_type::clock::now() + std::chrono::minutes(1));
+    make("b.zubpack", "2.0.0");
+    // A thread that tells of changes may hold locks just then, and the child would wait for them.
+    path_remove(&s_pathlist_search, id("user/Packages/Song/patchers"), 1);
+    const PackagesUnwatched quiet;
+    long moments = 0;
+    for (bool killed = true; killed && moments < 200;) {
+        const pid_t child = fork();
+        if (!child) {
+            alarm(60);
+            end_at_disk_change(++moments);
+            _exit(packages_unpack("b.zubpack", id(), 1, 1) ? 1 : 0);
+        }
+        ++moments;
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFEXITED(status)) << moments;
+        killed = WEXITSTATUS(status) == 9;
+        ASSERT_TRUE(killed || !WEXITSTATUS(status)) << moments;
+        const bool old = read("user/Packages/Song/patchers/mine.txt") == "mine" &&
+                         read("user/Packages/Song/patchers/thing1.0.0.txt") == "thing";
+        const bool fresh = read("user/Packages/Song/patchers/thing2.0.0.txt") == "thing" &&
+                           removed().find(".zubpack") != std::string::npos;
+        ASSERT_TRUE(old || fresh) << moments << ": " << listing("user");
+    }
+    EXPECT_GE(moments, 20);
+    EXPECT_EQ(listing("user/Packages").find(".zub-"), std::string::npos);
+}
+
+TEST_F(Installing, WaitsForTheNextStartWhenCodeIsLoaded) {
+    make("a.zubpack", "1.0.0", "song/", {{"song/externals/thing.zbo/Contents/Info.json", "{}"}});
+    ASSERT_EQ(install("a.zubpack"), 0); // nothing of it can be loaded yet
+    EXPECT_EQ(packages_needsrestart(id("user/Packages/Song")), 1);
+    make("b.zubpack", "2.0.0");
+    EXPECT_EQ(install("b.zubpack"), 1);
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
+    EXPECT_EQ(packages_getenable(gensym("Song")), 0);
+    EXPECT_EQ(waiting().find("b.zubpack") != std::string::npos, true);
+    restart();
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 2.0.0 4 4");
+    EXPECT_TRUE(finds("thing2.0.0.txt"));
+    EXPECT_EQ(waiting(), "");
+
+    extra = R"(, "package_extra": {"forcerestart": 1})";
+    make("c.zubpack", "3.0.0");
+    EXPECT_EQ(install("c.zubpack"), 1);
+    write("c.zubpack", "another one of that name");
+    restart();
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 3.0.0 4 4");
+}
+
+TEST_F(Installing, LosesNothingThatWaits) {
+    extra = R"(, "package_extra": {"forcerestart": 1})";
+    make("a.zubpack", "1.0.0");
+    EXPECT_EQ(install("a.zubpack"), 1);
+    t_pathid preferences = 0, place = 0;
+    char path[PATH_NAME_SIZE];
+    ASSERT_EQ(preferences_path(nullptr, 1, &preferences), 0);
+    ASSERT_EQ(path_getpath(preferences, "packages_install", &place), 0);
+    ASSERT_EQ(path_toabsolutesystempath(place, "", path), 0);
+    fs::resize_file(fs::path(path) / "a.zubpack", 100);
+    posted();
+    restart();
+    EXPECT_NE(posted().find("its archive is now"), std::string::npos);
+    EXPECT_EQ(removed(), "a.zubpack");
+    EXPECT_EQ(waiting(), "");
+
+    // The list of what waits is damaged.
+    EXPECT_EQ(install("a.zubpack"), 1);
+    std::filesystem::resize_file(fs::path(path) / "packages_install.json", 3);
+    restart();
+    EXPECT_EQ(removed(), "a 2.zubpack a.zubpack");
+    posted();
+}

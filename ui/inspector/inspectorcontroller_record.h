@@ -1,0 +1,39 @@
+// The controller of an inspector from within. See inspectorcontroller.h.
+#pragma once
+
+#include "ui/inspector/inspectorpatcher.h"
+#include "ui/inspector/jinspector.h"
+#include "zub/dictionary.h"
+
+struct _patcherview;
+struct qelem;
+
+struct inspectorcontroller {
+    object header;
+    void* obex;
+    inspectorpatcher window;
+    _patcherview* tracked; // whose selection is inspected; or null
+    object* holder;        // the window in whose sidebar it is
+    object* patchermode;   // the patcher, which is inspected while nothing is selected
+    qelem* checker;
+    _dictionary* columnwidths; // when the view was hidden
+    long viewindex;
+    int8_t sidebar;
+    int8_t showpatcher; // also in the sidebar, while nothing is selected
+    int8_t dragging;    // the selection isn't final yet, as in an edit
+    int8_t editing;
+    int8_t pending; // the selection changed during an edit
+    int8_t forced;  // the next check makes the rows anew
+};
+
+extern int8_t g_inspector_showpatcher; // in new sidebars, while nothing is selected
+
+inline jinspector* inspector_of(const inspectorcontroller* x) {
+    return x->window.inspector;
+}
+
+inline objectlist* inspected(const inspectorcontroller* x) {
+    return inspector_of(x) ? inspector_of(x)->parts->inspectees : nullptr;
+}
+
+void inspectorcontroller_addcommands(zubclass* c);
