@@ -3,12 +3,13 @@
 #include "kernel/checks.h"
 #include "platform/bundle.h"
 
+#include <dlfcn.h>
 #include <iterator>
 #include <string>
 
 const char* g_frameworkfolders[2] = {nullptr, "/usr/local/lib/zub"};
 
-static bundle* s_machoglue_bundle; // loaded or not
+static bundle* s_machoglue_bundle; // also when its code can't be loaded
 
 // Only addresses are handed over, so the functions are declared by what the linker calls them. Weak
 // names link before all of them are written.
@@ -43,17 +44,22 @@ bundle* machoglue_get(const char* name) {
 void machoglue_init() {
     main_thread_only();
     s_machoglue_bundle = machoglue_get("ZubAPI.framework");
-    if (!s_machoglue_bundle || bundle_load(s_machoglue_bundle))
+    if (!s_machoglue_bundle)
         return;
-    if (auto set = (void (*)(int))bundle_function(s_machoglue_bundle, "abi_set"))
+    // Not by bundle_load: a bundle's information needs symbols and dictionaries. Plug-ins may still
+    // call through the code at the very end, so it stays.
+    const std::string file = bundle_folder(s_machoglue_bundle) + "/Contents/Linux/ZubAPI.so";
+    void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (!code)
+        return;
+    if (auto set = (void (*)(int))dlsym(code, "abi_set"))
         set(1);
     for (const api_slot& slot : s_slots)
-        if (auto set = (void (*)(void (*)()))bundle_function(s_machoglue_bundle, slot.setter))
-            if (slot.function)
-                set(slot.function);
+        if (auto set = (void (*)(void (*)()))dlsym(code, slot.setter); set && slot.function)
+            set(slot.function);
 }
 
 void machoglue_close() {
     main_thread_only();
-    s_machoglue_bundle = nullptr; // plug-ins may still call through its code
+    s_machoglue_bundle = nullptr;
 }

@@ -2,7 +2,6 @@
 #include "apibinding/binding.h"
 
 #include "app/startup.h"
-#include "platform/bundle.h"
 #include "tests/support/folder.h"
 #include "zub.h"
 
@@ -52,12 +51,17 @@ fs::path framework_in(const fs::path& folder, const std::string& code) {
 
 using heard_list = std::vector<std::pair<std::string, void (*)()>>;
 
+// The code of the framework in that folder, if the program has loaded it.
+void* loaded_from(const fs::path& folder) {
+    return dlopen((folder / "ZubAPI.framework/Contents/Linux/ZubAPI.so").c_str(),
+                  RTLD_NOW | RTLD_NOLOAD);
+}
+
 // What a recording framework in that folder has heard.
 const heard_list& heard_in(const fs::path& folder) {
-    bundle* const b = bundle_get(folder / "ZubAPI.framework");
-    const auto heard = (const heard_list* (*)())bundle_function(b, "heard");
+    void* const code = loaded_from(folder);
     static const heard_list nothing;
-    return heard ? *heard() : nothing;
+    return code ? *((const heard_list* (*)())dlsym(code, "heard"))() : nothing;
 }
 
 class Binding : public testing::Test {
@@ -134,8 +138,7 @@ TEST_F(Binding, BearsFrameworksThatAreMissingOrBroken) {
             if (c.machine)
                 framework_in(machine, APIRECORDER);
             machoglue_init();
-            if (c.machine)
-                EXPECT_EQ(!heard_in(machine).empty(), c.heard);
+            EXPECT_EQ(!heard_in(machine).empty(), c.heard);
             machoglue_close();
             finish();
         };
@@ -183,11 +186,11 @@ TEST_F(Binding, LetsLinkedPluginsLoadAndPlay) {
         zub_startup();
 
         // One that the program doesn't export, and one with a variable number of arguments.
-        bundle* const b = bundle_get(own / "ZubAPI.framework");
-        const auto count = (long (*)())bundle_function(b, "path_listcount");
+        void* const framework = loaded_from(own);
+        const auto count = (long (*)())dlsym(framework, "path_listcount");
         EXPECT_EQ(dlsym(RTLD_DEFAULT, "path_listcount"), nullptr);
-        EXPECT_TRUE(count);
-        const auto line = (void (*)(const char*, ...))bundle_function(b, "cpost");
+        EXPECT_TRUE(count && count() >= 0);
+        const auto line = (void (*)(const char*, ...))dlsym(framework, "cpost");
         line("%s %d %g\n", "through the framework", 7, 0.5);
 
         void* const plugin = dlopen(LINKEDPLUGIN, RTLD_NOW | RTLD_LOCAL);
